@@ -6,7 +6,13 @@ import { largeDocument } from './large-document'
 
 const labels: DocsExportLabels = {
   ...{ language: 'en', operationMessages: {}, version: 'Version', baseUrl: 'Base URL', generatedBy: '' },
-  ...{ tableOfContents: 'Contents', noOperations: '', selfHostLabel: '', selfHostTitle: '' },
+  ...{
+    tableOfContents: 'Contents',
+    noOperations: '',
+    placeholders: '',
+    selfHostLabel: '',
+    selfHostTitle: '',
+  },
 }
 
 /** The documentation of over 1,000 operations as a file: what its worker does, but for reading the text. */

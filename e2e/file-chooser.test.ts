@@ -47,6 +47,21 @@ test('files are opened, saved and replaced in the file chooser, by keyboard alon
   expect((await saved).document?.path).toBe(join(folder, 'old.yaml'))
   expect(readFileSync(join(folder, 'old.yaml'), 'utf8')).toBe('new')
 
+  // The next one begins where a file was typed to, too.
+  const typed = page.evaluate(async () => {
+    const { document } = await window.workspaceApi!.createDocument({ title: 'Cats' })
+    return window.workspaceApi!.saveDocument({ id: document!.id, value: 'new', hash: null, name: 'cats' })
+  })
+  const field = await page.waitForSelector('form [value="cats.yaml"]')
+  await field!.click({ count: 3 })
+  await keyboard.type(join(folder, 'more', 'cats.yaml'))
+  await keyboard.press('Enter')
+  await typed
+  const next = page.evaluate(async () => (await window.workspaceApi!.openDocuments()).documents)
+  await page.waitForSelector('[role="option"]::-p-text(cats.yaml)')
+  await keyboard.press('Escape')
+  await next
+
   // Where it was last is gone, so it begins anew.
   renameSync(folder, join(app.home, 'moved'))
   const left = page.evaluate(async () => (await window.workspaceApi!.openDocuments()).documents)

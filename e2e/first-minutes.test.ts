@@ -64,6 +64,9 @@ test('what is read is tested in one step, with its example, and signed in once f
   await named(page, 'Token', 'textbox').fill('sesame')
   await page.keyboard.press('Enter')
   await shown(page, 'welcome:/orders:{"seats":2}')
+  // The field goes when it is left, and yet the click that leaves it reaches what it was meant for.
+  await named(page, 'Headers', 'tab').click()
+  await page.waitForSelector('[role="tab"][aria-selected="true"]::-p-text(Headers)')
 
   await page.locator('.kr-explorer ::-p-text(List events)').click()
   await shown(page, 'Query parameters')

@@ -51,6 +51,40 @@ test('pasted curl commands become a document', async () => {
   })
 })
 
+test('requests of a collection sign in as they did before, with its scripts and variables', async () => {
+  const seen: string[] = []
+  const url = await serve(({ url: path, headers }, response) => {
+    seen.push(`${path} ${headers.authorization}`)
+    response.setHeader('content-type', 'application/json').end('{"token": "t1"}')
+  })
+  const exec = ['pm.collectionVariables.set("token", pm.response.json().token)']
+  const item = [
+    {
+      name: 'Log in',
+      request: { method: 'GET', url: '{{baseUrl}}/login', auth: { type: 'noauth' } },
+      event: [{ listen: 'test', script: { exec } }],
+    },
+    { name: 'List all', request: { method: 'GET', url: '{{baseUrl}}/all' } },
+  ]
+  const auth = { type: 'bearer', bearer: [{ key: 'token', value: '{{token}}' }] }
+  const variable = [{ key: 'baseUrl', value: url }, { key: 'token' }]
+  await openDialog()
+  await paste(
+    app.page,
+    JSON.stringify({ info: { name: 'Signs in', _postman_id: '1' }, auth, variable, item }),
+  )
+  await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
+  await app.page.evaluate(() => location.assign('#/test'))
+  for (const name of ['Log in', 'List all']) {
+    await app.page.locator(`[role=treeitem] ::-p-text(${name})`).click()
+    await app.page.waitForSelector(`[role=tab] ::-p-text(${name})`)
+    await press('Send')
+    await app.page.waitForSelector('.kr-tool-drawer ::-p-text(200 OK)')
+  }
+  expect(seen).toEqual(['/login undefined', '/all Bearer t1'])
+  await app.page.evaluate(() => location.assign('#/spec'))
+})
+
 test('an environment of Postman joins the others', async () => {
   const values = [{ key: 'baseUrl', value: 'https://staging.example.com' }]
   await openDialog()

@@ -326,10 +326,14 @@ test('the usual keys take back one action at a time, in Design and in the text, 
   }
 
   const cursorLine = () => page.$eval('.line-numbers.active-line-number', (line) => line.textContent)
+  const buying = String(written.split('\n').indexOf('    post:') + 1)
+  // Whoever writes stays in the text.
   await (await placeOf(page, 'POST Buy a pet')).row.click()
+  await expect.poll(cursorLine).toBe(buying)
+  await click(page, 'Design')
   await page.waitForSelector('.kre-oas-content ::-p-text(Buy a pet)')
   await click(page, 'YAML')
-  await expect.poll(cursorLine).toBe(String(written.split('\n').indexOf('    post:') + 1))
+  await expect.poll(cursorLine).toBe(buying)
   await page.locator('.monaco-editor .view-line ::-p-text(List\u00A0orders)').click()
   await click(page, 'Design')
   const selected = () =>

@@ -238,6 +238,26 @@ test('short answers, greetings and menus need no model', async () => {
   expect(asked).toEqual(['A shop'])
 })
 
+test('without a model the endpoints that a scenario or a message names are planned as the document has them', async () => {
+  edit(
+    "openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {/a: {get: {}}, /b: {get: {}}, /c: {get: {}}}\n",
+  )
+  const { backend } = useAiBackend.getState()
+  useAiBackend.setState({ backend: { kind: 'none' } })
+  chat.scenarios.planScenario('Buy', ['GET /b', 'GET /a'])
+  await vi.waitFor(() =>
+    expect(cards().at(-1)).toMatchObject({ ready: true, steps: [{ ref: 'GET /b' }, { ref: 'GET /a' }] }),
+  )
+
+  // The latest plan doesn't test all of these.
+  chat.send('@GET /a @GET /c run a test over these')
+  await vi.waitFor(() =>
+    expect(cards().at(-1)).toMatchObject({ ready: true, steps: [{ ref: 'GET /a' }, { ref: 'GET /c' }] }),
+  )
+  expect(asked).toEqual([])
+  useAiBackend.setState({ backend })
+})
+
 test('a model of the user’s own suggests what to do when it is asked to', async () => {
   const suggested = {
     greeting: 'Sell it',

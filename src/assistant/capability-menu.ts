@@ -4,7 +4,7 @@ import { resolveReplyLocale } from '../ai/reply-languages'
 import { newId } from '../base/id'
 import { replyLanguage } from '../chat/composer/assistant-preferences'
 import type { Conversation } from '../chat/conversation/conversation'
-import { isRunning } from '../chat/conversation/conversation-state'
+import { hasBegun, isRunning } from '../chat/conversation/conversation-state'
 import { buildCapabilityCard } from '../chat/model/capabilities/build-capability-card'
 import { suggestCapabilities } from '../chat/model/capabilities/suggest-capabilities'
 import type { CapabilityCard } from '../chat/model/cards'
@@ -34,9 +34,7 @@ export function createMenu(conversation: Conversation) {
       if (!useDocumentStore.getState().documents.some(({ id }) => id === documentId)) return
       const cards = [menuOf(await readDocument())]
       const message = { id: newId(), role: 'assistant' as const, content: '', cards, timestamp: Date.now() }
-      store.setState(({ messages }) =>
-        messages.some(({ role }) => role === 'user') ? {} : { messages: [message] },
-      )
+      store.setState(({ messages }) => (hasBegun(messages) ? {} : { messages: [message] }))
     },
 
     async show() {

@@ -156,3 +156,16 @@ test('open questions and proposals wait for their answer over a restart, as long
   applyPatch('fits')
   expect(useDocumentStore.getState().documents[0]!.value).toContain('title: Pets')
 })
+
+test('a test that ran comes back, though nobody has said a word', async () => {
+  const messages = [{ id: 'm1', role: 'assistant' as const, content: 'Passed', timestamp: 1 }]
+  const session = { memory: { summary: '', turns: [] }, specVersion: 0, specFingerprint: fingerprint(text) }
+  const restored = async (type: string) => {
+    const conversationId = useConversationStore.getState().create('shop')
+    const cards = [{ type, cardId: type }]
+    storeChatSession(conversationId, { ...session, messages: messages.map((each) => ({ ...each, cards })) })
+    return said((await open(conversationId)).store.getState())
+  }
+  expect(await restored('scenario-report')).toEqual(['Passed'])
+  expect(await restored('capability')).toEqual([''])
+})

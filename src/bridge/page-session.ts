@@ -70,24 +70,29 @@ function takeNoMoreCode(): void {
   document.head.append(policy)
 }
 
-/** A text that the host keeps ready for this page. Taken in and decoded beside it, which then copies it in pieces. */
-export async function fetchText(ticket: string): Promise<string> {
+/** Texts that the host keeps ready for this page. Taken in and decoded beside it, which then copies them in pieces. */
+export async function fetchTexts(tickets: readonly string[]): Promise<string[]> {
+  // One for all: to start another takes longer than most texts.
   const worker = new TextFetcher()
-  const pieces: string[] = []
+  const texts: Promise<string>[] = []
+  let pieces: string[] = []
   try {
-    const hasArrived = await new Promise<boolean>((done) => {
+    const haveArrived = await new Promise<boolean>((done) => {
       worker.onmessage = ({ data }: MessageEvent<string | boolean>) => {
-        if (typeof data === 'string') pieces.push(data)
-        else done(data)
+        if (typeof data === 'string') return pieces.push(data)
+        if (!data) return done(false)
+        texts.push(inSteps(joinText(pieces)))
+        pieces = []
+        if (texts.length === tickets.length) done(true)
       }
       worker.onerror = () => done(false)
       worker.postMessage({
-        url: `${location.origin}/text/${ticket}`,
+        urls: tickets.map((ticket) => `${location.origin}/text/${ticket}`),
         secret: localStorage.getItem(storageKey),
       } satisfies TextRequest)
     })
-    if (!hasArrived) throw new Error('A long text has not arrived. Try again.')
-    return await inSteps(joinText(pieces))
+    if (!haveArrived) throw new Error('A long text has not arrived. Try again.')
+    return await Promise.all(texts)
   } finally {
     worker.terminate()
   }

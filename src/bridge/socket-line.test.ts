@@ -17,7 +17,9 @@ function openLine() {
   const say = (data: unknown) =>
     socket.dispatchEvent(new MessageEvent('message', { data: JSON.stringify(data) }))
   return {
-    line: lineOver(socket as unknown as WebSocket, (ticket) => textOf(ticket).promise),
+    line: lineOver(socket as unknown as WebSocket, (tickets) =>
+      Promise.all(tickets.map((ticket) => textOf(ticket).promise)),
+    ),
     textOf,
     say: (message: ToWindow) => say(message),
     sayLong: (tickets: string[], message: ToWindow) => say({ tickets, message: JSON.stringify(message) }),

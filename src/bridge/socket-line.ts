@@ -1,12 +1,14 @@
 import type { FromWindow, Line, ToWindow, WithTickets } from './line'
 import { packed } from './long-text'
 
+type FetchTexts = (tickets: readonly string[]) => Promise<string[]>
+
 /**
  * The line over a WebSocket. What is said before it opens waits; after it closed, requests fail at once.
  *
- * @param fetchText gets the text that waits under a ticket
+ * @param fetchTexts gets the texts that wait under these tickets
  */
-export function lineOver(socket: WebSocket, fetchText: (ticket: string) => Promise<string>): Line {
+export function lineOver(socket: WebSocket, fetchTexts: FetchTexts): Line {
   const waiting = new Map<
     number,
     { resolve(answer: unknown): void; reject(error: Error): void; channel: string }
@@ -34,7 +36,7 @@ export function lineOver(socket: WebSocket, fetchText: (ticket: string) => Promi
   socket.addEventListener('message', ({ data }) => {
     const message = JSON.parse(data as string) as ToWindow | WithTickets
     heard = heard
-      .then(() => ('tickets' in message ? withTexts(message, fetchText) : message))
+      .then(() => ('tickets' in message ? withTexts(message, fetchTexts) : message))
       .then(hear)
       .catch(reportError)
   })
@@ -77,13 +79,10 @@ export function lineOver(socket: WebSocket, fetchText: (ticket: string) => Promi
   }
 }
 
-async function withTexts(
-  { tickets, message }: WithTickets,
-  fetchText: (ticket: string) => Promise<string>,
-): Promise<ToWindow> {
+async function withTexts({ tickets, message }: WithTickets, fetchTexts: FetchTexts): Promise<ToWindow> {
   try {
-    const texts = new Map<unknown, string>()
-    for (const ticket of tickets) texts.set(ticket, await fetchText(ticket))
+    const found = await fetchTexts(tickets)
+    const texts = new Map<unknown, string>(tickets.map((ticket, index) => [ticket, found[index]!]))
     return JSON.parse(message, (_, value) => texts.get(value) ?? value)
   } catch (error) {
     const { id } = JSON.parse(message)

@@ -3,7 +3,7 @@ import { latinKey } from '../base/latin-key'
 import { learnFilePaths } from './file-paths'
 import { fetchMissingCode } from './missing-code'
 import { sealedStorage, sealWith } from './page-seal'
-import { fetchSeal, fetchText, openSocket, storageKey } from './page-session'
+import { fetchSeal, fetchTexts, openSocket, storageKey } from './page-session'
 import { answerQuitRequests } from './quit'
 import { createServices } from './services'
 import { lineOver } from './socket-line'
@@ -21,7 +21,7 @@ const storage = sealedStorage(localStorage, seal, storageKey)
 Object.defineProperty(window, 'localStorage', { value: storage })
 Object.defineProperty(window, 'pageSeal', { value: seal })
 
-const line = lineOver(openSocket(), fetchText)
+const line = lineOver(openSocket(), fetchTexts)
 const quit = answerQuitRequests(line, chatStorage)
 
 const services = createServices(line, {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
+import { readDebugDraft, writeDebugDraft } from '../documents/requests/debug-drafts'
 import { useDocumentStore } from '../documents/use-document-store'
-import { readDebugDraft, writeDebugDraft } from '../request/debug-drafts'
 import { saveOperation } from './save-operation'
 
 const text = 'paths:\n  /pets: # ours\n    get: {summary: List}\n'
@@ -10,7 +10,15 @@ const current = () => useDocumentStore.getState().documents[0]!.value
 const place = { path: '/pets', method: 'GET' }
 
 beforeEach(() => {
-  const shop = { id: 'shop', value: text, name: '', path: null, hash: null, dirty: false, closed: false }
+  const shop = {
+    id: 'shop',
+    value: text,
+    name: '',
+    path: '/shop.yaml',
+    hash: null,
+    dirty: false,
+    closed: false,
+  }
   useDocumentStore.setState({ documents: [shop], activeId: 'shop', save })
 })
 
@@ -19,6 +27,14 @@ test('a request is written into the document without what only the debugger need
   expect(await saveOperation('shop', place, operation)).toBe(true)
   expect(current()).toBe(text.replace('List', 'All'))
   expect(save).toHaveBeenCalledWith('shop')
+})
+
+test('a document that has no file yet is not asked for one', async () => {
+  useDocumentStore.getState().documents[0]!.path = null
+  save.mockClear()
+  expect(await saveOperation('shop', place, { summary: 'All' })).toBe(true)
+  expect(current()).toContain('All')
+  expect(save).not.toHaveBeenCalled()
 })
 
 test('a changed operation of a 2.0 document keeps the order of its members', async () => {

@@ -1,4 +1,6 @@
 import { changeDocument, changeText } from '../documents/active-document/edit-document'
+import { documentPath } from '../documents/document-location'
+import { moveDebugDraft } from '../documents/requests/debug-drafts'
 import { useDocumentStore } from '../documents/use-document-store'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { fitOperation } from '../openapi/edit/fit-operation'
@@ -6,10 +8,13 @@ import { type EndpointLocation, moveOperation } from '../openapi/move-operation'
 import { parseSpecCached } from '../openapi/parse-spec'
 import { replaceOperationInText } from '../openapi/replace-operation'
 import { stripDebugRequest } from '../openapi/strip-debug-request'
-import { moveDebugDraft } from '../request/debug-drafts'
+import { showSavedFile } from '../platform/files/show-saved-file'
 import { moveDebugSession } from './session/session-registry'
 
-/** Writes an operation, at another place if `target` says so, and saves the document. False when it was not saved. */
+/**
+ * Writes an operation, at another place if `target` says so, and saves the document; one without a file stays a draft
+ * until its user names one. False when it was not saved.
+ */
 export async function saveOperation(
   documentId: string,
   source: EndpointLocation,
@@ -30,5 +35,9 @@ export async function saveOperation(
       return replaceOperationInText(text, path, method, fitting)
     })
   }
-  return useDocumentStore.getState().save(documentId)
+  const file = documentPath(documentId)
+  if (file === undefined) return true
+  const isSaved = await useDocumentStore.getState().save(documentId)
+  if (isSaved) showSavedFile(file)
+  return isSaved
 }

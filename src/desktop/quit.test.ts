@@ -8,11 +8,13 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 /** A program with one page that writes as given, and a user who answers as given. */
-function program(write: BeforeQuit, { hangs = false, quitsAnyway = false } = {}) {
+function program(write: BeforeQuit, { hearsAfter = 0, quitsAnyway = false } = {}) {
   const { host } = hostForTests()
   const listeners = new Map<string, (payload: unknown) => void>()
+  const free = Date.now() + hearsAfter
   const window = host.connect((message) => {
-    if ('event' in message && !hangs) listeners.get(message.event)?.(message.payload)
+    const hear = () => 'event' in message && listeners.get(message.event)?.(message.payload)
+    setTimeout(hear, free - Date.now())
   })
   const line: Line = {
     request: async () => {},
@@ -35,7 +37,14 @@ test.each([
   ['can not write', () => Promise.reject(new Error('Full.')), {}, 'Full.', false],
   ['is still writing', never, {}, 'Your latest changes are still being written.', false],
   ['is still writing', never, { quitsAnyway: true }, 'Your latest changes are still being written.', true],
-  ['hangs', never, { hangs: true }, undefined, true],
+  [
+    'was busy for long',
+    () => new Promise((done) => setTimeout(done, 100)),
+    { hearsAfter: 11_000 },
+    undefined,
+    true,
+  ],
+  ['hangs', never, { hearsAfter: 60_000 }, undefined, true],
 ])('a page that %s is heard before the program ends', async (_, write, circumstances, question, ends) => {
   const { ask, end, quit } = program(write, circumstances)
   const quitting = quit()

@@ -1,6 +1,8 @@
+import { FileCode2 } from 'lucide-react'
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textOf } from '../base/record'
+import { Button } from '../ui-kit/button'
 import { Markdown } from '../ui-kit/markdown/markdown'
 import { useText } from './localization'
 import type { ReferenceOperation } from './model/operations'
@@ -103,6 +105,11 @@ export function Content({
       <header className="kre-oas-introduction">
         <p className="kre-oas-eyebrow">
           {text('API REFERENCE')} · {t('database.design.endpointCount', { count: operations.length })}
+          {actions.onOpenSource && (
+            <Button size="xs" leadingIcon={<FileCode2 />} onClick={() => actions.onOpenSource?.()}>
+              {text('Edit source')}
+            </Button>
+          )}
         </p>
         <h1 dir="auto">{title || text('API Documentation')}</h1>
         {description && <Markdown className="kre-oas-markdown" text={description} />}

@@ -1,11 +1,10 @@
-import { ArrowLeft } from 'lucide-react'
 import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Link } from 'react-router'
 import { DesktopTitleBar } from '../platform/title-bar/desktop-title-bar'
 import { Notice } from '../ui-kit/notice'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
+import { BackLink } from './back-link'
 import { projectName } from './project/project-name'
 import { ProjectSidebar } from './project/project-sidebar'
 import { followProject, loadChanges, useReviewProject } from './project/review-project'
@@ -25,14 +24,10 @@ export const QualityPage = ({ foot }: { foot: ReactNode }) =>
   window.qualityApi ? <QualityDesktopPage foot={foot} /> : <QualityBrowserPage foot={foot} />
 
 function QualityBrowserPage({ foot }: { foot: ReactNode }) {
-  const { t } = useTranslation()
   return (
     <div className="kr-quality" data-browser>
       <aside className="kr-project-sidebar">
-        <Link to="/">
-          <ArrowLeft className="kr-directional" />
-          {t('common.back')}
-        </Link>
+        <BackLink />
         {foot}
       </aside>
       <QualityWelcome />
@@ -101,7 +96,7 @@ function Workspace() {
           {problem}
         </Notice>
       )}
-      {(loading || scanning) && <ScanPanel isQuiet={Boolean(isShown)} />}
+      {(loading || scanning || snapshot?.awaitsSymbols) && <ScanPanel isQuiet={Boolean(isShown)} />}
       {isShown ? (
         <ReviewWorkbench key={snapshot.root} snapshot={snapshot} workspace={workspace} />
       ) : (

@@ -3,6 +3,7 @@ import { flushDocumentStorage } from '../documents/document-storage'
 import { bootstrapWorkspace } from '../documents/use-document-store'
 import { useVariablesStore } from '../documents/variables/variables-store'
 import { i18n } from '../locales/i18n'
+import { showSavedFile } from '../platform/files/show-saved-file'
 import { writeEverything } from '../platform/last-writes'
 import { i18nReady } from '../platform/texts-ready'
 import { followDocuments } from '../tools/mock/follow-documents'
@@ -11,7 +12,6 @@ import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
 import { useThemeStore } from '../ui-kit/theme/theme-store'
 import { AppRoot } from './app-root'
-import { announceSavedFiles } from './host-questions/saved-files'
 import { receiveQuestions } from './host-questions/waiting-questions'
 import { returnToLastPlace } from './last-place'
 import { isOnlyPage } from './only-page'
@@ -30,7 +30,8 @@ export async function startUp() {
       throw new Error('The page could not reach the program behind it.')
     void i18nReady.then(translateLateNotice)
     receiveQuestions()
-    announceSavedFiles()
+    // A document, an export or any other download.
+    window.shellApi?.onSaved(({ path }) => showSavedFile(path))
     returnToLastPlace()
     const firstPage = fetchFirstPage()
     if (!(await isOnlyPage(flushForNextPage))) {

@@ -2,7 +2,9 @@ import { House, MessagesSquare, ScanSearch } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
+import { showColumn } from '../chat/show-conversation'
 import { useTroubleshootStore } from '../platform/panels/troubleshoot-store'
+import { focusByKey } from '../ui-kit/focus-by-key'
 import { useRunningMockCount } from './running-mocks'
 import { toolPages } from './tool-pages'
 import './work-mode-toggle.css'
@@ -51,13 +53,20 @@ export function WorkModeToggle({ collapsed = false, onDataModel }: WorkModeToggl
 
   function go(path: string) {
     if (path === '/models' && onDataModel) return onDataModel()
+    // Who is there already means the conversation, which the list of endpoints may cover.
+    if (path === '/spec' && pathname === path) return showColumn()
     if (path === '/spec') openChat(true)
-    void navigate(path)
+    void navigate(path, { state: { from: pathname } })
   }
 
-  const button = ({ path, icon, labelKey, hintKey }: Place) => {
+  const isAt = ({ path }: Place) =>
+    path === '/' || path === '/spec' ? pathname === path : pathname.startsWith(path)
+  const [first] = modes
+  const current = [...modes, ...tools].find(isAt) ?? first
+
+  const button = (place: Place) => {
+    const { path, icon, labelKey, hintKey } = place
     const label = t(labelKey)
-    const isCurrent = path === '/' || path === '/spec' ? pathname === path : pathname.startsWith(path)
     const needsDesktop = path === '/mock' && !window.mockApi
     return (
       <button
@@ -65,7 +74,9 @@ export function WorkModeToggle({ collapsed = false, onDataModel }: WorkModeToggl
         type="button"
         aria-label={label}
         title={needsDesktop ? `${label} · ${t('shell.tools.desktopOnlySuffix')}` : t(hintKey)}
-        aria-current={isCurrent ? 'page' : undefined}
+        aria-current={isAt(place) ? 'page' : undefined}
+        // One stop for Tab; arrow keys lead on.
+        tabIndex={place === current ? 0 : -1}
         onClick={() => go(path)}
       >
         {icon}
@@ -80,7 +91,11 @@ export function WorkModeToggle({ collapsed = false, onDataModel }: WorkModeToggl
   }
 
   return (
-    <nav className="kr-work-modes" data-collapsed={collapsed}>
+    <nav
+      className="kr-work-modes"
+      data-collapsed={collapsed}
+      onKeyDown={(event) => void focusByKey(event, 'button')}
+    >
       {modes.map(button)}
       {!collapsed && <h2>{t('shell.sidebar.tools')}</h2>}
       {tools.map(button)}

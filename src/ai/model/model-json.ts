@@ -71,9 +71,9 @@ export function isWholeJson(text: string): boolean {
 }
 
 /** What is left for a person to read of a reply that could not be used. */
-export function plainModelText(text: unknown, limit = 2000): string {
+export function plainModelText(text: unknown): string {
   if (typeof text !== 'string') return ''
   const lines = text.replace(/```[\w+-]*/g, '').split(/\r?\n/)
   const written = lines.map((line) => line.trim()).filter(Boolean)
-  return clipped(written.join('\n'), limit)
+  return clipped(written.join('\n'), 2000)
 }

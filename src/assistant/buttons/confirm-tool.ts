@@ -1,7 +1,7 @@
 import { clipped } from '../../base/clipped'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ToolConfirmCard } from '../../chat/model/cards'
-import { withTurn } from '../../chat/model/conversation-memory'
+import { withTurns } from '../../chat/model/conversation-memory'
 import { i18n } from '../../locales/i18n'
 import type { ConversationTools } from '../turn/conversation-tools'
 
@@ -16,7 +16,7 @@ export async function confirmTool(
   const { status, error } = await tools.resolveConfirmation(card.confirmId, isApproved)
   const outcome = { applied: 'confirmed', denied: 'declined', missing: 'failed', error: 'failed' }[status]
   const note = `[${outcome}] ${card.tool}: ${clipped(card.detail || card.title, 300)}${error ? ` (${error})` : ''}`
-  store.setState(({ memory }) => ({ memory: withTurn(memory, { role: 'user', content: note }) }))
+  store.setState(({ memory }) => ({ memory: withTurns(memory, { role: 'user', content: note }) }))
   const isDone = status === 'applied' || status === 'denied'
   replaceCard(card.cardId, {
     ...card,

@@ -18,7 +18,7 @@ const longestBlock = 4000
 /** A shorter piece of a section tells nothing. */
 const shortestPiece = 80
 
-const header = `LIVE RUNTIME ENVIRONMENT (read-only addresses from the user's workspace, scoped to the ACTIVE DOCUMENT). Reference these exact URLs when the user asks to test, run a scenario, start a client or connect an MCP or mock consumer. Never invent other hosts or ports, and never present a service marked RUNNING FOR ANOTHER DOCUMENT or NOT RUNNING as the current document's address. This block is the single source of truth for runtime addresses and overrides everything said earlier in the conversation: an address of a service marked NOT RUNNING that occurs in earlier user or assistant messages is stale and must never be repeated.
+const header = `LIVE RUNTIME ENVIRONMENT (read-only addresses from the user's workspace, scoped to the ACTIVE DOCUMENT). Reference these exact URLs when an address is needed to test, run a scenario, start a client or connect an MCP or mock consumer, and never invent other hosts or ports. This block is the single source of truth for runtime addresses and overrides everything said earlier in the conversation: an address of a service that is NOT RUNNING, or RUNNING for another document, is stale and must never be repeated.
 
 A mock server is no implementation. It keeps no state and checks no request: each route always answers with the first success response of the document as it is now, with its example or with values made from its schema. What one request creates or changes does not show in the next answer, so a test against a mock may assert the status, that a value "exists", and a value itself only where the document has an example with it.`
 

@@ -67,7 +67,7 @@ export function mockContextSection(mocks: readonly RunningMock[], active?: Activ
           ...own.slice(0, 5).flatMap((mock) => mockServerLines(mock, '  ')),
         ]
       : [
-          '- Status for THIS document: NOT RUNNING. No mock URL exists for this document: give no mock address, local addresses from earlier chat messages included. Tell the user that the mock is stopped, and offer to start it.',
+          '- Status for THIS document: NOT RUNNING. No mock URL exists for this document. When the user asks for one, say that the mock is stopped, and offer to start it.',
         ]),
     ...others.slice(0, 3).map(({ documentName, documentId }) => {
       const name = documentName || documentId
@@ -82,7 +82,7 @@ export function devMcpContextSection(status: DevMcpHttpStatus, active?: ActiveDo
   const address = running && url ? `${url}${endpoint ? ` endpoint ${endpoint}` : ''}` : undefined
   if (!active) return address ? `- Embedded MCP Streamable HTTP: ${url}` : ''
   if (!address) {
-    return '- Status for THIS document: NOT RUNNING. No MCP endpoint exists for this document: never give an MCP address from earlier chat messages. The embedded server must be started for this document first.'
+    return '- Status for THIS document: NOT RUNNING. No MCP endpoint exists for this document until the embedded server is started for it.'
   }
   if (!specPath || !active.path) {
     return `- Status: RUNNING (document unconfirmed)${endpoint ? ` at endpoint ${endpoint}` : ''}. Do not share the endpoint until it is confirmed to serve this document.`

@@ -1,10 +1,13 @@
+import { hasModel } from '../../ai/ai-backend'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { QueuedSend } from '../../chat/conversation/conversation-state'
 import type { ToolConfirmCard } from '../../chat/model/cards'
 import { changeCards } from '../../chat/model/change-cards'
 import type { ChatCard, ChatQuote } from '../../chat/model/chat-session'
-import { withTurn } from '../../chat/model/conversation-memory'
-import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
+import { withTurns } from '../../chat/model/conversation-memory'
+import { mentionedRefs } from '../../openapi/operation-ref'
+import { asksForTest, parseScenarioInstruction } from '../../scenario/model/chat-instruction'
+import { stepRef } from '../../scenario/model/plan/scenario-plan'
 import type { Proposals } from '../proposals/proposals'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
 import { bareStage, type Stage } from '../stage'
@@ -27,7 +30,7 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   const { stage, proposals, scenarios, ask, confirmTool, showMenu, importOf } = parts
 
   const remember = (role: 'user' | 'assistant', content: string) =>
-    store.setState(({ memory }) => ({ memory: withTurn(memory, { role, content }) }))
+    store.setState(({ memory }) => ({ memory: withTurns(memory, { role, content }) }))
 
   return async ({ text, quote, title, isPrepared }: QueuedSend): Promise<void> => {
     const answer = quote || isPrepared ? undefined : directAnswer(text)
@@ -39,7 +42,10 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     say(text, { quote, title })
     if (quote?.kind === 'scenario-plan') return refine(quote, text)
     if (quote) return ask(`Regarding endpoint ${quote.target}: ${text}`)
-    if (!isPrepared && scenarios.latestPlanCardId() && isInstruction(text)) return instruct(text)
+    if (isPrepared) return ask(text)
+    if (isForLatestPlan(text)) return instruct(text)
+    const refs = [...new Set(mentionedRefs(text))]
+    if (refs.length > 0 && !hasModel() && asksForTest(text)) return scenarios.planScenario(text, refs)
     ask(text)
   }
 
@@ -87,14 +93,20 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     if (ok) remember('assistant', `Updated scenario plan "${name}" in place.`)
   }
 
+  function isForLatestPlan(text: string): boolean {
+    const plan = scenarios.planOf(scenarios.latestPlanCardId() ?? '')
+    if (!plan) return false
+    const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
+    if (refine) return true
+    if (!run && iterations === undefined && stopOnFailure === undefined) return false
+    // Whoever names other endpoints wants those tested.
+    const tested = plan.steps.map(stepRef)
+    return mentionedRefs(text).every((ref) => tested.includes(ref))
+  }
+
   async function instruct(text: string) {
     if (!(await scenarios.handleChatInstruction(text))) return ask(text)
     remember('user', text)
     remember('assistant', 'Updated the active test plan in place.')
   }
-}
-
-function isInstruction(text: string): boolean {
-  const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
-  return run || refine || iterations !== undefined || stopOnFailure !== undefined
 }

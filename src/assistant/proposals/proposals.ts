@@ -4,7 +4,7 @@ import type { ConversationState } from '../../chat/conversation/conversation-sta
 import type { PatchCard } from '../../chat/model/cards'
 import { changeCards, findCard } from '../../chat/model/change-cards'
 import type { ChatCard } from '../../chat/model/chat-session'
-import { withTurn } from '../../chat/model/conversation-memory'
+import { withTurns } from '../../chat/model/conversation-memory'
 import {
   applyPendingProposal,
   type PendingPatch,
@@ -46,7 +46,7 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
       ...{
         pendingPatches: pending,
         appliedDiffs,
-        memory: withTurn(state.memory, { role: 'user', content: note }),
+        memory: withTurns(state.memory, { role: 'user', content: note }),
       },
       messages: changeCards(state.messages, (card) => {
         const waiting = pending.get(card.cardId ?? '')

@@ -2,7 +2,7 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { changeCards } from '../../chat/model/change-cards'
 import { separatorOf } from '../../chat/model/chosen-labels'
-import { withTurn } from '../../chat/model/conversation-memory'
+import { withTurns } from '../../chat/model/conversation-memory'
 import { afterAnswers } from '../../chat/model/own-requests'
 import { i18n } from '../../locales/i18n'
 
@@ -24,7 +24,7 @@ export function answerQuestion(
   const questions = new Map([...state.questions].filter(([id]) => id !== cardId))
   store.setState(({ messages, memory }) => ({
     questions,
-    memory: withTurn(memory, { role: 'user', content: text }),
+    memory: withTurns(memory, { role: 'user', content: text }),
     messages: changeCards(messages, (card) =>
       card.cardId === cardId ? { ...card, answered: true, answer } : card,
     ),

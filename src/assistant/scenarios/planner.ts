@@ -11,8 +11,8 @@ import { planScenario, type ScenarioPlanRequest } from '../../scenario/model/pla
 import { parseScenarioPlan, type ReadPlan } from '../../scenario/model/plan/parse-plan'
 import { mergeScenarioPlan } from '../../scenario/model/plan/plan-operations'
 import { stepRef } from '../../scenario/model/plan/scenario-plan'
-import { buildSingleTestPlan } from '../../scenario/model/plan/single-test-plan'
 import { planWithoutStepIds } from '../../scenario/model/plan/step-ids'
+import { buildTestPlan } from '../../scenario/model/plan/test-plan'
 import { operationDetails } from '../context/operation-details'
 import { documentState } from '../document-text'
 import { failureMessage } from '../failure-message'
@@ -80,8 +80,18 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
     })
   }
 
+  /** Plans calls that are chosen already: it takes no model. */
+  async function planCalls(refs: readonly string[]): Promise<void> {
+    const planned = await plans.readPlanned()
+    if (!planned) return withoutOperations('noEndpoints')
+    const { plan, error } = buildTestPlan(refs, planned.document, i18n.t)
+    if (plan) plans.add(plan, planned, () => say(refs.length > 1 ? 'preparedIntro' : 'singlePrepared'))
+    else append(error)
+  }
+
   return {
     async planScenario(goal?: string, refs: readonly string[] = []): Promise<void> {
+      if (refs.length > 0 && !hasModel()) return planCalls(refs)
       const planned = await plans.readPlanned()
       if (!planned) return withoutOperations('noEndpointsPlan')
       await ask(
@@ -97,13 +107,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
       )
     },
 
-    async planSingle(ref: string): Promise<void> {
-      const planned = await plans.readPlanned()
-      if (!planned) return withoutOperations('noEndpoints')
-      const { plan, error } = buildSingleTestPlan(ref, planned.document, i18n.t)
-      if (plan) plans.add(plan, planned, () => say('singlePrepared'))
-      else append(error || say('cannotBuildTest'))
-    },
+    planSingle: (ref: string) => planCalls([ref]),
 
     /** Changes a plan as the user says, in its place. */
     async refinePlan(cardId: string, goal: string): Promise<{ ok: boolean; name?: string }> {

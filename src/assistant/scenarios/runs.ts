@@ -4,7 +4,7 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { findCard } from '../../chat/model/change-cards'
 import type { ChatCard } from '../../chat/model/chat-session'
-import { withTurn } from '../../chat/model/conversation-memory'
+import { withTurns } from '../../chat/model/conversation-memory'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { parseOperationRef } from '../../openapi/operation-ref'
@@ -131,7 +131,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     if (!isShown()) return
     if (!report) return append(say('runFailed', { message: error }))
     const content = runDigest(report, planCardId)
-    store.setState(({ memory }) => ({ memory: withTurn(memory, { role: 'user', content }) }))
+    store.setState(({ memory }) => ({ memory: withTurns(memory, { role: 'user', content }) }))
     const said = {
       cancelled: i18n.t('aiChat.cards.scenario.runCancelled'),
       passed: say('passedReport'),

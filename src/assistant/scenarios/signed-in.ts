@@ -1,9 +1,8 @@
-import { signInKeyOf } from '../../debugger/session/session-target'
+import { readStoredAuth, signInKeyOf } from '../../documents/requests/auth-storage'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseOperationRef } from '../../openapi/operation-ref'
 import { findOperation } from '../../openapi/operations-of'
-import { readStoredAuth } from '../../request/auth-storage'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { documentedAuth, lacksCredentials } from '../../request/model/auth/documented-auth'
@@ -23,7 +22,7 @@ export function signedIn(plan: ScenarioDefinition, document: OpenApiDocument, do
     const place = parseOperationRef(stepRef(step))
     const found = place && findOperation(document, place)
     const described = found && documentedAuth(document, found.operation)
-    const auth = described && readStoredAuth(signInKeyOf({ documentId }, described.scheme))
+    const auth = described && readStoredAuth(signInKeyOf(documentId, described.scheme))
     if (!auth || !simpleKinds.includes(auth.type) || lacksCredentials(auth)) return step
     const { request, request: { values, assertions = [] } = {} } = step
     if (assertions.some((check) => check.assert === 'status' && check.value === 401)) return step

@@ -153,7 +153,7 @@ export const databaseTools: AssistantTool[] = [
       'host',
     ),
     description:
-      'Opens the dialog for a new connection on the data-model page, filled in with dialect, host, port, user and database; the user checks it and enters the password. Passwords are never accepted here. Needs the confirmation of the user. Use it to create, add, connect or configure a database connection.',
+      'Opens the dialog for a new connection on the data-model page, filled in with dialect, host, port, user and database; the user checks it and enters the password. Passwords are never accepted here. Use it to create, add, connect or configure a database connection.',
     describe(args) {
       const dialect = isDialect(args.dialect) ? args.dialect : 'mysql'
       const host = startOf(textOf(args.host).trim(), 200) || '—'

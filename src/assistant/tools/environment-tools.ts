@@ -106,7 +106,7 @@ export const environmentTools: AssistantTool[] = [
       'url',
     ),
     description:
-      'Creates or updates a custom environment, which is a named base URL: without "id" it creates one, with the id of a custom environment it updates that. The URL must be an absolute HTTP or HTTPS base URL without credentials, query or fragment. It is a local setting, the default for new request tabs and scenario runs, and never edits the document: a patch changes the servers there. Needs the confirmation of the user.',
+      'Creates or updates a custom environment, which is a named base URL: without "id" it creates one, with the id of a custom environment it updates that. The URL must be an absolute HTTP or HTTPS base URL without credentials, query or fragment. It is a local setting, the default for new request tabs and scenario runs, and never edits the document: a patch changes the servers there.',
     describe(args) {
       const url = textOf(args.url)
       const given = trimmedArgument(args.name)
@@ -148,7 +148,7 @@ export const environmentTools: AssistantTool[] = [
       'id',
     ),
     description:
-      'Chooses the custom environment that gives new request tabs and scenario runs their base URL, by an id from env.listServers, or none with an empty id. Tabs that are open keep theirs. Servers of the document are its own default and can not be selected here. Needs the confirmation of the user.',
+      'Chooses the custom environment that gives new request tabs and scenario runs their base URL, by an id from env.listServers, or none with an empty id. Tabs that are open keep theirs. Servers of the document are its own default and can not be selected here.',
     describe(args) {
       const title = toolText('env.selectTitle')
       if (isText(args.id) && !args.id.trim()) return { title, detail: toolText('env.selectManualDetail') }
@@ -179,7 +179,7 @@ export const environmentTools: AssistantTool[] = [
       'id',
     ),
     description:
-      'Deletes a custom environment by its id, with the environment variables that belong to it. Only custom environments from env.listServers, never servers of the document. Needs the confirmation of the user.',
+      'Deletes a custom environment by its id, with the environment variables that belong to it. Only custom environments from env.listServers, never servers of the document.',
     describe: (args) => ({
       title: toolText('env.removeTitle'),
       detail: toolText('env.removeDetail', { name: nameOf(args) }),

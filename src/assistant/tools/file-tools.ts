@@ -29,7 +29,7 @@ export const fileTools: AssistantTool[] = [
     argsHint: '{ path?: string }',
     parameters,
     description:
-      'Shows the folder of the active document (the project directory) in the file manager of the system, or a given file by its absolute path. Use it when the user wants to open the project folder in the file manager. It is not the integrated terminal: that is terminal.open, with {"cwd":"document"} for the project folder. Needs the confirmation of the user.',
+      'Shows the folder of the active document (the project directory) in the file manager of the system, or a given file by its absolute path. Use it when the user wants to open the project folder in the file manager. It is not the integrated terminal: that is terminal.open, with {"cwd":"document"} for the project folder.',
     describe: ({ path }) => ({ title: toolText('host.revealTitle'), detail: fileName(path) }),
     run: (args, { documentId }) =>
       attempt(toolText('host.reveal'), async () => {
@@ -53,7 +53,7 @@ export const fileTools: AssistantTool[] = [
     argsHint: '{ path?: string }',
     parameters,
     description:
-      'Opens the active document, or a given document file such as .yaml, .json or .md, with the default application of the system. It opens a document and not the integrated terminal: that is terminal.open. Needs the confirmation of the user.',
+      'Opens the active document, or a given document file such as .yaml, .json or .md, with the default application of the system. It opens a document and not the integrated terminal: that is terminal.open.',
     describe: ({ path }) => ({ title: toolText('host.openFileTitle'), detail: fileName(path) }),
     run: (args, { documentId }) =>
       attempt(toolText('host.openFile'), async () => {

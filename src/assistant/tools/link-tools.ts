@@ -41,7 +41,7 @@ const officialLink: AssistantTool = {
     },
     'url',
   ),
-  description: `Shares a link to the product's own web site or documentation (on ${officialSiteDomain}) as a card in the chat, which the user can open in the browser or copy. Use it for every link on that domain, and not shell.openExternal, which is only for pages of other sites such as the package registry. Runs at once without confirmation.`,
+  description: `Shares a link to the product's own web site or documentation (on ${officialSiteDomain}) as a card in the chat, which the user can open in the browser or copy. Use it for every link on that domain.`,
   run(args) {
     const label = toolText('link.share')
     const url = trimmedArgument(args.url)
@@ -73,7 +73,7 @@ const openExternal: AssistantTool = {
     { url: { type: 'string', description: 'An https page outside our own site, for the system browser.' } },
     'url',
   ),
-  description: `Opens a web page of somebody else (the site of the package registry) in the system browser. Never for links on ${officialSiteDomain ?? 'our own site'}: share those with app.officialLink, which shows them as a card in the chat. Only https pages of allowed hosts. Needs the confirmation of the user.`,
+  description: `Opens a web page of somebody else (the site of the package registry) in the system browser. Only when the user clearly wants to leave the application, and never for our own site.`,
   describe: ({ url }) => ({
     title: toolText('host.openWebTitle'),
     detail: trimmedArgument(url) ?? 'Open a web page',

@@ -35,7 +35,7 @@ export const terminalTools: AssistantTool[] = [
       },
     }),
     description:
-      'Shows the integrated terminal in the bottom panel. Use it, and not shell.revealFile, shell.openPath or shell.openExternal, when the user wants to open, show or focus the terminal, console or command line. Pass {"cwd":"document"} when they want it in the folder of the project or document: the host finds that folder and goes there, so never build or guess a cd path, and never write placeholder commands. It is the terminal within the application, never the file manager of the system or a browser.',
+      'Shows the integrated terminal in the bottom panel. Use it, and no shell.* tool, when the user wants to open, show or focus the terminal, console or command line. Pass {"cwd":"document"} when they want it in the folder of the project or document: the host finds that folder and goes there, so never build or guess a cd path, and never write placeholder commands. It is the terminal within the application, never the file manager of the system or a browser.',
     run: ({ cwd }, { documentId }) =>
       attempt(toolText('host.openTerminal'), async () => {
         if (cwd !== 'document') {
@@ -64,7 +64,7 @@ export const terminalTools: AssistantTool[] = [
       'command',
     ),
     description:
-      'Types one explicit shell command into the integrated terminal and runs it; desktop only, after a confirmation card. Only when the user clearly asks to run a command, and never one that the user did not ask for. Give the literal command without placeholders. To show the terminal, or to open it in the folder of the document, call terminal.open in place of a cd. No shell.* tool runs commands.',
+      'Types one explicit shell command into the integrated terminal and runs it; desktop only. Only when the user clearly asks to run a command, and never one that the user did not ask for. Give the literal command without placeholders. To show the terminal, or to open it in the folder of the document, call terminal.open in place of a cd. No shell.* tool runs commands.',
     describe: ({ command }) => ({
       title: toolText('host.runTerminalTitle'),
       detail: trimmedArgument(command) ?? '—',

@@ -66,7 +66,7 @@ export const themeTools: AssistantTool[] = [
       'theme',
     ),
     description:
-      'Switches the whole application between light and dark at once and keeps the choice. For any wish about its appearance that has nothing to do with the API, such as "too bright", "too dark", dark or night mode: that is a setting of the application, so handle it with this tool and do not ask for an API need. Needs the confirmation of the user.',
+      'Switches the whole application between light and dark at once and keeps the choice. For any wish about its appearance that has nothing to do with the API, such as "too bright", "too dark", dark or night mode: that is a setting of the application, so handle it with this tool and do not ask for an API need.',
     describe(args) {
       const wanted = parseThemeArgument(args)
       const detail = 'theme' in wanted ? toolText('theme.switchTo', { ...wanted }) : toolText('theme.switch')

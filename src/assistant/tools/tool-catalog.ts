@@ -33,20 +33,17 @@ const registry = new Map(assistantToolCatalog.map((tool) => [tool.id, tool]))
 
 export const findAssistantTool = (id: string): AssistantTool | undefined => registry.get(id)
 
-const lineOf = ({ id, argsHint, risk, description }: AssistantTool): string =>
-  `- ${id} ${argsHint} [${risk}] — ${description}`
+/** The mark tells the model which tools wait for the user. */
+const markedDescription = ({ risk, description }: Pick<AssistantTool, 'risk' | 'description'>): string =>
+  `[${risk}] — ${description}`
 
 /** The tools in words. */
 export const toolManifest = (tools = assistantToolCatalog): string =>
-  [
-    'You may call these host tools to read the exact current state before you answer or propose an edit. The host checks and runs every call; it can run nothing else.',
-    '[read] tools run at once, and their result comes back to you. [write] and [danger] tools do not run by themselves: the host shows the user a confirmation card. Request one at most once, finish your turn, and never claim that the action is done before the user has approved it.',
-    ...tools.map(lineOf),
-  ].join('\n')
+  tools.map(({ argsHint, ...tool }) => `- ${tool.id} ${argsHint} ${markedDescription(tool)}`).join('\n')
 
 /** The same as function tools. */
 export const buildFunctionTools = (tools = assistantToolCatalog) =>
-  tools.map(({ id, description, parameters }) => ({
+  tools.map((tool) => ({
     type: 'function',
-    function: { name: id, description, parameters },
+    function: { name: tool.id, description: markedDescription(tool), parameters: tool.parameters },
   }))

@@ -2,8 +2,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import { chatSystemPrompt } from '../turn/chat-prompt'
+import { hostToolsPreamble } from '../turn/host-tools-preamble'
 import { runToolWithTimeout, toolRunTimeoutMs } from './run-tool'
-import { findAssistantTool } from './tool-catalog'
+import { assistantToolCatalog, findAssistantTool, toolManifest } from './tool-catalog'
 import { createToolHarness } from './tool-harness'
 
 const shop = `openapi: 3.1.0
@@ -74,11 +76,18 @@ test('a call that can not be done answers why', async () => {
     const answer = await harness.execute({ tool, args })
     return answer.ok ? undefined : answer.error
   }
-  expect(await errorOf('Theme.set')).toBe('Unknown tool "Theme.set". Use only a tool id from the manifest.')
+  expect(await errorOf('Theme.set')).toBe('Unknown tool "Theme.set". Use only a listed tool.')
   expect(await errorOf('spec.getOperation', { ref: 'PUT /pets/1' })).toBe(
     'Operation PUT /pets/1 does not exist in the current document. Did you mean: GET /pets/{petId}?',
   )
   expect(harness.drainTrace().map(({ ok }) => ok)).toEqual([false, false])
+})
+
+test('a model reads of no tool that it is not offered', () => {
+  const areas = new Set(assistantToolCatalog.map(({ id }) => id.split('.')[0]))
+  const told = `${chatSystemPrompt}${hostToolsPreamble(toolManifest())}`
+  const named = told.match(new RegExp(`\\b(?:${[...areas].join('|')})\\.[a-z]\\w+`, 'g')) ?? []
+  expect(new Set(named.filter((name) => !findAssistantTool(name)))).toEqual(new Set(['datamodel.open']))
 })
 
 test('a tool that never ends is not waited for', async () => {

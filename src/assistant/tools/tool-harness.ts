@@ -90,7 +90,7 @@ export function createToolHarness(documentId: string): ConversationTools {
       const tool = findAssistantTool(id)
       if (!tool) {
         trace.push({ label: toolText('harness.unknownToolTrace', { tool: id }), ok: false })
-        return { ok: false, error: `Unknown tool "${id}". Use only a tool id from the manifest.` }
+        return { ok: false, error: `Unknown tool "${id}". Use only a listed tool.` }
       }
       // Nobody else holds these: what was confirmed is what runs.
       const own = structuredClone(args ?? {})

@@ -88,7 +88,7 @@ export const variableTools: AssistantTool[] = [
       'name',
     ),
     description:
-      'Creates or updates one variable, found by name and scope. The scope is "environment" unless given, and the variable counts for every server unless "serverId" is given. Needs the confirmation of the user. Use it to set, add or change a variable such as a token, a base URL or a parameter value: that is a setting of the application and no change of the API document, so do not ask for an API need.',
+      'Creates or updates one variable, found by name and scope. The scope is "environment" unless given, and the variable counts for every server unless "serverId" is given. Use it to set, add or change a variable such as a token, a base URL or a parameter value: that is a setting of the application and no change of the API document, so do not ask for an API need.',
     describe(args) {
       const name = trimmedArgument(args.name) ?? 'variable'
       const scope = scopeOf(args.scope) ?? 'environment'

@@ -2,6 +2,7 @@ import { newId } from '../../base/id'
 import type { ConversationState, PendingQuestion } from '../../chat/conversation/conversation-state'
 import type { ModelCard } from '../../chat/model/cards'
 import type { ChatCard, WorkingTask } from '../../chat/model/chat-session'
+import { withTurns } from '../../chat/model/conversation-memory'
 import { goOn, isOwnRequest } from '../../chat/model/own-requests'
 import type { PendingPatch } from '../../chat/model/proposal/pending-proposals'
 import { mergeEndpointPlans } from '../../chat/model/reply/endpoint-plan'
@@ -60,14 +61,11 @@ export function absorbReply(
   return {
     cards,
     state: {
-      memory: {
-        ...memory,
-        turns: [
-          ...memory.turns,
-          { role: 'user', content: isOwnRequest(text) ? goOn : text },
-          { role: 'assistant', content: turnDigest(reply) },
-        ],
-      },
+      memory: withTurns(
+        memory,
+        { role: 'user', content: isOwnRequest(text) ? goOn : text },
+        { role: 'assistant', content: turnDigest(reply) },
+      ),
       plan: mergeEndpointPlans(plan, reply.plan),
       pendingPatches: pending,
       questions: open,

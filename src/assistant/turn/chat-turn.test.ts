@@ -75,7 +75,7 @@ test('the model reads who it is, the document, the conversation and the question
     reply({ message: 'Hi.' }),
   )
   expect(asked[0]!.messages.map(({ role, content }) => [role, content!.slice(0, 20)])).toEqual([
-    ['system', 'You answer in the ch'],
+    ['system', 'You are the OpenAPI '],
     ['system', 'Requested endpoint p'],
     ['system', 'Conversation summary'],
     ['system', 'DATABASE'],

@@ -1,9 +1,3 @@
-import type { AiChatClient } from '../../ai/model/chat-client'
-import { replyLanguage } from '../../chat/composer/assistant-preferences'
-import type { Conversation } from '../../chat/conversation/conversation'
-import type { ConversationMemory } from '../../chat/model/chat-session'
-import { compactMemory } from '../../chat/model/conversation-memory'
-import { summarizeConversation } from '../../chat/model/summarize-conversation'
 import { activeTab } from '../../debugger/tabs/open-tabs'
 import { tabsOf } from '../../debugger/tabs/workspace-tabs'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -48,21 +42,4 @@ export async function liveContexts(
     buildRuntimeContext(document, record).catch(nothing),
   ])
   return { ...(databaseContext && { databaseContext }), ...(runtimeContext && { runtimeContext }) }
-}
-
-/** The memory with its old turns folded into the summary; what was said meanwhile stays. */
-export async function compactedMemory(
-  { store }: Conversation,
-  client: AiChatClient,
-  signal: AbortSignal,
-): Promise<ConversationMemory> {
-  const before = store.getState().memory
-  const { memory, compacted } = await compactMemory(before, (ask) =>
-    summarizeConversation(client, { ...ask, language: replyLanguage(), signal }),
-  )
-  if (!compacted) return before
-  const since = store.getState().memory.turns.slice(before.turns.length)
-  const folded = { ...memory, turns: [...memory.turns, ...since] }
-  store.setState({ memory: folded })
-  return folded
 }

@@ -16,7 +16,7 @@ import { wantModel } from '../want-model'
 import { absorbReply } from './absorb-reply'
 import { chat } from './chat-turn'
 import type { ConversationTools } from './conversation-tools'
-import { compactedMemory, selectedOperation, surroundings } from './gather-context'
+import { selectedOperation, surroundings } from './gather-context'
 
 export interface RequestRunnerParts {
   tools?: ConversationTools
@@ -52,7 +52,6 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
 
   async function answer(text: string, isOwn: boolean, signal: AbortSignal) {
     await wantModel()
-    const client = createAiChatClient()
     // Those of a request that failed or was stopped say nothing about this one.
     tools?.takeCards()
     const { text: base, version, fingerprint } = documentState(conversation)
@@ -68,8 +67,8 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     const task = resolveWorkingTask({ userMessage: text, globalIntent, selectedPath, workingTask, ...spec })
     if (task) store.setState({ workingTask: task })
 
-    const { summary, turns } = await compactedMemory(conversation, client, signal)
-    const reply = await chat(client, {
+    const { summary, turns } = store.getState().memory
+    const reply = await chat(createAiChatClient(), {
       ...{ signal, userMessage: text, globalIntent, plan, ...spec },
       ...(!globalIntent && selectedPath && { selectedPath }),
       ...(task && { workingTask: task }),

@@ -65,9 +65,9 @@ const emptyDocument =
   '(empty. The host adds "openapi", "info" and "paths" with the first patch: begin it with {"op":"add","path":["info","title"],"value":"…"}, then add whole paths and the components that they need.)'
 
 const debugRules = `SCENARIO DEBUGGING MODE:
-The current task is a failed step of an end-to-end scenario. The failure context is authoritative runtime evidence: request, response, failed assertions and variables. Diagnose only from it, and never invent a response.
+The current task is a failed step of an end-to-end scenario. The failure context is authoritative runtime evidence: request, response, failed assertions and variables. Diagnose only from it, and never invent a response. "••••••" hides a secret, and every value that equals one.
 - A fault of the OpenAPI operation gets a normal "patch" card, locked to the failed operation.
 - A fault of the scenario plan (test data, an extraction, the expectation of an assertion, variable chaining) gets exactly one card {"type":"scenario-fix","summary":"short","instruction":"the exact change of the plan"}. Never put scenario JSON into patch ops.
-- A response of the mock server (its address stands in the "LIVE RUNTIME ENVIRONMENT" block) is a sample of the document, not the answer of an implementation. When an assertion is right and only the sample does not fit it, keep the assertion: propose a "patch" that adds a fitting "example" to that response of the failed operation. The mock server follows the document by itself.
+- A response of the mock server (its address stands in the "LIVE RUNTIME ENVIRONMENT" block) is a sample of the document, not the answer of an implementation. When an assertion is right and only the sample does not fit it, keep the assertion: propose a "patch" that adds a fitting "example" to that response of the failed operation. The mock server follows the document by itself. When that response has an example already, the scenario needs it in several states, which a mock cannot show: then a "scenario-fix" checks in the failed step only that the value exists.
 - When the evidence is insufficient, such as a missing credential or verification code, ask with a "question" card.
 Keep the diagnosis terse.`

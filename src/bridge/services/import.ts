@@ -1,3 +1,4 @@
+import type { KeptBeside } from '../../openapi/import/convert-source'
 import type { Answer, Opaque } from '../answers'
 import { operationsOver } from '../invoker'
 import type { Line } from '../line'
@@ -7,6 +8,7 @@ export interface ImportRequests {
     document: Opaque
     requestCount: number
     warnings: string[]
+    beside: KeptBeside
   }>
 }
 

@@ -1,4 +1,4 @@
-import type { Delta } from '../../review/model/delta'
+import type { Delta, Pieces } from '../../review/model/delta'
 import {
   type KnownStates,
   ProjectCopy,
@@ -16,7 +16,7 @@ import type {
   ScanProgress,
   TestDraft,
 } from '../../review/model/records'
-import type { Answer } from '../answers'
+import { type Answer, granted } from '../answers'
 import { field, operationsOver, runsLong, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
 
@@ -53,6 +53,7 @@ export interface QualityRequests {
     snapshot: SnapshotDelta
     reviewWorkspace: WorkspaceDelta
   }>
+  'quality:take-pieces': (ask: { name: string }) => Answer<Pieces>
   'quality:write-tests': (ask: { drafts: TestDraft[] }) => Answer<{ installNeeded?: boolean }>
   'quality:reveal-file': (ask: { relativePath: string }) => Answer
   'quality:cancel-verification': () => Answer
@@ -84,7 +85,8 @@ export interface Scan {
 
 export function qualityApi(line: Line) {
   const { invoker, subscriber } = operationsOver<QualityRequests, QualityEvents>(line, patience)
-  const copy = new ProjectCopy()
+  const takePieces = invoker('quality:take-pieces', field('name')<string>)
+  const copy = new ProjectCopy(async (name) => granted(await takePieces(name)))
   const choose = invoker('quality:choose', (recentPath?: string) => ({ recentPath, known: copy.known }))
   const scan = invoker('quality:scan', () => ({ known: copy.known }))
   const reviewWorkspace = invoker('quality:review-workspace', (choice: WorkspaceChoice) => ({

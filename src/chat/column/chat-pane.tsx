@@ -6,7 +6,7 @@ import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { Composer } from '../composer/composer'
-import { isRunning } from '../conversation/conversation-state'
+import { hasBegun, isRunning } from '../conversation/conversation-state'
 import { type Chat, ChatContext } from './chat-context'
 import './chat-pane.css'
 import { EndpointEdge, type EndpointEdgeProps } from './endpoint-edge'
@@ -43,7 +43,7 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
             icon={<MessageSquareDashed />}
             label={t('aiChat.header.clearTitle')}
             disabled={isReading || isAsking}
-            onClick={() => (hasSpoken(chat) ? setClearing(true) : chat.startOver())}
+            onClick={() => (hasBegun(chat.store.getState().messages) ? setClearing(true) : chat.startOver())}
           />
         </header>
         <ConfirmActionDialog
@@ -71,5 +71,3 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
     </ChatContext>
   )
 }
-
-const hasSpoken = ({ store }: Chat) => store.getState().messages.some(({ role }) => role === 'user')

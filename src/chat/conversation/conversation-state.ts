@@ -76,3 +76,7 @@ export const emptyConversation = (): ConversationState => ({
 
 export const isRunning = ({ running }: ConversationState, kind?: Work['kind']): boolean =>
   running.some((work) => kind === undefined || work.kind === kind)
+
+/** Whether there is something to come back to. A greeting with its menu is no conversation yet. */
+export const hasBegun = (messages: readonly ChatMessage[]): boolean =>
+  messages.some(({ role, cards = [] }) => role === 'user' || cards.some(({ type }) => type !== 'capability'))

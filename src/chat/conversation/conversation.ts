@@ -13,10 +13,12 @@ import {
 } from '../history/chat-sessions'
 import { changeCards } from '../model/change-cards'
 import type { ChatCard, ChatMessage, ChatQuote, ChatSession } from '../model/chat-session'
+import { withTurns } from '../model/conversation-memory'
 import { appliedDiffs } from '../model/document-revisions'
 import {
   type ConversationState,
   emptyConversation,
+  hasBegun,
   isRunning,
   type QueuedSend,
   type Work,
@@ -68,14 +70,13 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
   async function restore() {
     const stored = await ensureChatSession(id)
     if (hasEnded || store.getState().history === 'read') return
-    // Somebody has said something: a greeting alone is no conversation.
-    const session = stored?.messages.some(({ role }) => role === 'user') ? stored : null
+    const session = stored && hasBegun(stored.messages) ? stored : null
     if (session) {
       const { memory, workingTask, plan = [], specVersion, specFingerprint, revisions = [] } = session
       revision.commitRevision({ version: specVersion, fingerprint: specFingerprint, revisions })
       store.setState((since) => ({
         messages: [...session.messages, ...since.messages.filter((message) => !first.includes(message))],
-        memory: { summary: memory.summary, turns: [...memory.turns, ...since.memory.turns] },
+        memory: withTurns(memory, ...since.memory.turns),
         workingTask: since.workingTask ?? workingTask,
         plan: since.plan.length > 0 ? since.plan : plan,
         appliedDiffs: appliedDiffs(revisions),
@@ -90,7 +91,7 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
     const { messages } = store.getState()
     const isNew = session
       ? messages.some((message) => !session.messages.includes(message))
-      : messages.some(({ role }) => role === 'user')
+      : hasBegun(messages)
     if (isNew) keep()
   }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PatchOp } from './cards'
-import { compactMemory, createEmptyMemory, historyWindow, type Turn } from './conversation-memory'
+import { historyWindow, type Turn, withTurns } from './conversation-memory'
 import { afterAnswers } from './own-requests'
 import { appliedDigest, turnDigest } from './turn-digest'
 
@@ -9,9 +9,8 @@ const turns = (count: number): Turn[] =>
     role: index % 2 ? 'assistant' : 'user',
     content: `${index + 1}`,
   }))
-const fails = async () => {
-  throw new Error()
-}
+
+const nothing = { summary: '', turns: [] }
 
 test('all that no summary holds goes out with the new message, old turns in short', () => {
   const long = { role: 'user' as const, content: 'x'.repeat(4000) }
@@ -20,22 +19,26 @@ test('all that no summary holds goes out with the new message, old turns in shor
     ...[700, ...turns(18).map(({ content }) => content.length)],
     ...[3500, 4],
   ])
-  expect(historyWindow(createEmptyMemory(), 'Hi')).toEqual([{ role: 'user', content: 'Hi' }])
-  expect(historyWindow(createEmptyMemory(), afterAnswers)[0]!.content).toMatch(/^\[host\] All clarification/)
+  expect(historyWindow(nothing, 'Hi')).toEqual([{ role: 'user', content: 'Hi' }])
+  expect(historyWindow(nothing, afterAnswers)[0]!.content).toMatch(/^\[host\] All clarification/)
 })
 
-test('old turns are folded into the summary once there are more than 20', async () => {
-  const few = { summary: 'a', turns: turns(20) }
-  expect(await compactMemory(few, fails)).toEqual({ memory: few, compacted: false })
-  const ask = async ({ priorSummary, transcript }: { priorSummary: string; transcript: string }) =>
-    `${priorSummary}+${transcript.split('\n').length}+${transcript.slice(0, 7)}`
-  const { memory } = await compactMemory({ summary: 'a', turns: turns(21) }, ask)
-  expect(memory).toEqual({ summary: 'a+9+User: 1', turns: turns(21).slice(9) })
-})
-
-test('a summary that nobody writes keeps the oldest', async () => {
-  const { memory } = await compactMemory({ summary: 'x'.repeat(5990), turns: turns(21) }, fails)
-  expect(memory.summary).toBe(`${'x'.repeat(5990)}\nUser: 1\n…`)
+test('old turns are folded into the summary once there are more than 20, and the oldest stay', () => {
+  const [last] = turns(1)
+  expect(withTurns({ summary: 'a', turns: turns(19) }, last!)).toEqual({
+    summary: 'a',
+    turns: [...turns(19), last],
+  })
+  const folded = withTurns({ summary: 'a', turns: turns(20) }, last!)
+  expect(folded.turns).toEqual([...turns(20).slice(9), last])
+  expect(folded.summary.split('\n')).toEqual([
+    'a',
+    'User: 1',
+    'Assistant: 2',
+    ...Array(7).fill(expect.anything()),
+  ])
+  const full = withTurns({ summary: 'x'.repeat(5990), turns: turns(20) }, last!)
+  expect(full.summary).toBe(`${'x'.repeat(5990)}\nUser: 1\n…`)
 })
 
 test('a reply is remembered by what it proposed', () => {

@@ -46,9 +46,6 @@ export function stopDesign(key: string): void {
   setRun(key)
 }
 
-const instructions =
-  'Infer persistence from the current API. Preserve existing table/column names and keys unless the API change requires otherwise. Explain assumptions. Additional business input is optional.'
-
 /** Has the tables behind a document designed, and saves them as a new version. An edit of the document ends it. */
 export async function runDesign(documentId: string, dialect: DialectId): Promise<void> {
   if (!(await modelConnected())) return
@@ -78,7 +75,7 @@ export async function runDesign(documentId: string, dialect: DialectId): Promise
     const currentDesign = designs[key]?.plan
     const language = resolveReplyLanguage()
     const reply = await designDataModel(createAiChatClient(), {
-      ...{ spec, dialect, instructions, ...(currentDesign && { currentDesign }) },
+      ...{ spec, dialect, instructions: '', ...(currentDesign && { currentDesign }) },
       ...{ language, signal, onProgress },
     })
     if (!signal.aborted) save(key, validateDatabaseDesign(reply), spec)

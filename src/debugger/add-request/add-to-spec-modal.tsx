@@ -222,7 +222,12 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
                 setFolder(name)
               }}
             />
-            <p>{t('addToSpec.resultHint')}</p>
+            <p>
+              {t('addToSpec.resultHint', {
+                source: t('preview.switchToYaml'),
+                update: t('debug.updateSpec'),
+              })}
+            </p>
           </fieldset>
         </form>
         <Preview choice={choice} build={props.buildPreview} />

@@ -42,7 +42,9 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
       data-refused={isRefused || undefined}
       onKeyDown={onKeyDown}
       onFocus={() => setHasFocus(true)}
-      onBlur={({ currentTarget, relatedTarget }) => setHasFocus(currentTarget.contains(relatedTarget))}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) afterPress(() => setHasFocus(false))
+      }}
     >
       <KeyRound aria-hidden="true" />
       <strong>{t(authLabelKey(capability.type))}</strong>
@@ -74,4 +76,10 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
       <small>{t('auth.signIn.hint')}</small>
     </section>
   )
+}
+
+/** What the mouse presses at this moment must still lie under it when it is let go, or there is no click. */
+function afterPress(action: () => void) {
+  if (!document.querySelector(':active')) action()
+  else addEventListener('pointerup', () => setTimeout(action), { once: true })
 }

@@ -76,11 +76,12 @@ export function HttpResponse(props: HttpResponseProps) {
     () => (isRpc && response ? jsonRpcErrorSummary(response.body) : undefined),
     [isRpc, response],
   )
-  const brokenScripts = report ? scriptErrors(report).length : 0
-  const scriptsFailed = report?.passed === false || brokenScripts > 0
+  const brokenScripts = report ? scriptErrors(report) : []
+  const scriptsFailed = report?.passed === false || brokenScripts.length > 0
+  const failedAssertion = report?.assertions.find(({ passed, skipped }) => !passed && !skipped)
   const counts: Partial<Record<ResponseTab, number>> = {
     Headers: Object.keys(response?.headers ?? {}).length,
-    Assertions: (report?.assertions.length ?? 0) + brokenScripts,
+    Assertions: (report?.assertions.length ?? 0) + brokenScripts.length,
     Console: consoleEntries.length,
   }
   const size = useMemo(
@@ -145,6 +146,7 @@ export function HttpResponse(props: HttpResponseProps) {
       )}
       {scriptsFailed && !error && (
         <FailureLine title={`${t('debug.tabScripts')} · ${t('assertionResults.failed')}`}>
+          {failedAssertion?.name ?? brokenScripts[0]?.error?.message}
           <Button size="xs" variant="ghost" onClick={() => setChosen('Assertions')}>
             {t('assertionResults.scriptAssertions')}
           </Button>

@@ -1,10 +1,10 @@
+import { onAuthStored, readStoredAuth, signInKeyOf, storeAuth } from '../../documents/requests/auth-storage'
 import { sameValue } from '../../openapi/text/same-value'
-import { onAuthStored, readStoredAuth, storeAuth } from '../../request/auth-storage'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { documentedAuth, lacksCredentials } from '../../request/model/auth/documented-auth'
 import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
 import type { DebugSessionStore } from './debug-session-store'
-import { authKeyOf, type SessionTarget, signInKeyOf } from './session-target'
+import { authKeyOf, type SessionTarget } from './session-target'
 
 const describedAuth = (target: SessionTarget, { doc, op }: ParsedOperation) =>
   'scratchId' in target ? undefined : documentedAuth(doc, op)
@@ -15,7 +15,7 @@ export function openingAuth(target: SessionTarget, found: ParsedOperation): Auth
   if (own) return own
   const described = describedAuth(target, found)
   if (!described) return { type: 'none' }
-  return readStoredAuth(signInKeyOf(target, described.scheme)) ?? described.auth
+  return readStoredAuth(signInKeyOf(target.documentId, described.scheme)) ?? described.auth
 }
 
 /**
@@ -31,7 +31,7 @@ export function keepAuth(
   const keyFor = (auth: AuthConfig) => {
     const own = authKeyOf(target())
     const described = readStoredAuth(own) ? undefined : describedAuth(target(), found())
-    return described?.auth.type === auth.type ? signInKeyOf(target(), described.scheme) : own
+    return described?.auth.type === auth.type ? signInKeyOf(target().documentId, described.scheme) : own
   }
   let isFollowing = false
   const unsubscribe = store.subscribe(({ auth }, before) => {

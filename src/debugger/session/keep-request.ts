@@ -1,5 +1,5 @@
+import { writeDebugDraft } from '../../documents/requests/debug-drafts'
 import type { Operation } from '../../openapi/document'
-import { writeDebugDraft } from '../../request/debug-drafts'
 import { operationToRequest } from '../../request/model/operation-to-request'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import type { SessionTarget } from './session-target'

@@ -13,7 +13,3 @@ export const authKeyOf = (target: SessionTarget): string =>
   'scratchId' in target
     ? `scratch:${sessionKeyOf(target)}`
     : `${target.documentId}:${target.path}:${target.method.toLowerCase()}`
-
-/** The same for all requests of a document that sign in alike, until one of them goes its own way. */
-export const signInKeyOf = ({ documentId }: Pick<SessionTarget, 'documentId'>, scheme: string): string =>
-  `${documentId}:sign-in:${scheme}`

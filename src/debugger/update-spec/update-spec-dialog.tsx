@@ -87,7 +87,10 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
       // Where an operation stays in its place, only its own lines are touched.
       if (await onSave(operation, isMoved ? { path, method } : undefined)) {
         // A request without edits follows its document by itself.
-        if (isDraftDirty(session.key)) session.store.setState({ summary: summary || (op.operationId ?? '') })
+        if (isDraftDirty(session.key)) {
+          session.store.setState({ summary: summary || (op.operationId ?? '') })
+          session.saveDebug()
+        }
         return onClose()
       }
       setSaveError(t('addToSpec.saveFailed'))

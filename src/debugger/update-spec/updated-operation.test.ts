@@ -50,7 +50,7 @@ test('parameters that others have added or changed since stay as they are', () =
   ).toEqual([changed, mine, theirs])
 })
 
-test('a body becomes an example without secrets, beside what its media type says already', () => {
+test('a body becomes an example without secrets, beside what its media type says already or the body itself tells', () => {
   const body = '{"name":1,"apiKey":2,"a":{"access_token":3}}'
   const shared = { requestBody: { $ref: '#/components/requestBodies/Pet' } }
   expect(update(shared, { bodyExample: true }, { body })?.requestBody).toEqual({
@@ -63,7 +63,15 @@ test('a body becomes an example without secrets, beside what its media type says
   )
   const type = 'application/x-www-form-urlencoded'
   expect(update({}, { bodyExample: true }, { body: form, bodyType: type })?.requestBody).toEqual({
-    content: { [type]: { schema: {}, example: { name: 'Rex', tag: ['a', 'b'] } } },
+    content: {
+      [type]: {
+        schema: {
+          type: 'object',
+          properties: { name: { type: 'string' }, tag: { type: 'array', items: { type: 'string' } } },
+        },
+        example: { name: 'Rex', tag: ['a', 'b'] },
+      },
+    },
   })
   expect(update({}, { bodyExample: true }, { body: '{' })).toBeUndefined()
 })

@@ -4,6 +4,7 @@ import { groupBy } from '../../openapi/import/group-by'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
+import { bodySchema } from '../../request/model/describe-request'
 import { mergeParameters } from '../../request/model/follow-document'
 import { isFormType, parseFormRows } from '../../request/model/form-rows'
 import { documentOperation, operationRequest } from '../../request/model/operation-request'
@@ -36,11 +37,12 @@ export function updatedOperation(
   if (doc.swagger === '2.0') return withExample20(doc, operation, mediaType, example)
   const body = dereference(operation.requestBody ?? {}, doc) as RequestBody
   const documented = dereference(body.content?.[mediaType] ?? {}, doc) as object
+  const schema = bodySchema(request.body, mediaType)
   return {
     ...operation,
     requestBody: {
       ...body,
-      content: { ...body.content, [mediaType]: { schema: {}, ...documented, example } },
+      content: { ...body.content, [mediaType]: { schema, ...documented, example } },
     },
   }
 }

@@ -1,7 +1,8 @@
-import { BookOpenText, Check, CodeXml, Copy, FileDown, Undo2 } from 'lucide-react'
+import { BookOpenText, Check, CodeXml, Copy, FileCode2, FileDown, Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textOf } from '../../base/record'
+import { openInText } from '../../documents/active-document/current-operation'
 import { Button } from '../../ui-kit/button'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { EditableTitle } from '../../ui-kit/editable-title'
@@ -23,6 +24,7 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
   const operationId = textOf(parsed.op.operationId)
   const title = summary || textOf(parsed.op.summary) || operationId || t('debug.untitledRequest')
   const scratchId = 'scratchId' in shell.target ? shell.target.scratchId : undefined
+  const place = 'path' in shell.target ? shell.target : undefined
   const id = operationId || scratchId
   const kind = scratchId ? 'quickRequest' : 'specRequest'
   const [showsCode, setShowsCode] = useState(false)
@@ -51,6 +53,13 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
             icon={<BookOpenText />}
             label={t('protocolDocs.edit')}
             onClick={shell.onEditDocumentation}
+          />
+        )}
+        {place && protocol === 'http' && (
+          <IconButton
+            icon={<FileCode2 />}
+            label={t('preview.switchToYaml')}
+            onClick={() => openInText(place)}
           />
         )}
         <Button

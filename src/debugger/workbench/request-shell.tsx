@@ -7,7 +7,7 @@ import { runStateLabel, transportNoticeText } from '../../request/model/run-stat
 import { SubmitRequest } from '../../request/submit-request'
 import { consoleRequestErrorEntry } from '../../tools/console/console-entry'
 import { useConsoleStore } from '../../tools/console/console-store'
-import { showErrorToast } from '../../ui-kit/app-toaster'
+import { appToaster, showErrorToast } from '../../ui-kit/app-toaster'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import { Notice } from '../../ui-kit/notice'
 import type { DebugSession } from '../session/debug-session'
@@ -44,7 +44,8 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
 
   function save() {
     try {
-      session.saveDebug()
+      if (!session.saveDebug()) return
+      appToaster.create({ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), duration: 4000 })
     } catch (reason) {
       reportSaveFailure(session, t('debug.saveFailed'), errorText(reason))
     }

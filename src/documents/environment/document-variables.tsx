@@ -5,13 +5,13 @@ import { useActiveSpec } from '../active-document/active-spec'
 import { useVariablesStore } from '../variables/variables-store'
 import { VariableGroup } from './variable-group'
 
-/** Only scripts fill these. */
+/** Scripts fill these, and what is imported. */
 const narrowerScopes = [
   { scope: 'collection', title: 'environment.documentCollectionTitle', add: 'environment.collectionAdd' },
   { scope: 'local', title: 'environment.documentLocalTitle', add: 'environment.localAdd' },
 ] as const
 
-/** What the scripts of the open document's requests have set, and what its user adds. */
+/** What came with the open document, what the scripts of its requests have set, and what its user adds. */
 export function DocumentVariables() {
   const { t } = useTranslation()
   const documentId = useActiveSpec((state) => state.documentId)

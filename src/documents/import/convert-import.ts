@@ -1,4 +1,5 @@
-import type { JsonObject } from '../../base/record'
+import type { OpenApiDocument } from '../../openapi/document'
+import type { KeptBeside } from '../../openapi/import/convert-source'
 import { type DetectedImport, detectImportFormat, type ImportFormat } from './import-format'
 import type { WriteAnswer, WriteRequest } from './write-openapi32.worker'
 
@@ -15,13 +16,20 @@ export class ImportSpecError extends Error {
   }
 }
 
+interface Converted {
+  document: OpenApiDocument
+  beside: KeptBeside
+}
+
 export interface ConvertedImport {
   /** Of the new document, ending in ".yaml". */
   name: string
   value: string
   format: ImportFormat
-  /** What the document can't hold. */
+  /** What is lost. */
   warnings: string[]
+  /** What the host has made of it. */
+  converted?: Converted
 }
 
 const longestSource = 2_000_000
@@ -46,9 +54,11 @@ export async function convertImport(
     }
     case 'curl':
     case 'postman': {
-      const { document, warnings } = await convertByHost(format, text)
+      const converted = await convertByHost(format, text)
       const name = format === 'curl' ? 'cURL Requests' : detected.collectionName || 'Postman Collection'
-      return { name: `${name}.yaml`, value: await write({ document, text }), format, warnings }
+      const { document, beside } = converted
+      const value = await write({ document, text })
+      return { name: `${name}.yaml`, value, format, warnings: beside.warnings, converted }
     }
     case 'unknown':
       throw new ImportSpecError(
@@ -58,10 +68,7 @@ export async function convertImport(
   }
 }
 
-async function convertByHost(
-  kind: 'curl' | 'postman',
-  text: string,
-): Promise<{ document: JsonObject; warnings: string[] }> {
+async function convertByHost(kind: 'curl' | 'postman', text: string): Promise<Converted> {
   if (text.length > longestSource) {
     const message = 'Choose a Postman collection or cURL command smaller than 2,000,000 characters.'
     throw new ImportSpecError('too_large', message)
@@ -74,7 +81,7 @@ async function convertByHost(
   if (!answer.success || !answer.document) {
     throw new ImportSpecError('convert', answer.error || 'The source could not be converted.')
   }
-  return { document: answer.document, warnings: answer.warnings ?? [] }
+  return answer
 }
 
 /** Checking and upgrading megabytes would stop the page for seconds. */

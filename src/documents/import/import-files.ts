@@ -2,7 +2,7 @@ import { errorText } from '../../base/error-text'
 import { importEnvironment } from '../environment/change-variables'
 import { isPostmanEnvironment } from '../environment/postman-environment'
 import { useDocumentStore } from '../use-document-store'
-import { convertImport, type ImportErrorCode, ImportSpecError } from './convert-import'
+import { type ConvertedImport, convertImport, type ImportErrorCode, ImportSpecError } from './convert-import'
 import {
   type DetectedImport,
   detectImportFormat,
@@ -10,6 +10,7 @@ import {
   openApiKey,
   openablePathOf,
 } from './import-format'
+import { keepBeside } from './keep-beside'
 
 export interface ImportFailure {
   /** Of the file. */
@@ -86,11 +87,12 @@ async function importFile(file: File): Promise<{ name: string; warnings: string[
   }
   // A browser tab can't tell where a file lies. Its text stays as it is, so that saving it there loses nothing.
   const staysAsItIs = detected.format === 'openapi' && window.shellApi?.seesFilePaths === false
-  const { name, value, warnings } = staysAsItIs
+  const { name, value, warnings, converted }: Omit<ConvertedImport, 'format'> = staysAsItIs
     ? { name: file.name, value: await file.text(), warnings: [] }
     : await convertImport(file, text, detected)
   const added = await importText(name, value)
   if (!added.ok) throw new ImportFailed(window.workspaceApi ? 'open' : 'convert', added.error)
+  if (converted) keepBeside(added.documentId, converted.document, converted.beside)
   return { name, warnings }
 }
 

@@ -17,7 +17,7 @@ interface ImportSourcesProps {
   onScan: () => void
 }
 
-const openApi = { icon: <FileJson2 />, title: 'OpenAPI / Swagger（OAS）', note: 'JSON / YAML' }
+const openApi = { icon: <FileJson2 />, title: 'OpenAPI / Swagger (OAS)', note: 'JSON / YAML' }
 
 /** Texts beyond this are not put into a field. */
 const longestShown = 100_000

@@ -1,5 +1,5 @@
 import type { Node } from 'jsonc-parser'
-import { isRecord, type JsonObject, listOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import type { Finding } from './diagnostics/diagnostic'
 import type { DocumentPath } from './document-path'
 import type { JsonDocumentModel } from './json-document-model'
@@ -22,14 +22,30 @@ export function fixEdits(
   switch (action.kind) {
     case 'replace-null':
       if (node.type !== 'null') return undefined
-      return [{ offset: node.offset, length: node.length, content: action.type === 'array' ? '[]' : '{}' }]
+      return [{ ...textRangeOf(node), content: action.type === 'array' ? '[]' : '{}' }]
     case 'add-required': {
       const { property } = action
       if (node.type !== 'object' || !isRecord(schema)) return undefined
+      const misspelt = misspeltKey(node, property, schemasAtPath(schema, path))
+      if (misspelt) return [{ ...textRangeOf(misspelt), content: JSON.stringify(property) }]
       const value = requiredValue(property, path, schema)
       return value === undefined ? undefined : [insertMember(document.text, node, property, value)]
     }
   }
+}
+
+const textRangeOf = ({ offset, length }: Node) => ({ offset, length })
+
+/** The key of a member that is meant to be the property: `bookid` or `book_id` where `bookId` is missing. */
+function misspeltKey(object: Node, property: string, schemas: JsonObject[]): Node | undefined {
+  const lettersOf = (key: unknown) => textOf(key).replace(/[-_ ]/g, '').toLowerCase()
+  return object.children
+    ?.flatMap(({ children: [key] = [] }) => key ?? [])
+    .find(
+      ({ value }) =>
+        lettersOf(value) === lettersOf(property) &&
+        !schemas.some(({ properties }) => Object.hasOwn(recordOf(properties), textOf(value))),
+    )
 }
 
 /** A value that the schema accepts; of those that fit the smallest. */

@@ -71,9 +71,10 @@ export function useDiagnostics(
         .ask('analyse', { text, mode, schema, check })
         .catch(() => unavailable)
       if (!analysis || over || model.getVersionId() !== version) return
-      setStatus(analysis.status)
       const { diagnostics } = analysis
       const unfinished = diagnostics.filter(isUnfinished)
+      // A mistake that waits is not yet shown, but it is no clean text either.
+      setStatus(unfinished.length > 0 ? 'Checking' : analysis.status)
       // While a line can't be read nothing is known about the others: they keep their marks.
       if (!unfinished.some(({ semanticPath }) => !semanticPath))
         show(diagnostics.filter((each) => !unfinished.includes(each)))

@@ -1,4 +1,4 @@
-import type { ScanProgress, SymbolFileEntry } from '../../review/model/records'
+import type { ScanProgress } from '../../review/model/records'
 
 /** What is known of a file that was read. */
 export interface KnownFile {
@@ -10,7 +10,7 @@ export interface KnownFile {
   blob?: string
   cleanBlob?: string
   /** Undefined for all that is not shown: no text, or full of secrets. */
-  text?: { lines: number; test: boolean; symbols?: SymbolFileEntry }
+  text?: { lines: number; test: boolean }
 }
 
 export interface ReadOptions {

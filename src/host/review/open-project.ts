@@ -1,13 +1,16 @@
 import { createHash } from 'node:crypto'
+import { errorText } from '../../base/error-text'
 import type { WorkspaceChoice } from '../../bridge/services/quality'
-import { DeltaWriter } from '../../review/model/delta'
+import { type DeltaEntry, DeltaWriter, type Pieces } from '../../review/model/delta'
+import type { KnownStates, SnapshotDelta, WorkspaceDelta } from '../../review/model/project-copy'
 import type {
-  KnownProjectFile,
-  KnownStates,
-  SnapshotDelta,
-  WorkspaceDelta,
-} from '../../review/model/project-copy'
-import type { FileChange, ProjectRevision, ReviewScope, ScanProgress } from '../../review/model/records'
+  FileChange,
+  ProjectFile,
+  ProjectRevision,
+  ReviewScope,
+  ScanProgress,
+  SymbolFileEntry,
+} from '../../review/model/records'
 import type { ReaderProgram } from '../source-code/source-reader'
 import { ChangeReader, type Changes } from './changes'
 import { type CodeState, stateWith } from './code-state'
@@ -15,12 +18,15 @@ import { Project } from './project'
 import type { Commit } from './repository'
 import { reviewFolder } from './review-folder'
 import { Rounds } from './rounds'
+import { SymbolReader } from './symbol-reader'
 import { ProjectWatcher } from './watch-project'
 import { stateByHash, stateForGit } from './working-state'
 
 const shownRevisions = 3
 /** A commit that touches more was made by a tool, and nobody reviews it as a whole. */
 const mostChangesOfRevision = 300
+/** The symbols of more files than somebody changes at a time would keep the texts waiting. */
+const mostReadAtOnce = 50
 
 export interface ReadOptions {
   known: KnownStates
@@ -31,13 +37,18 @@ export interface ReadOptions {
 /** The project that a window has chosen, and what its page knows of it. */
 export class OpenProject {
   readonly #watcher: ProjectWatcher
-  readonly #files = new DeltaWriter<KnownProjectFile>()
+  readonly #files = new DeltaWriter<ProjectFile>()
+  readonly #symbols = new DeltaWriter<SymbolFileEntry>()
   readonly #changes = new DeltaWriter<FileChange>()
   readonly #sinceCommit = new ChangeReader()
   readonly #sinceRound = new ChangeReader()
   #head: Commit | undefined
   #revisions: { of: string; revisions: ProjectRevision[] } | undefined
   #rounds: Rounds | undefined
+  #readingSymbols: Promise<void> | undefined
+  /** The changes on view came without some of them. */
+  #isPartial = false
+  readonly #closing = new AbortController()
   /** The page was told of changes that nobody has read yet. */
   #isBehind = false
   /** Something may have changed while we were reading or looking. */
@@ -47,6 +58,7 @@ export class OpenProject {
   private constructor(
     private readonly home: string,
     readonly project: Project,
+    private readonly symbols: SymbolReader,
     private readonly onChange: () => void,
   ) {
     const { root, repository } = project
@@ -59,13 +71,46 @@ export class OpenProject {
     reader: ReaderProgram,
     onChange: (root: string) => void,
   ): Promise<OpenProject> {
-    const project = await Project.open(folder, reviewFolder(home, folder), reader)
-    return new OpenProject(home, project, () => onChange(project.root))
+    const project = await Project.open(folder)
+    const symbols = new SymbolReader(folder, reviewFolder(home, folder), reader)
+    return new OpenProject(home, project, symbols, () => onChange(folder))
   }
 
   close(): void {
     this.#watcher.close()
-    this.project.close()
+    this.#closing.abort()
+    this.symbols.close()
+  }
+
+  /** The next pieces of an answer that was too long for one message. */
+  takePieces(name: string): Pieces {
+    const writers = [this.#files, this.#symbols, this.#changes]
+    const pieces = writers.map((writer) => writer.take(name)).find(Boolean)
+    if (!pieces) throw new Error('Part of the project did not arrive. Try again.')
+    return pieces
+  }
+
+  /** Finds out what the files define and use, unless that is under way. A page that had to do without hears of it. */
+  readSymbols(onProgress?: ReadOptions['onProgress']): Promise<void> {
+    const { signal } = this.#closing
+    this.#readingSymbols ??= this.symbols
+      .read(this.project.files, { signal, onProgress })
+      .catch((error: unknown) => signal.aborted || console.error('[review]', errorText(error)))
+      .then(() => {
+        this.#readingSymbols = undefined
+        if (this.#isPartial && !signal.aborted) this.onChange()
+      })
+    return this.#readingSymbols
+  }
+
+  /** Those of a few files belong into the answer. For more nobody waits. */
+  async #beginSymbols({ onProgress }: ReadOptions): Promise<void> {
+    const unread = () => this.symbols.unread(this.project.files).length
+    const isFew = unread() <= mostReadAtOnce && !this.#readingSymbols
+    this.#isPartial = false
+    const reading = unread() > 0 && this.readSymbols(onProgress)
+    if (isFew) await reading
+    this.#isPartial = unread() > 0
   }
 
   /** The whole project, with the changes since the last commit, or since the round began where there is none. */
@@ -96,6 +141,7 @@ export class OpenProject {
       }
       const shown = await this.#shown(scope, reset ? '' : (roundId ?? ''), rounds, options)
       const { changes, ...rest } = shown
+      await this.#beginSymbols(options)
       return {
         snapshot: await this.#snapshot(options),
         reviewWorkspace: {
@@ -160,7 +206,14 @@ export class OpenProject {
   }
 
   async #openRounds(options: ReadOptions): Promise<Rounds> {
-    this.#rounds ??= await Rounds.of(this.home, this.project.root, () => this.#firstBaseline(options))
+    this.#rounds ??= await Rounds.of(this.home, this.project.root, async () => {
+      const { state, at } = await this.#firstBaseline(options)
+      const read: CodeState['read'] = (paths) => {
+        options.signal.throwIfAborted()
+        return state.read(paths)
+      }
+      return { state: { ...state, read }, at }
+    })
     return this.#rounds
   }
 
@@ -202,21 +255,30 @@ export class OpenProject {
     return revisions
   }
 
-  async #snapshot({ known }: ReadOptions): Promise<SnapshotDelta> {
+  async #snapshot({ known, signal }: ReadOptions): Promise<SnapshotDelta> {
     const { root, files } = this.project
-    const shown = new Map(
-      [...files].flatMap(([path, { hash, text }]) => {
-        if (!text) return []
-        const { symbols, ...about } = text
-        const value = async () => ({
-          file: { path, content: (await this.project.text(path)) ?? '', hash, ...about },
-          ...(symbols && { symbols }),
-        })
-        return [[path, { version: hash, value }] as const]
-      }),
-    )
-    const skipped = [...files].flatMap(([path, { text }]) => (text ? [] : [path]))
-    return { root, skipped, files: await this.#files.write(shown, known.files) }
+    const texts = new Map<string, DeltaEntry<ProjectFile>>()
+    const symbols = new Map<string, DeltaEntry<SymbolFileEntry>>()
+    const skipped: string[] = []
+    for (const [path, { hash, text }] of files) {
+      if (!text) {
+        skipped.push(path)
+        continue
+      }
+      const value = async () => {
+        signal.throwIfAborted()
+        return { path, content: (await this.project.text(path)) ?? '', hash, ...text }
+      }
+      texts.set(path, { version: hash, value })
+      const known = this.symbols.known.get(path)
+      if (known?.symbols) symbols.set(path, { version: known.hash, value: () => known.symbols! })
+    }
+    const awaitsSymbols = this.symbols.known.size === 0 && this.symbols.unread(files).length > 0
+    return {
+      ...{ root, skipped, awaitsSymbols },
+      files: await this.#files.write(texts, known.files),
+      symbols: await this.#symbols.write(symbols, known.symbols),
+    }
   }
 
   async #working<Result>(work: () => Promise<Result>): Promise<Result> {

@@ -6,11 +6,9 @@ import { promisify } from 'node:util'
 import { inSteps, mapInSteps, type Steps } from '../../base/steps'
 import { splitLines } from '../../review/model/lines'
 import { projectFiles } from '../source-code/project-files'
-import type { ReaderProgram } from '../source-code/source-reader'
 import { isSecretFile, isTestFile, textIn } from './file-text'
 import type { KnownFile, ReadOptions } from './known-file'
 import { Repository } from './repository'
-import { SymbolReader } from './symbol-reader'
 
 /** A page that held more would have no room left for anything else. */
 const mostFiles = 50_000
@@ -40,19 +38,11 @@ export class Project {
   private constructor(
     readonly root: string,
     readonly repository: Repository | undefined,
-    private readonly symbols: SymbolReader,
   ) {}
 
-  /**
-   * @param root as `folderAt` gives it
-   * @param folder for what is kept of it
-   */
-  static async open(root: string, folder: string, options: ReaderProgram = {}): Promise<Project> {
-    return new Project(root, await Repository.of(root), new SymbolReader(root, folder, options))
-  }
-
-  close(): void {
-    this.symbols.close()
+  /** @param root as `folderAt` gives it */
+  static async open(root: string): Promise<Project> {
+    return new Project(root, await Repository.of(root))
   }
 
   /** Whether files have come, gone or been written since the last reading. */
@@ -91,7 +81,6 @@ export class Project {
         )
       onProgress({ phase: 'discover', completed: at + some.length, total: fresh.length })
     }
-    await this.symbols.read(files, fresh, { signal, onProgress })
     // In the order of their names, whoever has listed them.
     this.files = new Map([...files].sort(([a], [b]) => (a < b ? -1 : 1)))
   }

@@ -168,14 +168,24 @@ test('the symbols of a large project are read once, also by who starts again', a
   const { root, write } = projectOf(
     Object.fromEntries(names.map((name) => [name, 'export const first = 1\n'])),
   )
-  const { choose, leave, folder } = reviewer(program)
+  const { choose, reviewWorkspace, scan, heard, leave, folder } = reviewer(program)
   granted(await choose(root))
+  // Nobody waits for them, and whoever had to do without is told.
+  const first = granted(await reviewWorkspace({ scope: 'round' })).snapshot
+  expect([first.files.length, first.symbolMap.files, first.awaitsSymbols]).toEqual([402, {}, true])
+  await vi.waitFor(() => expect(heard('quality:workspace-changed')).toEqual([{ root }]), 60_000)
+  const whole = granted(await reviewWorkspace({ scope: 'round' })).snapshot
+  expect([Object.keys(whole.symbolMap.files).length, whole.awaitsSymbols]).toEqual([402, false])
+  expect(whole.files).toBe(first.files)
+  expect(granted(await scan()).snapshot).toBe(whole)
   leave()
   write('f1.ts', 'export const second = 1\n')
   // Alone it can't read anything.
   const helpless = join(folder, 'main.js')
   copyFileSync(program, helpless)
-  const { symbolMap } = granted(await reviewer(helpless, folder).choose(root)).snapshot!
+  const again = reviewer(helpless, folder)
+  granted(await again.choose(root))
+  const { symbolMap } = granted(await again.scan()).snapshot
   expect(symbolMap.files['f2.ts']?.symbols).toMatchObject([{ name: 'first' }])
   expect(names.filter((name) => !symbolMap.files[name])).toEqual(['f1.ts'])
 })

@@ -106,8 +106,9 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
   })
 
   host.handle('quality:scan', async ({ known }, caller) => {
-    // It reads the same: whoever asks for it can wait.
+    // Whoever asks for it wants all of it, and can wait.
     const window = windowOf(caller)
+    await window.open?.readSymbols()
     while (window.reading) await window.reading.ended
     return reading(caller, known, async ({ open }, options) => {
       if (!open) throw new Error(notChosen)
@@ -122,6 +123,14 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
       return open.reviewWorkspace(choice, options)
     })
   })
+
+  host.handle('quality:take-pieces', ({ name }, caller) =>
+    answering(async () => {
+      const { open } = windowOf(caller)
+      if (!open) throw new Error(notChosen)
+      return open.takePieces(name)
+    }),
+  )
 
   host.handle('quality:reveal-file', ({ relativePath }, caller) =>
     answering(async () => {

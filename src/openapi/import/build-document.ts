@@ -3,10 +3,12 @@ import { uniqueName } from '../../base/unique-name'
 import type { OpenApiDocument, Operation, PathItem, Response, Server } from '../document'
 import { isMethodToken, setOperation } from '../path-item'
 import { withoutSecrets } from '../secrets/without-secrets'
+import { sameValue } from '../text/same-value'
 import { bodyOf } from './build-body'
 import { parametersOf, valuesText } from './build-parameters'
 import { responsesOf } from './build-responses'
 import { groupBy } from './group-by'
+import { type KeptRequest, keptRequest } from './kept-request'
 import type { PlacedRequest } from './placed-request'
 import { readAddress } from './read-address'
 import { readCredentials } from './read-credentials'
@@ -14,24 +16,34 @@ import type { SourceApi, SourceAuth, SourceRequest } from './source-api'
 import type { Warnings } from './warnings'
 
 /** An OpenAPI 3.2 document with every request in it. Requests with the same method and path share an operation. */
-export function buildDocument(api: SourceApi, warnings: Warnings): OpenApiDocument {
-  const requests = underSharedBases(api.requests.map((request) => place(request, api.variables, warnings)))
+export function buildDocument(
+  api: SourceApi,
+  warnings: Warnings,
+): { document: OpenApiDocument; requests: KeptRequest[] } {
+  const requests = underSharedBases(api.requests.map((request) => place(request, api, warnings)))
   const main = mostFrequentServer(requests)
   const schemes = new Map<string, JsonObject>()
+  const security = api.auth ? [requirementOf([api.auth], schemes)] : undefined
   const paths: Record<string, PathItem> = {}
+  const kept: KeptRequest[] = []
   // "/pets/{id}" and "/pets/{petId}" are the same place.
   const places = groupBy(requests, ({ address }) => address.path.replace(/\{[^{}]*\}/g, '{}'))
   for (const neighbours of places.values()) {
     const { path } = neighbours[0]!.address
     paths[path] = {}
     for (const [method, group] of groupBy(neighbours, (request) => usableMethod(request, warnings))) {
-      setOperation(paths[path], method, operationOf(path, group, main, schemes, api, warnings))
+      const own = securityOf(group, schemes)
+      // What the document says isn't said again.
+      const exception = sameValue(own, security) ? undefined : (own ?? [])
+      setOperation(paths[path], method, operationOf(path, group, main, exception, api, warnings))
+      const request = keptRequest({ path, method }, group, api.variables, warnings)
+      if (request) kept.push(request)
       if (group.length > 1) {
         warnings.add('Requests with the same method and path share one operation', `${method} ${path}`)
       }
     }
   }
-  return {
+  const document = {
     openapi: '3.2.0',
     info: {
       title: api.title,
@@ -40,16 +52,14 @@ export function buildDocument(api: SourceApi, warnings: Warnings): OpenApiDocume
     },
     ...(main && { servers: [main] }),
     ...(api.tags.length > 0 && { tags: api.tags }),
+    ...(security && { security }),
     paths,
     ...(schemes.size > 0 && { components: { securitySchemes: Object.fromEntries(schemes) } }),
   }
+  return { document, requests: kept }
 }
 
-function place(
-  request: SourceRequest,
-  variables: ReadonlyMap<string, string>,
-  warnings: Warnings,
-): PlacedRequest {
+function place(request: SourceRequest, { variables, auth }: SourceApi, warnings: Warnings): PlacedRequest {
   const address = readAddress(request.url, variables, request.pathValues)
   const label = request.name || `${request.method.toUpperCase()} ${address.path}`
   for (const name of Object.keys(address.server?.variables ?? {})) {
@@ -60,7 +70,9 @@ function place(
   }
   const { parameters, proofs } = readCredentials(request, address)
   if (proofs.length > 0) {
-    warnings.add('Credentials were left out; the document only says which kind a request needs', label)
+    const text = 'Credentials were left out; the document only says which kind a request needs'
+    const isKept = proofs.every(({ references }) => references && sameValue(references, auth?.references))
+    warnings.add(text, label, isKept)
   }
   return { ...request, label, address, parameters, proofs }
 }
@@ -102,7 +114,7 @@ function operationOf(
   path: string,
   group: readonly PlacedRequest[],
   main: Server | undefined,
-  schemes: Map<string, JsonObject>,
+  security: Operation['security'],
   { variables }: SourceApi,
   warnings: Warnings,
 ): Operation {
@@ -115,7 +127,6 @@ function operationOf(
   const parameters = parametersOf(path, group, variables)
   const { requestBody, extensions } = bodyOf(group, variables, warnings)
   const description = group.length > 1 ? listOf(group, path, variables) : first.description
-  const security = securityOf(group, schemes)
   return {
     ...(folders.length > 0 && { tags: folders }),
     summary: withoutSecrets(first.label),
@@ -145,14 +156,15 @@ const listOf = (
     .join('\n')
 
 function securityOf(group: readonly PlacedRequest[], schemes: Map<string, JsonObject>) {
-  const requirements = group.map(({ proofs }) =>
-    Object.fromEntries(proofs.map((proof) => [nameOf(proof, schemes), proof.scopes ?? []])),
-  )
+  const requirements = group.map(({ proofs }) => requirementOf(proofs, schemes))
   const distinct = [
     ...new Map(requirements.map((requirement) => [JSON.stringify(requirement), requirement])).values(),
   ]
   return distinct.some((requirement) => Object.keys(requirement).length > 0) ? distinct : undefined
 }
+
+const requirementOf = (proofs: readonly SourceAuth[], schemes: Map<string, JsonObject>) =>
+  Object.fromEntries(proofs.map((proof) => [nameOf(proof, schemes), proof.scopes ?? []]))
 
 /** The name of a scheme in the document, which gets it when it is new. */
 function nameOf({ name, scheme }: SourceAuth, schemes: Map<string, JsonObject>): string {

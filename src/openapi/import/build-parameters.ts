@@ -27,11 +27,7 @@ export function parametersOf(
     const all = valuesOf(uses)
     const isList = lists.has(key)
     const schema = all.length > 0 ? schemaOfAll(all) : { type: 'string' }
-    // As an example it would be sent.
-    const switchedOff =
-      sent.length === 0 && offered.length > 0 ? `Switched off, with the value ${inCode(offered)}.` : ''
-    const described = uses.find((use) => use.description)?.description
-    const description = [described, switchedOff].filter(Boolean).join('\n\n')
+    const description = uses.find((use) => use.description)?.description
     return {
       name,
       in: place,
@@ -45,6 +41,15 @@ export function parametersOf(
       ...(sent.length > 0 && { example: isList ? sent : sent[0] }),
     }
   })
+}
+
+/** What a request knows and doesn't send. As examples of the document these values would be sent. */
+export function switchedOff(request: PlacedRequest, path: string, variables: Variables) {
+  const all = foundIn(request, path, variables)
+  const sent = new Set(all.filter(({ disabled }) => !disabled).map(keyOf))
+  return all
+    .filter((field) => field.value && !sent.has(keyOf(field)))
+    .map(({ in: place, name, value }) => ({ in: place, name, value }))
 }
 
 /** What one request sends several times, as in "?tag=a&tag=b". */

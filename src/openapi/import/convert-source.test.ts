@@ -16,7 +16,7 @@ test.each([
     'shop.yaml',
     9,
     [
-      'Scripts are not part of a document: Shop.',
+      'Scripts that run for all requests of a folder or collection were left out: Shop.',
       'Credentials were left out; the document only says which kind a request needs: List orders, Add item, Upload, Replace, Find product and 2 more.',
       'Variables of server addresses have no value here: set a default, or choose an environment: region.',
       'Requests with the same method and path share one operation: POST /orders/{orderId}/items.',
@@ -213,6 +213,60 @@ test('each request keeps its own values, under its name', () => {
   expect(warnings).toContain(
     `Define these variables in an environment before you send requests: ${names.join(', ')}.`,
   )
+})
+
+test('a request keeps what its document has no place for', () => {
+  const script = (listen: string, ...exec: string[]) => ({ listen, script: { exec } })
+  const request = (name: string, more: object, event: unknown[] = []) => ({
+    name,
+    event,
+    request: { method: 'POST', url: `http://a/${name}`, ...more },
+  })
+  const off = [
+    { key: 'limit', value: '20', disabled: true },
+    { key: 'sort', value: 'name' },
+    { key: 'sort', value: 'age', disabled: true },
+  ]
+  const query = { mode: 'graphql', graphql: { query: '{ me }' } }
+  const after = ['const { token } = pm.response.json()', 'pm.collectionVariables.set("token", token)']
+  const { beside, warnings } = convertSource(
+    'postman',
+    JSON.stringify({
+      info: { name: 'Shop' },
+      auth: { type: 'bearer', bearer: [{ key: 'token', value: '{{token}}' }] },
+      variable: [
+        { key: 'token', value: '' },
+        { key: 'password', value: 's3cret' },
+      ],
+      item: [
+        request(
+          'login',
+          { auth: { type: 'noauth' }, body: { mode: 'raw', raw: '{"password": "{{password}}"}' } },
+          [script('test', ...after), script('prerequest', '')],
+        ),
+        request('list', { url: { raw: 'http://a/list', query: off } }),
+        request('query', { body: query }, [script('test', 'pm.test()')]),
+      ],
+    }),
+  )
+  expect(beside).toEqual({
+    requests: [
+      { path: '/login', method: 'POST', scripts: { before: '', after: after.join('\n') } },
+      { path: '/list', method: 'POST', switchedOff: [{ in: 'query', name: 'limit', value: '20' }] },
+    ],
+    variables: [
+      { name: 'token', value: '', secret: true },
+      { name: 'password', value: 's3cret', secret: true },
+    ],
+    signIn: { token: '{{token}}' },
+    warnings: ['Scripts are not part of a document: query.'],
+  })
+  // Whoever takes the document alone hears of the rest, too.
+  expect(warnings).toEqual([
+    'Credentials were left out; the document only says which kind a request needs: list, query.',
+    'Scripts are not part of a document: login, query.',
+    'Define these variables in an environment before you send requests: password.',
+  ])
 })
 
 test('secrets in addresses and within texts stay behind', () => {

@@ -1,13 +1,26 @@
 import type { OpenApiDocument } from '../document'
 import { buildDocument } from './build-document'
 import { readCurl } from './curl/read-curl'
+import type { KeptRequest } from './kept-request'
 import { readCollection } from './postman/read-collection'
+import type { SourceVariable } from './source-api'
 import { Warnings } from './warnings'
 
 export interface ConvertedSource {
   document: OpenApiDocument
   requestCount: number
   /** What the document can't hold, one sentence each. */
+  warnings: string[]
+  beside: KeptBeside
+}
+
+/** What requests need and a document has no place for. */
+export interface KeptBeside {
+  requests: KeptRequest[]
+  variables: SourceVariable[]
+  /** Of the document as a whole, by the names of the fields that hold it. */
+  signIn?: Record<string, string>
+  /** What is lost all the same, one sentence each. */
   warnings: string[]
 }
 
@@ -20,10 +33,23 @@ export function convertSource(kind: 'curl' | 'postman', text: string): Converted
       kind === 'curl' ? 'No curl command with a URL was found.' : 'The collection holds no requests.',
     )
   }
-  const document = buildDocument(api, warnings)
+  const { document, requests } = buildDocument(api, warnings)
+  const { auth, ownVariables = [] } = api
+  const defined = new Set(ownVariables.flatMap(({ name, value }) => (value ? [name] : [])))
   // Names with a dollar sign make up their own values.
   for (const [, name] of JSON.stringify(document).matchAll(/\{\{([^${}][^{}]*)\}\}/g)) {
-    warnings.addTask('Define these variables in an environment before you send requests', name!)
+    const text = 'Define these variables in an environment before you send requests'
+    warnings.addTask(text, name!, defined.has(name!.trim()))
   }
-  return { document, requestCount: api.requests.length, warnings: warnings.list() }
+  return {
+    document,
+    requestCount: api.requests.length,
+    warnings: warnings.list(),
+    beside: {
+      requests,
+      variables: ownVariables,
+      ...(auth?.references && { signIn: auth.references }),
+      warnings: warnings.list(true),
+    },
+  }
 }

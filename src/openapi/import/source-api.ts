@@ -34,6 +34,19 @@ export interface SourceAuth {
   name: string
   scheme: JsonObject
   scopes?: string[]
+  /** What is sent as proof where that only names variables, by the names that a sign-in has for it. */
+  references?: Record<string, string>
+}
+
+export interface SourceScripts {
+  before: string
+  after: string
+}
+
+export interface SourceVariable {
+  name: string
+  value: string
+  secret: boolean
 }
 
 export interface SourceRequest {
@@ -53,6 +66,7 @@ export interface SourceRequest {
   body?: SourceBody
   /** Null for a request that does without on purpose; absent when the source doesn't say. */
   auth?: SourceAuth | null
+  scripts?: SourceScripts
   responses: SourceResponse[]
 }
 
@@ -62,5 +76,10 @@ export interface SourceApi {
   version?: string
   tags: JsonObject[]
   requests: SourceRequest[]
+  /** Of every request that doesn't say otherwise. */
+  auth?: SourceAuth | null
+  /** Those that may be shown. */
   variables: Map<string, string>
+  /** All that the source defines for its requests. */
+  ownVariables?: SourceVariable[]
 }

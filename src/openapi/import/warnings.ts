@@ -2,25 +2,29 @@ const mostNames = 5
 
 /** Collects what could not be carried over, with the requests that it concerns. */
 export class Warnings {
-  readonly #found = new Map<string, Set<string>>()
+  /** By text, then by subject: whether a request keeps it beside the document. */
+  readonly #found = new Map<string, Map<string, boolean>>()
   /** Each subject wants something done. */
   readonly #tasks = new Set<string>()
 
-  add(text: string, subject?: string): void {
-    const subjects = this.#found.get(text) ?? new Set()
-    this.#found.set(text, subject ? subjects.add(subject) : subjects)
+  add(text: string, subject = '', isKept = false): void {
+    const subjects = this.#found.get(text) ?? new Map()
+    this.#found.set(text, subjects.set(subject, isKept))
   }
 
-  addTask(text: string, subject: string): void {
+  addTask(text: string, subject: string, isKept?: boolean): void {
     this.#tasks.add(text)
-    this.add(text, subject)
+    this.add(text, subject, isKept)
   }
 
-  list(): string[] {
-    return [...this.#found].map(([text, subjects]) => {
-      const shown = this.#tasks.has(text) ? subjects.size : mostNames
-      const names = [...subjects].slice(0, shown).join(', ')
-      const more = subjects.size - shown
+  /** @param keepsRequests leaves out what only the document alone can't hold */
+  list(keepsRequests = false): string[] {
+    return [...this.#found].flatMap(([text, found]) => {
+      const subjects = [...found].flatMap(([subject, isKept]) => (keepsRequests && isKept ? [] : [subject]))
+      if (subjects.length === 0) return []
+      const shown = this.#tasks.has(text) ? subjects.length : mostNames
+      const names = subjects.slice(0, shown).join(', ')
+      const more = subjects.length - shown
       return names ? `${text}: ${names}${more > 0 ? ` and ${more} more` : ''}.` : `${text}.`
     })
   }

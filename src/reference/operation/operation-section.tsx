@@ -27,8 +27,8 @@ export interface OperationActions {
   /** Offered for every protocol but HTTP. */
   onEditOperation?: (operation: ReferenceOperation) => void
   editOperationLabel?: string
-  /** Offered for HTTP only: the others are edited in a form. */
-  onOpenSource?: (operation: ReferenceOperation) => void
+  /** Offered for HTTP only, as the others are edited in a form, and without an operation for the introduction. */
+  onOpenSource?: (operation?: ReferenceOperation) => void
   onTestOperation?: (operation: ReferenceOperation) => void
   renderOperationStatus?: (operation: ReferenceOperation) => ReactNode
 }

@@ -9,6 +9,7 @@ export const docsExportLabels = (translate: (key: string) => string, language: s
   baseUrl: translate('docs.export.baseUrl'),
   tableOfContents: translate('docs.export.tableOfContents'),
   noOperations: translate('docs.export.noOperations'),
+  placeholders: translate('docs.export.placeholders'),
   generatedBy: translate('docs.export.generatedBy'),
   selfHostLabel: translate('docs.export.selfHostLabel'),
   selfHostTitle: translate('docs.export.selfHostTitle'),

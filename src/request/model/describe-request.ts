@@ -31,7 +31,8 @@ function queryParameters(url: string, parameters: readonly Parameter[]): Paramet
     .map(([name, pairs]) => ({ name, in: 'query', schema: fieldSchema(pairs) }))
 }
 
-function bodySchema(body: string, bodyType: string): Schema {
+/** The names and types of what a body holds. */
+export function bodySchema(body: string, bodyType: string): Schema {
   if (isFormType(bodyType)) {
     const fields = groupBy(
       parseFormRows(body).filter(({ key, enabled }) => key && enabled),

@@ -23,6 +23,7 @@ interface BlockHeaderProps {
 /** Begins a change: where it is, what belongs to it, and whether it was read. */
 export const BlockHeader = memo(function BlockHeader(props: BlockHeaderProps) {
   const { snapshot, workspace, change, block, isCurrent } = props
+  const { awaitsSymbols } = snapshot
   const { t, i18n } = useTranslation()
   const hunk = change.hunks[block]!
   const key = `${change.path}:${block}`
@@ -34,7 +35,7 @@ export const BlockHeader = memo(function BlockHeader(props: BlockHeaderProps) {
     [snapshot, workspace, change, hunk],
   )
   const label = t('qualityReview.related', { count: related.length })
-  const card = useHoverCard(label, () => <RelatedCodeList related={related} />)
+  const card = useHoverCard(label, () => <RelatedCodeList related={related} awaitsSymbols={awaitsSymbols} />)
   return (
     <section className="kr-block" dir={i18n.dir()} data-read={isRead} data-current={isCurrent || undefined}>
       <header>
@@ -69,7 +70,7 @@ export const BlockHeader = memo(function BlockHeader(props: BlockHeaderProps) {
           {t(isRead ? 'qualityReview.read' : 'qualityReview.markRead')}
         </Button>
       </header>
-      {isOpen && <RelatedCodeList related={related} />}
+      {isOpen && <RelatedCodeList related={related} awaitsSymbols={awaitsSymbols} />}
     </section>
   )
 })

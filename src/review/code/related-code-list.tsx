@@ -2,8 +2,13 @@ import { useTranslation } from 'react-i18next'
 import { excerptKey, type RelatedExcerpt } from '../model/related-code'
 import { OpenFullFile, RelatedCodeView } from './related-code-view'
 
+interface RelatedCodeListProps {
+  related: readonly RelatedExcerpt[]
+  awaitsSymbols: boolean | undefined
+}
+
 /** What a change uses, and who uses it. */
-export function RelatedCodeList({ related }: { related: readonly RelatedExcerpt[] }) {
+export function RelatedCodeList({ related, awaitsSymbols }: RelatedCodeListProps) {
   const { t } = useTranslation()
   return (
     <div className="kr-related">
@@ -19,7 +24,9 @@ export function RelatedCodeList({ related }: { related: readonly RelatedExcerpt[
           <OpenFullFile place={excerpt} />
         </details>
       ))}
-      {related.length === 0 && <p>{t('qualityReview.noRelations')}</p>}
+      {related.length === 0 && (
+        <p>{t(awaitsSymbols ? 'qualityReview.scanPhase.analyze' : 'qualityReview.noRelations')}</p>
+      )}
       <small>{t('qualityReview.relationLimit')}</small>
     </div>
   )

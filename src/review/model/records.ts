@@ -6,6 +6,8 @@ export interface ProjectSnapshot {
   /** Paths that were left out: no texts, too large, or full of secrets. */
   skipped: string[]
   symbolMap: SymbolMap
+  /** Nothing is known yet of what the files define and use. The host tells when it is. */
+  awaitsSymbols?: boolean
 }
 
 export interface ProjectFile {

@@ -19,8 +19,14 @@ import './change-overview.css'
 
 const pageSize = 40
 
+interface ChangeOverviewProps {
+  workspace: ReviewWorkspace
+  /** Who needs the changed files is not known yet. */
+  awaitsSymbols: boolean | undefined
+}
+
 /** Where to begin: what a change is made of, the largest first. */
-export function ChangeOverview({ workspace }: { workspace: ReviewWorkspace }) {
+export function ChangeOverview({ workspace, awaitsSymbols }: ChangeOverviewProps) {
   const { t } = useTranslation()
   const { changes, graph } = workspace
   const { findings } = useFindings()
@@ -43,7 +49,7 @@ export function ChangeOverview({ workspace }: { workspace: ReviewWorkspace }) {
   const figures = [
     [lines, 'changedLines'],
     [changes.reduce((sum, { hunks }) => sum + hunks.length, 0), 'chunks'],
-    [dependents, 'dependents'],
+    [awaitsSymbols ? undefined : dependents, 'dependents'],
   ] as const
   return (
     <section className="kr-change-overview" aria-label={t('qualityReview.overview')}>
@@ -66,25 +72,24 @@ export function ChangeOverview({ workspace }: { workspace: ReviewWorkspace }) {
           {figures.map(([figure, text]) => (
             <div key={text}>
               <dt>{t(`qualityReview.${text}`)}</dt>
-              <dd>{numberText(figure)}</dd>
+              <dd>{figure === undefined ? '…' : numberText(figure)}</dd>
             </div>
           ))}
         </dl>
       </header>
       <ModuleCarousel modules={modules} lines={lines} selected={module} onSelect={setModule} />
-      <ChangedFiles key={module} workspace={workspace} module={module} onClear={() => setModule('')} />
+      <ChangedFiles key={module} {...{ workspace, awaitsSymbols, module }} onClear={() => setModule('')} />
     </section>
   )
 }
 
-interface ChangedFilesProps {
-  workspace: ReviewWorkspace
+interface ChangedFilesProps extends ChangeOverviewProps {
   /** Empty for all. */
   module: string
   onClear: () => void
 }
 
-function ChangedFiles({ workspace, module, onClear }: ChangedFilesProps) {
+function ChangedFiles({ workspace, awaitsSymbols, module, onClear }: ChangedFilesProps) {
   const { t } = useTranslation()
   const { changes, graph } = workspace
   const [query, setQuery] = useState('')
@@ -139,7 +144,7 @@ function ChangedFiles({ workspace, module, onClear }: ChangedFilesProps) {
               <ChangedFile
                 key={change.path}
                 {...{ workspace, change, lines }}
-                references={graph.dependents[change.path]?.length ?? 0}
+                references={awaitsSymbols ? '…' : (graph.dependents[change.path]?.length ?? 0)}
               />
             ))}
           </tbody>
@@ -159,7 +164,7 @@ interface ChangedFileProps {
   workspace: ReviewWorkspace
   change: FileChange
   lines: ReturnType<typeof changedLines>
-  references: number
+  references: number | '…'
 }
 
 function ChangedFile({ workspace, change, lines, references }: ChangedFileProps) {

@@ -1,7 +1,6 @@
-import { ArrowLeft, Copy, Folder, FolderOpen } from 'lucide-react'
+import { Copy, Folder, FolderOpen } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Link } from 'react-router'
 import { collectExpandableIds, findTreeNode } from '../../base/tree'
 import { AppLogo } from '../../ui-kit/app-logo'
 import { Button } from '../../ui-kit/button'
@@ -9,6 +8,7 @@ import { copyText } from '../../ui-kit/copy-text'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
+import { BackLink } from '../back-link'
 import { FileKindIcon } from '../file-kind-icon'
 import type { FileChange, ProjectSnapshot } from '../model/records'
 import { useQualityStore } from '../quality-store'
@@ -28,10 +28,7 @@ export function ProjectSidebar({ foot }: { foot: ReactNode }) {
   const snapshot = useReviewProject((state) => state.snapshot) ?? chosen
   return (
     <aside className="kr-project-sidebar">
-      <Link to="/">
-        <ArrowLeft className="kr-directional" />
-        {t('common.back')}
-      </Link>
+      <BackLink />
       <header>
         {snapshot ? (
           <h1 title={snapshot.root}>

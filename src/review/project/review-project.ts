@@ -104,12 +104,12 @@ export function followProject({ qualityApi } = window): () => void {
     useQualityStore.subscribe(({ snapshot }, before) => {
       if (snapshot?.root !== before.snapshot?.root) openProject(snapshot?.root)
     }),
-    qualityApi!.onScanProgress((scanProgress) => useReviewProject.setState({ scanProgress })),
     qualityApi!.onWorkspaceChanged(({ root }) => {
-      const { loading, roundId } = useReviewProject.getState()
+      const { loading, roundId, snapshot } = useReviewProject.getState()
       if (root !== rootNow()) return
       if (loading) isOutdated = true
-      else if (!roundId) void loadChanges()
+      // An ended round stays as it is, but what its code belongs to may have been missing.
+      else if (!roundId || snapshot?.awaitsSymbols) void loadChanges()
     }),
   ]
   return () => {

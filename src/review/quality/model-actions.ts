@@ -1,5 +1,6 @@
 import { errorText } from '../../base/error-text'
 import { i18n } from '../../locales/i18n'
+import { scanned } from './project-actions'
 import type { QualityAccess, QualityActions, QualityState } from './quality-state'
 
 type ModelActions = Pick<QualityActions, 'review' | 'propose' | 'requestRemediation' | 'cancel'>
@@ -31,7 +32,9 @@ export function modelActions({ get, set }: QualityAccess): ModelActions {
       const start = { findings: [], reviews: {}, progress: 0, total: 0 }
       await operate({ running: true, activity: 'review', ...start }, async (signal) => {
         const { reviewProject } = await import('./review-project')
-        await reviewProject(snapshot, changes, {
+        // Whom a change reaches is known once all is read.
+        const whole = snapshot.awaitsSymbols ? await scanned('quality.chooseFirst') : { snapshot }
+        await reviewProject(whole.snapshot, changes, {
           ...{ entryPath, signal },
           onScope: (total) => set({ total }),
           onReview: (path, review) =>

@@ -21,6 +21,7 @@ interface ReviewRunProps {
 export function ReviewRun({ snapshot, workspace }: ReviewRunProps) {
   const { t } = useTranslation()
   const loading = useReviewProject((state) => state.loading)
+  const { awaitsSymbols } = snapshot
   const error = useLiveReview((state) => state.error)
   const { visible, chosen } = useFindings()
   const state = useReviewState(workspace)
@@ -39,7 +40,9 @@ export function ReviewRun({ snapshot, workspace }: ReviewRunProps) {
       <Button
         variant={running ? 'secondary' : 'primary'}
         leadingIcon={running ? <Activity /> : isDone && <Check />}
-        disabled={loading || stopping || (!running && (isDone || total === 0))}
+        // A model is shown what belongs to a change, too.
+        title={awaitsSymbols ? t('qualityReview.scanPhase.analyze') : undefined}
+        disabled={loading || awaitsSymbols || stopping || (!running && (isDone || total === 0))}
         onClick={() => {
           if (running) return stopReview()
           useReviewView.setState({ isFollowing: true })

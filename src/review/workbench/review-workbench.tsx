@@ -15,6 +15,7 @@ import { useReviewProgressStore } from '../progress/progress-store'
 import { openReadMarks } from '../progress/read-marks'
 import { reviewKey } from '../progress/review-key'
 import { openTriage } from '../progress/triage'
+import { ScanPanel } from '../project/scan-panel'
 import { useLiveReview } from '../run/live-review'
 import { ReviewRail } from './review-rail'
 import { followReview, openPacket, showPanel, stopFollowing, useReviewView } from './review-view'
@@ -97,8 +98,15 @@ function CodePanel({ snapshot, workspace }: ReviewWorkbenchProps) {
         ))}
       </fieldset>
       <div className="kr-review-panel">
-        {shown === 'overview' && <ChangeOverview workspace={workspace} />}
-        {shown === 'structure' && <ProjectOverview snapshot={snapshot} graph={workspace.graph} />}
+        {shown === 'overview' && (
+          <ChangeOverview workspace={workspace} awaitsSymbols={snapshot.awaitsSymbols} />
+        )}
+        {shown === 'structure' &&
+          (snapshot.awaitsSymbols ? (
+            <ScanPanel />
+          ) : (
+            <ProjectOverview snapshot={snapshot} graph={workspace.graph} />
+          ))}
         {shown === 'source' && <CodeView snapshot={snapshot} workspace={workspace} />}
       </div>
       <footer className="kr-review-foot">

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseScenarioInstruction } from './chat-instruction'
+import { asksForTest, parseScenarioInstruction } from './chat-instruction'
 
 test.each([
   [' ', {}],
@@ -37,4 +37,14 @@ test.each([
   ['what does GET /pets return?', {}],
 ])('"%s"', (message, expected) => {
   expect(parseScenarioInstruction(message)).toEqual({ run: false, refine: false, ...expected })
+})
+
+test.each([
+  ['@POST /orders @GET /hours test these', true],
+  ['run POST /orders', true],
+  ['测试 GET /pets', true],
+  ['How do I test GET /pets?', false],
+  ['describe GET /test/run-{test}', false],
+])('"%s" asks for a test: %s', (message, expected) => {
+  expect(asksForTest(message)).toBe(expected)
 })

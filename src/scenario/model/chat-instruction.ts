@@ -109,6 +109,11 @@ export function parseScenarioInstruction(message: string): ScenarioInstruction {
   }
 }
 
+/** Whether a message that names endpoints wants them tested. A path may hold the same words. */
+export const asksForTest = (message: string): boolean =>
+  !questions.some((phrase) => phrase.test(message.trim())) &&
+  /(?<![\w/{.-])(?:run|execute|tests?)\b|测试|执行|运行|跑/i.test(message)
+
 const digits = '一二三四五六七八九'
 const digitValue = (digit: string): number => (digit === '两' ? 2 : digits.indexOf(digit) + 1)
 

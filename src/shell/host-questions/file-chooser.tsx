@@ -11,7 +11,7 @@ import { TextInput } from '../../ui-kit/text-input'
 import { findTyped, useTypedText } from '../../ui-kit/type-ahead'
 import { FolderPath } from './folder-path'
 import { useFolder } from './use-folder'
-import { isAbsolute, joinPath, visibleEntries } from './visible-entries'
+import { isAbsolute, joinPath, parentPath, visibleEntries } from './visible-entries'
 import './file-chooser.css'
 
 interface FileChooserProps {
@@ -46,8 +46,8 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
       )
     : []
 
-  const finish = (paths: string[]) => {
-    remember()
+  const finish = (paths: string[], folder?: string) => {
+    remember(folder)
     onAnswer(paths)
   }
 
@@ -68,7 +68,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     const isFile = answer.code === 'ENOTDIR'
     if (isFile && kind === 'save-file' && !replacing) return setReplacing(true)
     if (isFile ? kind !== 'open-folder' : kind === 'save-file' && answer.code === 'ENOENT')
-      return finish([path])
+      return finish([path], parentPath(path))
     if (answer.success) setName('')
     show(answer)
   }

@@ -37,6 +37,6 @@ export function useFolder(first: string | undefined, onShow: () => void) {
   })
   useEffect(() => begin(), [first])
 
-  const remember = () => listing && localStorage.setItem(lastFolderKey, listing.path)
+  const remember = (folder = listing?.path) => folder && localStorage.setItem(lastFolderKey, folder)
   return { listing, error, setError, show, open, remember }
 }

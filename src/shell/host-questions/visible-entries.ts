@@ -31,6 +31,7 @@ export function ancestors(path: string): { name: string; path: string }[] {
 }
 
 export const isAbsolute = (text: string) => /^(\/|[a-z]:[\\/]|\\\\)/i.test(text)
+export const parentPath = (path: string) => /^.*[\\/]/s.exec(path)?.[0]
 export const joinPath = (folder: string, name: string) =>
   folder.endsWith('/') || folder.endsWith('\\')
     ? folder + name

@@ -8,6 +8,7 @@ import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-docume
 import { isListed } from '../../documents/workspace-document'
 import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
+import { ScanPanel } from '../../review/project/scan-panel'
 import { useQualityStore } from '../../review/quality-store'
 import { readRecentProjects } from '../../review/recent-projects'
 import { Button } from '../../ui-kit/button'
@@ -27,6 +28,7 @@ export function StartPage() {
   const ready = useDocumentStore((state) => state.ready)
   const content = useRef<HTMLElement>(null)
   const [busy, setBusy] = useState(false)
+  const scanning = useQualityStore((state) => state.scanning)
   const [error, setError] = useState('')
 
   useEffect(() => void bootstrapWorkspace(), [])
@@ -102,7 +104,7 @@ export function StartPage() {
                 {t('quality.choose')}
               </Button>
             </header>
-            {(busy || !ready) && <p role="status">{t('common.loading')}</p>}
+            {scanning ? <ScanPanel /> : (busy || !ready) && <p role="status">{t('common.loading')}</p>}
             {error && (
               <p role="alert" className="kr-start-error">
                 {error}

@@ -1,5 +1,5 @@
 import { PanelLeftClose, PanelLeftOpen } from 'lucide-react'
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import type { DocumentStore } from '../../documents/document-store'
@@ -34,6 +34,12 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
   const sidebar = useSidebar()
   const toggle = useRef<HTMLButtonElement>(null)
   const stage = useRef<HTMLElement>(null)
+
+  // What had the keyboard went with the page before, such as the button that opened a file.
+  useEffect(() => {
+    const isByKeyboard = document.documentElement.dataset.focusNavigation === 'keyboard'
+    if (isByKeyboard && document.activeElement === document.body) stage.current!.focus()
+  }, [])
 
   useShortcut('view.settings', () => {
     onSettings()

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { currentOperation } from '../../documents/active-document/current-operation'
 import { useDocumentProblems } from '../../documents/active-document/document-problems'
 import { type CodeEditorProps, operationAt } from '../../editor'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -40,7 +41,9 @@ export function useViewChange(preview: SpecPreview, spec: OpenApiDocument | null
   const { asked, problems } = useDocumentProblems((state) => state)
   useEffect(() => {
     if (!asked) return
-    preview.stage.setState({ isOpen: true })
+    const written = currentOperation()
+    const isOther = written && !isSameOperation(preview.stage.getState().shownOp, written)
+    preview.stage.setState({ isOpen: true, ...(isOther && { shownOp: written, scrolledOp: written }) })
     wantsKeys.current = true
     setPlace(asked)
   }, [asked])

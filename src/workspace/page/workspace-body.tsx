@@ -7,6 +7,7 @@ import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
 import { RequestExplorer } from '../../debugger/explorer/request-explorer'
 import type { TabActions } from '../../debugger/tabs/use-workspace-tabs'
 import { findOperationNode, useActiveSpec } from '../../documents/active-document/active-spec'
+import { openInText } from '../../documents/active-document/current-operation'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { useViewModeStore } from '../../platform/panels/view-mode-store'
@@ -58,7 +59,10 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
   const open = ({ metadata }: ExplorerNode) => {
     const { scratchId, path, method } = metadata ?? {}
     if (scratchId !== undefined) return tabs.openScratch(scratchId)
-    if (path !== undefined && method) stage.openOperation({ path, method })
+    if (path === undefined || !method) return
+    // Whoever writes goes on writing.
+    if (preview.viewMode === 'yaml') openInText({ path, method })
+    else stage.openOperation({ path, method })
   }
 
   const hasDocument = name !== undefined
@@ -76,7 +80,7 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
       {hasDocument && (
         <Button
           size="xs"
-          variant={showsExplorer ? 'secondary' : 'ghost'}
+          variant="ghost"
           leadingIcon={<ListTree />}
           aria-pressed={showsExplorer}
           onClick={() => useViewModeStore.setState({ showsExplorer: !showsExplorer })}

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { partOf } from '../../base/text-change'
 import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
 import { NewOperationButton } from '../../debugger/add-request/new-operation-button'
-import { openInTest } from '../../documents/active-document/current-operation'
+import { openInTest, openInText } from '../../documents/active-document/current-operation'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
@@ -76,6 +76,7 @@ type DocumentProps = Pick<
   | 'defaultOperationId'
   | 'onEditOperation'
   | 'editOperationLabel'
+  | 'onOpenSource'
   | 'onTestOperation'
   | 'renderOperationStatus'
 >
@@ -141,6 +142,7 @@ export function PreviewPane(props: PreviewPaneProps) {
         defaultOperationId: props.firstOperationId,
         onEditOperation: edit,
         editOperationLabel: t('protocolDocs.edit'),
+        onOpenSource: openInText,
         onTestOperation: openInTest,
         renderOperationStatus: scanReviewBadge,
       })

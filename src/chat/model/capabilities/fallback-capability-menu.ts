@@ -16,6 +16,9 @@ export function fallbackCapabilityMenu(
   const { endpointCount: count, endpoints, tags } = inventory
   const text = (key: string, values?: Record<string, unknown>) => t(`aiChat.capability.${key}`, values)
 
+  /** Marks what can't be done without one. */
+  const byModel = { badge: t('aiModel.title') }
+
   const groups = new Map<string, CapabilityItem[]>()
   let made = 0
   const offer = (action: ButtonAction, title: string, more: Partial<CapabilityItem> = {}) => {
@@ -43,6 +46,7 @@ export function fallbackCapabilityMenu(
     offer('scenario.plan', text('planScenarioTitle'), {
       detail: text('planScenarioDetail'),
       recommended: true,
+      ...byModel,
     })
     const refs = suggestedChain(endpoints)
     if (refs.length > 1) {
@@ -50,7 +54,7 @@ export function fallbackCapabilityMenu(
     }
   }
   offer('docs.open', text('browseDocs'), { detail: text('browseDocsDetail') })
-  offer('docs.generate', text('improveDocs'), { detail: text('improveDocsDetail') })
+  offer('docs.generate', text('improveDocs'), { detail: text('improveDocsDetail'), ...byModel })
   if (count > 0) offer('datamodel.open', text('genDatabase'), { detail: text('genDatabaseDetail') })
   offer('mock.start', text('startMock'), { detail: text('startMockDetail') })
 

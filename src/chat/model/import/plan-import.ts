@@ -1,6 +1,7 @@
 import { isRecord, isText, type JsonObject, listOf, recordOf } from '../../../base/record'
-import { ownMember, setMember } from '../../../openapi/document'
+import { type Operation, ownMember, setMember } from '../../../openapi/document'
 import type { EndpointLocation } from '../../../openapi/move-operation'
+import { operationsOf, withChangedOperation } from '../../../openapi/operations-of'
 import {
   getOperation,
   isStandardMethod,
@@ -25,7 +26,7 @@ export interface ImportPlan {
 /** @param source where the other document comes from, in a word */
 export function planImport(open: unknown, given: unknown, source: string): ImportPlan {
   const current = recordOf(open)
-  const incoming = withFreeNames(recordOf(given), current)
+  const incoming = withFreeNames(withOwnSecurity(recordOf(given)), current)
   const paths = planPaths(current, incoming)
   const { addedOperations } = paths
   const needsNewVersion = addedOperations.some(
@@ -45,6 +46,19 @@ export function planImport(open: unknown, given: unknown, source: string): Impor
     summary: summaryOf(addedOperations.length, components.schemas.length, source),
   }
 }
+
+/** Operations that leave their document take along how it signs in. */
+const withOwnSecurity = (document: JsonObject): JsonObject =>
+  operationsOf(document)
+    .filter(({ operation }) => document.security && !operation.security)
+    .reduce(
+      (changed: JsonObject, place) =>
+        withChangedOperation(changed, place, {
+          ...place.operation,
+          security: document.security,
+        } as Operation),
+      document,
+    )
 
 function planPaths(current: JsonObject, incoming: JsonObject) {
   const ops: PatchOp[] = []

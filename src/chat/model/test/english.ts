@@ -1,13 +1,16 @@
 import aiChat from '../../../locales/en/aiChat.json'
+import aiModel from '../../../locales/en/aiModel.json'
 import responseError from '../../../locales/en/responseError.json'
 import type { Translate } from '../../../request/model/translate'
 
 /** What a person reads in English. */
 export const english: Translate = (key, values = {}) => {
   const find = (path: string) =>
-    path
-      .split('.')
-      .reduce<unknown>((table, name) => (table as Record<string, unknown>)[name], { aiChat, responseError })
+    path.split('.').reduce<unknown>((table, name) => (table as Record<string, unknown>)[name], {
+      aiChat,
+      aiModel,
+      responseError,
+    })
   const text = find(key) ?? find(`${key}_${values.count === 1 ? 'one' : 'other'}`)
   return String(text).replace(/\{\{(\w+)\}\}/g, (_, name) => String(values[name]))
 }

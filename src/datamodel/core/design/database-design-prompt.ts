@@ -12,7 +12,7 @@ MODELLING RULES:
 - Business requirements are optional: when "instructions" are blank, infer them from the document and state your assumptions.
 - In its description, mark a column that the document does not have as inferred. Never claim a false source.
 - Infer missing surrogate primary keys, foreign keys, junction tables with unique composite indexes, and justified persistence-only columns such as audit timestamps. Explain assumptions and ambiguous cardinalities in "assumptions".
-- Store no secret in the clear: a password or token becomes a column for its hash, a card or account number one for its last digits, and a card security code has no column at all.
+- Store no secret in the clear: a password or token becomes a column for its hash, a secret that people must read again (such as a door code) an encrypted column, a card or account number one for its last digits, and a card security code has no column at all.
 - When "databaseSchema" is given, reuse its names and types where they suit. A database that could not be read is not an empty one.
 
 OUTPUT only compact JSON, without markdown fences or prose, in exactly this structure:
@@ -21,7 +21,7 @@ OUTPUT only compact JSON, without markdown fences or prose, in exactly this stru
 CONTRACT. A design that breaks one of these rules is refused:
 - "version" is 1; "summary" is a text and "assumptions" a list of texts, always. Every table and every column has a "description".
 - Column types: string, integer, number, boolean, object, array. A timestamp is type "string" with format "date-time", never type "date-time".
-- Formats: int64, int32, uuid, date, time, date-time, float, double, email, uri, binary, byte. Leave out any other that the document has. A number without format is an exact decimal, as money needs it.
+- Formats: int64, int32, uuid, date, time, date-time, float, double, email, uri, binary, byte. Leave out any other that the document has. An integer without format has 32 bits. A number without format is an exact decimal, as money needs it.
 - "maxLength" is only for strings, a positive integer up to 16000, and at most 255 for keys and unique columns. A string without one holds 255 characters, so give long texts one. There are no enums: name the allowed values in the description.
 - "primaryKey" and "unique" are false where you leave them out, and "indexes" is empty.
 - "references" names the target table (its single primary key), and the column's type, format and maxLength equal those of that key.
@@ -30,5 +30,5 @@ CONTRACT. A design that breaks one of these rules is refused:
 - No defaults and no SQL expressions: the application supplies timestamps. Do not invent uniqueness from the name of an e-mail field.
 - Indexes stand only over real columns of their table that are neither object nor array, and always say "unique".
 - Names are ASCII snake_case, at most 48 characters, and no two are the same. At most 100 tables, and 150 columns and 30 indexes in each.
-- Give all necessary tables, never a part of the output. When "currentDesign" is given, return the full updated design.
-- Write summary, descriptions and assumptions in the user's language.`
+- Give all necessary tables, never a part of the output. When "currentDesign" is given, return the full updated design, and keep the names and keys that the API does not change.
+- Summary, descriptions and assumptions are conversational text.`

@@ -130,6 +130,7 @@ test.each([
     '{\r\n  "info": {},\r\n  "tags": []\r\n}',
     '{\r\n  "info": {\r\n    "title": "string"\r\n  },\r\n  "tags": []\r\n}',
   ],
+  ['the right name', '{"info": {"Title": "A"}, "tags": []}', '{"info": {"title": "A"}, "tags": []}'],
   ['an empty list for null', '{"info": {"title": ""}, "tags": null}', '{"info": {"title": ""}, "tags": []}'],
   ['nothing for another value', '{"info": {"title": ""}, "tags": ""}', undefined],
 ])('Fix puts in %s', (_, text, fixed) => {

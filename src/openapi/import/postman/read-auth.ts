@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { isSecretName } from '../../../base/secret-name'
+import { holdsOnlyVariables } from '../../secrets/stand-in'
 import { expandVariables } from '../expand-variables'
 import { apiKeyScheme, httpScheme } from '../read-credentials'
 import type { SourceAuth } from '../source-api'
@@ -9,6 +10,28 @@ export function readAuth(
   auth: unknown,
   variables: ReadonlyMap<string, string>,
 ): SourceAuth | null | undefined {
+  const kind = readKind(auth, variables)
+  const references = kind && isRecord(auth) ? readReferences(auth) : undefined
+  return kind && references ? { ...kind, references } : kind
+}
+
+const proofs: Record<string, string[]> = {
+  apikey: ['value'],
+  basic: ['username', 'password'],
+  bearer: ['token'],
+}
+
+/** "{{token}}" tells no secret, and says where the token will be. */
+function readReferences(auth: JsonObject): Record<string, string> | undefined {
+  const type = String(auth.type)
+  const fields = readFields(auth[type])
+  const references = proofs[type]?.map((name) => [name, String(fields[name] ?? '')] as const)
+  return references?.every(([, text]) => holdsOnlyVariables(text))
+    ? Object.fromEntries(references)
+    : undefined
+}
+
+function readKind(auth: unknown, variables: ReadonlyMap<string, string>): SourceAuth | null | undefined {
   if (auth === null) return null
   if (!isRecord(auth) || typeof auth.type !== 'string') return undefined
   const fields = readFields(auth[auth.type])

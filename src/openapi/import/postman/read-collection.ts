@@ -3,7 +3,14 @@ import { isSecretValue } from '../../../base/secret-name'
 import { uniqueName } from '../../../base/unique-name'
 import { withoutSecrets } from '../../secrets/without-secrets'
 import { expandVariables } from '../expand-variables'
-import type { SourceApi, SourceAuth, SourceRequest, SourceResponse } from '../source-api'
+import type {
+  SourceApi,
+  SourceAuth,
+  SourceRequest,
+  SourceResponse,
+  SourceScripts,
+  SourceVariable,
+} from '../source-api'
 import type { Warnings } from '../warnings'
 import { readAuth } from './read-auth'
 import { readBody } from './read-body'
@@ -20,17 +27,30 @@ export function readCollection(text: string, warnings: Warnings): SourceApi {
   const collection: unknown = JSON.parse(text)
   if (!isRecord(collection)) throw new Error('This is no Postman collection.')
   const info = isRecord(collection.info) ? collection.info : {}
-  const variables = readVariables(collection.variable)
+  const variables = new Map<string, string>()
+  const ownVariables = new Map<string, SourceVariable>()
+  const define = (given: unknown) => {
+    for (const variable of readVariables(given)) {
+      const { name, value, secret } = variable
+      if (ownVariables.has(name)) continue
+      ownVariables.set(name, variable)
+      if (value && !secret) variables.set(name, value)
+    }
+  }
+  define(collection.variable)
   const tags = new Map<string, JsonObject>()
   const requests: SourceRequest[] = []
 
+  const checkScripts = (holder: JsonObject, name: unknown) => {
+    const text = 'Scripts that run for all requests of a folder or collection were left out'
+    if (readScripts(holder)) warnings.add(text, textOf(name))
+  }
   const read = (items: unknown, folder: Folder) => {
     for (const [order, item] of recordsOf(items).entries()) {
-      if (hasScripts(item)) warnings.add('Scripts are not part of a document', textOf(item.name))
       if (item.request !== undefined) requests.push({ ...readItem(item, folder, variables, warnings), order })
       if (!Array.isArray(item.item)) continue
-      for (const [name, value] of readVariables(item.variable))
-        if (!variables.has(name)) variables.set(name, value)
+      checkScripts(item, item.name)
+      define(item.variable)
       const auth = readAuth(item.auth, variables)
       read(item.item, {
         tag: addTag(item, order, folder.tag, tags),
@@ -38,8 +58,9 @@ export function readCollection(text: string, warnings: Warnings): SourceApi {
       })
     }
   }
-  if (hasScripts(collection)) warnings.add('Scripts are not part of a document', textOf(info.name))
-  read(collection.item, { auth: readAuth(collection.auth, variables) })
+  checkScripts(collection, info.name)
+  const auth = readAuth(collection.auth, variables)
+  read(collection.item, { auth })
 
   return {
     title: textOf(info.name).trim() || 'Postman Collection',
@@ -47,23 +68,33 @@ export function readCollection(text: string, warnings: Warnings): SourceApi {
     version: readVersion(info.version),
     tags: [...tags.values()],
     requests,
+    auth,
     variables,
+    ownVariables: [...ownVariables.values()],
   }
 }
 
-const hasScripts = ({ event }: JsonObject): boolean =>
-  recordsOf(event).some(({ script }) => isRecord(script) && /\S/.test([script.exec].flat().join('')))
+function readScripts({ event }: JsonObject): SourceScripts | undefined {
+  const textsFor = (when: string) =>
+    recordsOf(event)
+      .filter(({ listen, disabled }) => listen === when && !disabled)
+      .map(({ script }) => (isRecord(script) ? [script.exec].flat().map(textOf).join('\n') : ''))
+      .join('\n')
+      .trim()
+  const scripts = { before: textsFor('prerequest'), after: textsFor('test') }
+  return scripts.before || scripts.after ? scripts : undefined
+}
 
-function readVariables(given: unknown): Map<string, string> {
-  return new Map(
-    recordsOf(given)
-      .filter(
-        ({ disabled, type, value }) =>
-          !disabled && type !== 'secret' && value !== null && value !== undefined,
-      )
-      .map(({ key, id, value }): [string, string] => [textOf(key ?? id).trim(), String(value)])
-      .filter(([name, value]) => name && value && !isSecretValue(name, value)),
-  )
+/** Each name once: of two, the later one holds. */
+function readVariables(given: unknown): SourceVariable[] {
+  const found = recordsOf(given)
+    .filter(({ disabled }) => !disabled)
+    .map(({ key, id, value, type }) => {
+      const name = textOf(key ?? id).trim()
+      const text = String(value ?? '')
+      return { name, value: text, secret: type === 'secret' || isSecretValue(name, text) }
+    })
+  return [...new Map(found.filter(({ name }) => name).map((variable) => [variable.name, variable])).values()]
 }
 
 /** Two folders may share a name in the collection, but not in the document. */
@@ -99,6 +130,7 @@ function readItem(
   const name = textOf(item.name).trim()
   const description = textOf(request.description) || textOf(item.description)
   const headers = fieldsOf(request.header)
+  const scripts = readScripts(item)
   return {
     ...(name && { name }),
     ...(description && { description }),
@@ -108,6 +140,7 @@ function readItem(
     headers,
     body: readBody(request.body, name, warnings),
     auth: effective,
+    ...(scripts && { scripts }),
     responses: recordsOf(item.response).map(readResponse),
   }
 }

@@ -13,6 +13,21 @@ const api = (rest: OpenApiDocument): OpenApiDocument => ({
   ...rest,
 })
 
+test('operations come in the order of the viewer, and what stands for values is explained', async () => {
+  const place = (summary: string, order: number) => ({ tags: ['a'], summary, responses, 'x-order': order })
+  const paths = {
+    '/1': { get: place('First', 0), post: place('Third', 2) },
+    '/2': { get: place('Second', 1) },
+  }
+  const { markdown } = await buildDocsMarkdown(api({ paths }), labels)
+  expect(markdown.match(/^### .*/gm)).toEqual(['### First', '### Second', '### Third'])
+  expect(markdown).not.toContain(labels.placeholders)
+
+  const components = { securitySchemes: { token: { type: 'http', scheme: 'bearer' } } }
+  const signedIn = await buildDocsMarkdown(api({ paths, components, security: [{ token: [] }] }), labels)
+  expect(signedIn.markdown).toContain(`${labels.placeholders}\n\n## Table of contents`)
+})
+
 test('a document reads from its title to its last operation', async () => {
   const variables = { v: { default: 'v2', enum: ['v1', 'v2'], description: 'What you\nwant' } }
   const { markdown, title } = await buildDocsMarkdown(
@@ -48,8 +63,8 @@ All of them.
 
 ## Table of contents
 - **pets** (2)
-  - \`GET\` \` /pets \` — List \\<pets\\>
   - \`GET\` \`\` /a\`b \`\`
+  - \`GET\` \` /pets \` — List \\<pets\\>
 - **old** (2)
   - \`GET\` \` /pets \` — List \\<pets\\>
   - \`GET\` \` /c \`
@@ -58,9 +73,9 @@ All of them.
 
 They **live**.
 
-### List <pets>
+### /a\`b
 
-GET /pets`)
+GET /a\`b`)
   expect(details).toMatch(/^### List <pets>\n\nGET \/pets\n[\s\S]+\S\n$/)
 })
 

@@ -4,6 +4,8 @@ import type { OpenApiDocument } from '../../../openapi/document'
 import { digitsFrom } from '../../../openapi/exact-json'
 import { detectVersion } from '../../../openapi/version'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
+import { navigationOrder, viewerTree } from '../navigation'
+import { groupOperations } from '../navigation-groups'
 import { linkedOperation, type ReferenceOperation } from '../operations'
 import { allCredentials, type Credential } from '../sign-in'
 import { type Translate, translatorOf, type ViewerMessages } from '../viewer-messages'
@@ -22,6 +24,8 @@ export interface DocsExportLabels {
   baseUrl: string
   tableOfContents: string
   noOperations: string
+  /** What "{{token}}" in an example means. */
+  placeholders: string
   /** "{brand}" stands for the program's name. */
   generatedBy: string
   selfHostLabel: string
@@ -94,9 +98,11 @@ export async function buildDocsMarkdown(
     for (const { id, markdown } of schemas) details.push({ id, markdown: exact(markdown) })
   }
   const contentsLines = operations.length > 0 ? contents : [labels.noOperations]
+  const hasPlaceholders = details.some(({ markdown }) => markdown.includes('{{'))
   const sections = [
     ...openingBlocks(document, title, labels, context.schemas).map((markdown) => ({ markdown })),
     ...signInSections(credentials, translate),
+    ...(hasPlaceholders ? [{ markdown: labels.placeholders }] : []),
     { id: 'contents', markdown: [`## ${labels.tableOfContents}`, ...contentsLines].join('\n') },
     ...details,
   ]
@@ -130,7 +136,8 @@ async function loadAsShown(input: unknown): Promise<ApiReference & { document: O
   }
   const { document, error } = reference
   if (!document) throw error ?? new Error('The input is not a valid OpenAPI document.')
-  return { ...reference, document }
+  const shown = navigationOrder(viewerTree(reference), reference.operations)
+  return { ...reference, document, navigationGroups: groupOperations(document, shown) }
 }
 
 const textIn = (value: unknown): string | undefined =>

@@ -12,7 +12,7 @@ ASSERTIONS. Only these shapes are kept; each may also carry a short "name":
 - {"assert":"bodyEquals","body":"the whole body"}
 - {"assert":"jsonPath","path":"$.items[0].id","equals":5} or {"assert":"jsonPath","path":"$.id","exists":true}: without "equals" and "exists" the value must be present
 - {"assert":"responseTime","max":2000}: milliseconds
-JSONPath supports dot notation, [n] indexes and strict-equality filters such as $.items[?(@.status=="open")].id, which compare with == or === against a string, number, boolean or null literal. It supports no other expressions, no wildcards and no recursive selectors.
+JSONPath supports dot notation, [n] indexes and strict-equality filters such as $.items[?(@.status=="open")].id, which compare with == or === against a string, number, boolean or null literal. A path may begin at a list, as in $[0].id, and a filter gives the first match. It supports no other expressions, no wildcards and no recursive selectors.
 
 EXTRACTIONS take a value out of a response for later steps: {"name":"orderId","from":"body","path":"$.id"}, {"name":"location","from":"header","key":"location"} or {"name":"code","from":"status"}. Later steps use the value as "{{orderId}}" anywhere in their request values.
 
@@ -37,6 +37,7 @@ HARD REQUIREMENTS:
 - Values that a person must supply (credentials, verification codes, existing ids) stay "{{name}}" placeholders without a producer: the user is asked for them. Never invent them.
 - Dates that lie ahead in real life, such as those of a booking, come after "today" in the user message.
 - Every step has a "status" assertion and focused "jsonPath" assertions on what matters.
+- Unless the user names a server, the scenario runs on the document's mock server where that is RUNNING, or where the "LIVE RUNTIME ENVIRONMENT" block lists no other server. Write only the assertions then that this block allows against a mock.
 - Respect the protocol flags of the inventory: request values must fit an endpoint's protocol. The "body" of an MCP step is the whole message, such as {"method":"tools/call","params":{"name":"search","arguments":{"text":"{{word}}"}}}.
 - "variables.baseUrl" proposes where the scenario runs; the user confirms it before each run. It is the absolute origin that the user names, else the address of the mock server that is RUNNING for this document, else left out.
 - "stopOnFailure" is true unless the user prefers otherwise.

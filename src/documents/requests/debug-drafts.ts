@@ -1,7 +1,7 @@
-import type { Operation } from '../openapi/document'
-import type { EndpointLocation } from '../openapi/move-operation'
-import { reportPersistenceError } from '../platform/persistence-error'
-import { type DebugDraft, debugDraftOf, draftWithoutCredentials } from './model/debug-draft'
+import type { Operation } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { reportPersistenceError } from '../../platform/persistence-error'
+import { type DebugDraft, debugDraftOf, draftWithoutCredentials } from '../../request/model/debug-draft'
 
 const mostDrafts = 100
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { i18n } from '../../../locales/i18n'
 import { resolveScenarioServerUrl } from './scenario-server-url'
-import { buildSingleTestPlan, variableNameFor } from './single-test-plan'
+import { buildTestPlan, variableNameFor } from './test-plan'
 
 const { t } = i18n
 
@@ -54,7 +54,7 @@ const document = {
 }
 
 test('a single operation is tested with all that it must be given', () => {
-  expect(buildSingleTestPlan('get /pets/{id}', document, t)).toEqual({
+  expect(buildTestPlan(['get /pets/{id}'], document, t)).toEqual({
     plan: {
       name: 'Single test · GET /pets/{id}',
       description: 'One pet',
@@ -71,19 +71,59 @@ test('a single operation is tested with all that it must be given', () => {
       ],
     },
   })
-  const [creating] = buildSingleTestPlan('POST /pets', document, t).plan!.steps
+  const [creating] = buildTestPlan(['POST /pets'], document, t).plan!.steps
   expect(creating!.request).toMatchObject({
     values: { body: { name: '{{name}}', id: '{{id}}' } },
     assertions: [{ value: 200 }],
   })
-  const [deleting] = buildSingleTestPlan('DELETE /pets/{id}', document, t).plan!.steps
+  const [deleting] = buildTestPlan(['DELETE /pets/{id}'], document, t).plan!.steps
   expect(deleting!.request!.assertions).toMatchObject([{ value: 204 }])
-  const [leadingOn] = buildSingleTestPlan('HEAD /pets/{id}', document, t).plan!.steps
+  const [leadingOn] = buildTestPlan(['HEAD /pets/{id}'], document, t).plan!.steps
   expect(leadingOn!.request).not.toHaveProperty('assertions')
-  expect(buildSingleTestPlan('users', document, t).error).toBe('Choose a specific endpoint to test.')
-  expect(buildSingleTestPlan('get /nowhere', document, t).error).toBe(
+  expect(buildTestPlan(['users'], document, t).error).toBe('Choose a specific endpoint to test.')
+  expect(buildTestPlan(['get /nowhere'], document, t).error).toBe(
     'Endpoint GET /NOWHERE is not in the specification.',
   )
+})
+
+test('of several operations, later ones use what earlier ones answer', () => {
+  const book = { properties: { id: {}, title: {} }, required: ['title'] }
+  const json = (schema: object) => ({ content: { 'application/json': { schema } } })
+  const bookId = { name: 'bookId', in: 'path', required: true }
+  const one = { responses: { 200: json(book) } }
+  const library = {
+    paths: {
+      '/books': {
+        get: { responses: { 200: json({ type: 'array', items: book }) } },
+        post: { requestBody: json(book), responses: { 201: json(book) } },
+      },
+      '/books/{bookId}': {
+        parameters: [bookId],
+        get: one,
+        put: { ...one, requestBody: json(book) },
+        delete: {},
+      },
+      '/books/{bookId}/notes/{id}': { parameters: [bookId, { name: 'id', in: 'path' }], get: {} },
+    },
+  }
+  const planned = (...refs: string[]) =>
+    buildTestPlan(refs, library, t).plan!.steps.map(({ request }) => [request!.values, request!.extract])
+  const path = { bookId: '{{bookId}}' }
+  const body = { title: '{{title}}' }
+  expect(
+    planned('POST /books', 'GET /books', 'PUT /books/{bookId}', 'GET /books/{bookId}/notes/{id}'),
+  ).toEqual([
+    [{ body }, [{ name: 'bookId', from: 'body', path: '$.id' }]],
+    [{}, undefined],
+    [{ path, body }, undefined],
+    [{ path: { ...path, id: '{{id}}' } }, undefined],
+  ])
+  expect(planned('GET /books', 'GET /books/{bookId}')).toEqual([
+    [{}, [{ name: 'bookId', from: 'body', path: '$[0].id' }]],
+    [{ path }, undefined],
+  ])
+  // Nobody has said which one may go.
+  expect(planned('GET /books', 'DELETE /books/{bookId}')[0]).toEqual([{}, undefined])
 })
 
 test('a run goes to the server that was chosen, else to that of the plan, else to that of the document', () => {

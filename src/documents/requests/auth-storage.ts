@@ -1,6 +1,6 @@
-import { reportPersistenceError } from '../platform/persistence-error'
-import type { AuthConfig } from './model/auth/auth-config'
-import { sanitizeStoredAuth } from './model/auth/stored-auth'
+import { reportPersistenceError } from '../../platform/persistence-error'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
+import { sanitizeStoredAuth } from '../../request/model/auth/stored-auth'
 
 const prefix = 'korrindal.auth:'
 
@@ -23,6 +23,9 @@ export function readStoredAuth(key: string): AuthConfig | undefined {
     return undefined
   }
 }
+
+/** The same for all requests of a document that sign in alike, until one of them goes its own way. */
+export const signInKeyOf = (documentId: string, scheme: string): string => `${documentId}:sign-in:${scheme}`
 
 const listeners = new Set<(key: string, auth: AuthConfig) => void>()
 

@@ -1,0 +1,15 @@
+import { ArrowLeft } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Link, useLocation } from 'react-router'
+
+/** Leads to the page that the user came from. */
+export function BackLink() {
+  const { t } = useTranslation()
+  const { state } = useLocation()
+  return (
+    <Link to={state?.from ?? '/'}>
+      <ArrowLeft className="kr-directional" />
+      {t('common.back')}
+    </Link>
+  )
+}

@@ -1,0 +1,149 @@
+import { isRecord, type JsonObject, listOf, textOf } from '../../../base/record'
+import { uniqueName } from '../../../base/unique-name'
+import { type OpenApiDocument, type Operation, ownMember, setMember } from '../../../openapi/document'
+import { formatOperationRef } from '../../../openapi/operation-ref'
+import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
+import { dereference } from '../../../openapi/references/resolve-reference'
+import { requestSchemaFor, responseSchemaFor } from '../../../request/model/schemas/operation-schemas'
+import type { Translate } from '../../../request/model/translate'
+import { synthesizeExample } from '../../../snippets/example'
+import { RefResolver } from '../../../snippets/ref-resolver'
+import type { ScenarioDefinition, ScenarioRequest, ScenarioStep, ScenarioValues } from './scenario-plan'
+
+/** A variable for a parameter or a property, and no other's. */
+export function variableNameFor(name: string, used: Set<string>): string {
+  const variable = uniqueName(camelCase(name), (candidate) => used.has(candidate), '')
+  used.add(variable)
+  return variable
+}
+
+function camelCase(name: string): string {
+  if (/^[a-z_]\w*$/i.test(name)) return name[0]!.toLowerCase() + name.slice(1)
+  const [first, ...others] = name.split(/[^a-z\d]+/i).filter(Boolean)
+  if (!first) return 'value'
+  const capitalized = others.map((piece) => piece[0]!.toUpperCase() + piece.slice(1).toLowerCase())
+  return first.toLowerCase() + capitalized.join('')
+}
+
+/**
+ * A plan that calls operations one after the other, with a variable for each value that they must be given. Which thing
+ * a path means is taken from an earlier answer where that says it.
+ */
+export function buildTestPlan(
+  references: readonly string[],
+  document: OpenApiDocument,
+  t: Translate,
+): { plan: ScenarioDefinition; error?: undefined } | { error: string; plan?: undefined } {
+  const places: PlacedOperation[] = []
+  for (const reference of references) {
+    const blank = reference.indexOf(' ')
+    if (blank < 1) return { error: t('aiChat.scenarioFlow.chooseEndpoint') }
+    const place = { method: reference.slice(0, blank).toLowerCase(), path: reference.slice(blank + 1).trim() }
+    const found = findOperation(document, place)
+    if (!found) return { error: t('aiChat.scenarioFlow.endpointNotInSpec', { ref: reference.toUpperCase() }) }
+    places.push(found)
+  }
+
+  const steps: PlannedStep[] = []
+  const used = new Set<string>()
+  const variables = new Map<string, string>()
+  /** @param owner what has the name: a part of the request, or the path before it. Steps that mean the same share it. */
+  const open = (owner: string, name: string): string => {
+    const key = `${owner} ${name}`
+    const variable = variables.get(key) ?? variableNameFor(name, used)
+    if (!variables.has(key)) takeFromAnswer(variable, owner, name)
+    variables.set(key, variable)
+    return `{{${variable}}}`
+  }
+  // What a list begins with belongs to somebody: only a plan that changes nothing takes it unasked.
+  const onlyReads = places.every(({ method }) => method === 'get')
+  const takeFromAnswer = (variable: string, collection: string, name: string) => {
+    for (const [index, { request }] of steps.entries()) {
+      const place = places[index]!
+      const isSource = place.method === 'post' || onlyReads
+      if (!isSource || `${place.path.replace(/\/$/, '')}/` !== collection) continue
+      const path = identifierIn(exampleAnswer(place, document), name)
+      if (!path) continue
+      request.extract = [...(request.extract ?? []), { name: variable, from: 'body', path }]
+      return
+    }
+  }
+  for (const place of places) steps.push(stepFor(place, document, open))
+
+  const [{ ref, name }] = steps as [PlannedStep]
+  return {
+    plan: {
+      name: `${steps.length > 1 ? 'Scenario' : 'Single'} test · ${ref}`,
+      ...(steps.length === 1 && name !== ref && { description: name }),
+      stopOnFailure: true,
+      steps,
+    },
+  }
+}
+
+type PlannedStep = ScenarioStep & { ref: string; name: string; request: ScenarioRequest }
+
+function stepFor(
+  place: PlacedOperation,
+  document: OpenApiDocument,
+  open: (owner: string, name: string) => string,
+): PlannedStep {
+  const { method, path, operation } = place
+  const ref = formatOperationRef(method, path)
+  const values: ScenarioValues = {}
+  for (const { in: location, name, required } of operationParameters(document, place)) {
+    const isSent = location === 'path' || (required && (location === 'query' || location === 'header'))
+    if (!name || !isSent) continue
+    values[location] ??= {}
+    const owner = location === 'path' ? path.split(`{${name}}`)[0]! : location
+    setMember(values[location], name, open(owner, name))
+  }
+  const body = requiredProperties(operation, document).map((name) => [name, open('body', name)])
+  if (body.length > 0) values.body = Object.fromEntries(body)
+
+  const status = expectedStatus(operation, method)
+  return {
+    ref,
+    name: typeof operation.summary === 'string' ? operation.summary : ref,
+    request: {
+      values,
+      ...(status && { assertions: [{ name: `Responds with ${status}`, assert: 'status', value: status }] }),
+    },
+  }
+}
+
+function exampleAnswer({ operation, method }: PlacedOperation, document: OpenApiDocument): unknown {
+  const schema = responseSchemaFor(operation, expectedStatus(operation, method), 'application/json', document)
+  return synthesizeExample(schema, new RefResolver(document, true))
+}
+
+/** Where an answer names the thing that it tells of, or the first of several: `bookId` may be the `id` of a book. */
+function identifierIn(answer: unknown, name: string): string | undefined {
+  const [thing, start] = Array.isArray(answer) ? [answer[0], '$[0]'] : [answer, '$']
+  const key = [name, /id$/i.test(name) ? 'id' : name].find((key) => ownMember(thing, key) !== undefined)
+  return key && `${start}.${key}`
+}
+
+/** Of the first JSON body that the operation describes. */
+function requiredProperties(operation: Operation, document: OpenApiDocument): string[] {
+  const written =
+    requestSchemaFor(operation, 'application/json', document) ??
+    requestSchemaFor(operation, 'application/merge-patch+json', document)
+  const schema = dereference(written, document) as JsonObject | undefined
+  const properties = isRecord(schema) ? schema.properties : undefined
+  return listOf(ownMember(schema, 'required'))
+    .map(textOf)
+    .filter((name) => ownMember(properties, name) !== undefined)
+}
+
+const usualStatus: Record<string, number> = { post: 201, delete: 204 }
+
+/** The first success that the operation documents, else the usual one; nothing where it succeeds in another way. */
+function expectedStatus({ responses }: Operation, method: string): number | undefined {
+  const documented = Object.keys(isRecord(responses) ? responses : {})
+  const [success] = documented.filter((status) => /^2\d\d$/.test(status)).sort()
+  if (success) return Number(success)
+  const isOther =
+    documented.some((status) => /^[13]\d\d$/.test(status)) && !/2xx|default/i.test(documented.join())
+  return isOther ? undefined : (usualStatus[method] ?? 200)
+}
