@@ -37,7 +37,7 @@ export default defineConfig({
           pool: 'vmForks',
         },
       },
-      { test: { ...quick, name: 'host', include: alone } },
+      { test: { ...quick, name: 'alone', include: alone } },
       {
         test: {
           name: 'e2e',

@@ -233,8 +233,9 @@ test('whoever uses no pointer designs an API as well', async () => {
   await expect.poll(() => explorer(page)).toEqual(['Spec', '  Pets', '    GET List pets'])
   expect(await findings(page)).toEqual([])
 
-  await tabTo(page, 'API Workspace')
-  await press('Enter')
+  // The ways to work are one stop.
+  await tabTo(page, 'Test')
+  await press('Home', 'Enter')
   await page.waitForSelector('.kre-oas-content')
   expect(await findings(page)).toEqual([])
 })
