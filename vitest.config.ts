@@ -51,7 +51,7 @@ export default defineConfig({
           testTimeout: 240_000,
           hookTimeout: 240_000,
           expect: { poll: { timeout: 60_000 } },
-          // Each file opens a browser of its own, and waits for it more than it computes.
+          // Each file opens a browser of its own, which keeps nearly two cores busy while the test doesn't wait for it.
           maxWorkers: availableParallelism() < 8 ? 3 : 6,
         },
       },
