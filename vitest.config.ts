@@ -1,23 +1,43 @@
+import { availableParallelism } from 'node:os'
 import { defineConfig } from 'vitest/config'
+
+/** What starts a host or takes the browser's own functions away: each file in a process of its own. */
+const alone = [
+  'src/{host,desktop}/**/*.test.ts',
+  'scripts/**/*.test.ts',
+  'src/debugger/session/requests.test.ts',
+  'src/ui-kit/chunk-error-boundary.test.tsx',
+]
+
+const quick = {
+  sequence: { groupOrder: 0 },
+  // A test of a component asks for a page with `// @vitest-environment jsdom`.
+  environment: 'node',
+  setupFiles: ['scripts/page-for-tests.mjs'],
+  // These only end what hangs: a busy machine takes many times as long as a quiet one.
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 30_000 } },
+}
 
 export default defineConfig({
   test: {
     globalSetup: 'scripts/temporary-folder-for-tests.mjs',
+    // A process that has grown so large makes way for a new one.
+    vmMemoryLimit: '1GB',
     projects: [
       {
         test: {
+          ...quick,
           name: 'unit',
-          sequence: { groupOrder: 0 },
-          include: ['src/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts'],
-          // A test of a component asks for a page with `// @vitest-environment jsdom`.
-          environment: 'node',
-          setupFiles: ['scripts/page-for-tests.mjs'],
-          // These only end what hangs: a busy machine takes many times as long as a quiet one.
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 30_000 } },
+          include: ['src/**/*.test.{ts,tsx}'],
+          exclude: alone,
+          // A world of its own for each file, but no process: to start one and load a page there takes longer than most
+          // tests.
+          pool: 'vmForks',
         },
       },
+      { test: { ...quick, name: 'alone', include: alone } },
       {
         test: {
           name: 'e2e',
@@ -31,8 +51,8 @@ export default defineConfig({
           testTimeout: 240_000,
           hookTimeout: 240_000,
           expect: { poll: { timeout: 60_000 } },
-          // Each file opens a browser of its own.
-          maxWorkers: 3,
+          // Each file opens a browser of its own, which keeps nearly two cores busy while the test doesn't wait for it.
+          maxWorkers: availableParallelism() < 8 ? 3 : 6,
         },
       },
     ],

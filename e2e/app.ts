@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { needBrowser } from '../scripts/browser.mjs'
+import { patienceMs } from './patience'
 
 const root = resolve(import.meta.dirname, '..')
 
@@ -99,7 +100,7 @@ export async function openApp({
 }
 
 async function connect(portFile: string, failed: () => string | false): Promise<Browser> {
-  for (let attempt = 0; attempt < 600; attempt++) {
+  for (let attempt = 0; attempt < patienceMs / 50; attempt++) {
     const problem = failed()
     if (problem !== false) throw new Error(`The application did not start:\n${problem}`)
     if (existsSync(portFile)) {
@@ -115,11 +116,13 @@ async function connect(portFile: string, failed: () => string | false): Promise<
 }
 
 async function applicationPage(browser: Browser): Promise<Page> {
-  const target = await browser.waitForTarget((candidate) =>
-    candidate.url().startsWith('http://korrindal.localhost'),
+  const target = await browser.waitForTarget(
+    (candidate) => candidate.url().startsWith('http://korrindal.localhost'),
+    { timeout: patienceMs },
   )
   const page = await target.page()
   if (!page) throw new Error('The window shows no page.')
+  page.setDefaultTimeout(patienceMs)
   await page.waitForFunction(() => document.readyState === 'complete' && document.querySelector('#root > *'))
   return page
 }

@@ -1,6 +1,7 @@
 import puppeteer, { type Page } from 'puppeteer-core'
 import { inject } from 'vitest'
 import { needBrowser } from '../scripts/browser.mjs'
+import { patienceMs } from './patience'
 
 export interface BuilderPage {
   page: Page
@@ -13,6 +14,7 @@ export interface BuilderPage {
 export async function openBuilderPage(path: string): Promise<BuilderPage> {
   const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
   const page = await browser.newPage()
+  page.setDefaultTimeout(patienceMs)
   await page.setViewport({ width: 1280, height: 900 })
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(String(error)))

@@ -2,6 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { openApp } from './app'
 import { accessFindings, type BuilderPage, openBuilderPage } from './builder-page'
+import { patienceMs } from './patience'
 import { connectModel, startModel } from './servers/model'
 
 let preview: BuilderPage | undefined
@@ -112,7 +113,7 @@ test('what was sent a moment ago outlives the end of the program, as does what w
       expect((await messages(page)).join('\n')).toContain(
         'And which\n\n[Image: error.png · 700x120]\nThe server returned 422 for /orders',
       ),
-    20_000,
+    patienceMs,
   )
   await quit()
   model.close()

@@ -54,7 +54,6 @@ async function tablesOf(database: Connection, name: string): Promise<unknown> {
 
 test.skipIf(!hasMariaDb)(
   `the database grows with the API, by itself and without losing a row${hasMariaDb ? '' : ': needs mariadbd'}`,
-  { timeout: 90_000 },
   async () => {
     const { page } = app
     const store = await documentStoreOf(page)
@@ -72,7 +71,7 @@ test.skipIf(!hasMariaDb)(
       await store.call('update', id, shop + end)
     }
     const lastKey = Date.now()
-    await expect.poll(() => versions(page), { timeout: 20_000 }).toEqual(['V2', 'V1'])
+    await expect.poll(() => versions(page)).toEqual(['V2', 'V1'])
     expect(Date.now() - lastKey).toBeGreaterThan(7900)
     expect(model.requests).toHaveLength(2)
     expect(JSON.parse(String(model.requests[1]!.body.messages[1]!.content)).currentDesign).toEqual(firstShop)

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import puppeteer from 'puppeteer-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { largeDocument } from '../bench/large-document'
 import { needBrowser } from '../scripts/browser.mjs'
 import { accessFindings } from './builder-page'
@@ -33,7 +33,7 @@ async function save(name: string): Promise<string> {
   await page.keyboard.type(path)
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => !document.querySelector('.kr-file-chooser'))
-  await vi.waitFor(() => expect(existsSync(path)).toBe(true))
+  await expect.poll(() => existsSync(path)).toBe(true)
   await page.waitForSelector('button:focus::-p-text(Download)')
   return path
 }

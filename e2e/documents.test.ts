@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest'
 import { largeDocument } from '../bench/large-document'
 import { type App, openApp, temporaryHome } from './app'
 import { documentStoreOf } from './document-store'
+import { patienceMs } from './patience'
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 const spec = (title: string) => `openapi: 3.2.0\ninfo:\n  title: ${title}\n  version: 1.0.0\npaths: {}\n`
@@ -134,7 +135,7 @@ test.each<[string, (app: App) => Promise<unknown>]>([
   await pause(400)
   await store.type(ids['pets.yaml']!, '# last')
   await close(app)
-  await vi.waitFor(() => expect(app.process.exitCode).toBe(0), 20_000)
+  await vi.waitFor(() => expect(app.process.exitCode).toBe(0), patienceMs)
 
   const again = await reopen(home)
   expect(again.byName['pets.yaml']).toMatchObject({ dirty: true, value: expect.stringContaining('# last') })
@@ -177,7 +178,7 @@ test('other programs change files: clean documents follow, edited ones ask once'
       [path('0.yaml'), spec('other 0.yaml')],
       [path('1.yaml'), spec('other 1.yaml')],
     ])
-  }, 20_000)
+  }, patienceMs)
 
   await store.call('resolve', id['0.yaml']!, false)
   await store.call('resolve', id['1.yaml']!, true)
@@ -196,7 +197,7 @@ test('other programs change files: clean documents follow, edited ones ask once'
     const { documents, conflicts } = await store.state()
     expect(documents.slice(2, 4).map(({ value }) => value)).toEqual([spec('in place'), spec('renamed')])
     expect(conflicts).toEqual([])
-  }, 20_000)
+  }, patienceMs)
   await app.quit()
 })
 
@@ -209,7 +210,7 @@ test('a document that no screen has shown keeps its text through a foreign chang
   writeFileSync(hidden.path!, spec('Changed'))
   await vi.waitFor(async () => {
     expect((await store.state()).documents.find(({ id }) => id === hidden.id)!.hash).not.toBe(hidden.hash)
-  }, 20_000)
+  }, patienceMs)
   expect((await store.state()).conflicts).toEqual([])
   await store.call('resolve', hidden.id, false)
   await store.call('save', hidden.id)

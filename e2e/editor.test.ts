@@ -10,7 +10,7 @@ afterEach(() => expect(preview.errors).toEqual([]))
 afterAll(() => preview?.close())
 
 const control = (role: string, name: string) =>
-  preview.page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`, { timeout: 10_000 })
+  preview.page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`)
 
 async function show(scene: string) {
   await (await control('radio', scene))!.click()

@@ -13,10 +13,7 @@ afterEach(async () => {
 afterAll(() => gallery.close())
 
 const control = (role: string, name: string) =>
-  gallery.page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`, {
-    visible: true,
-    timeout: 10_000,
-  })
+  gallery.page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`, { visible: true })
 
 async function press(...keys: Parameters<typeof gallery.page.keyboard.press>[0][]) {
   for (const key of keys) {
@@ -33,7 +30,7 @@ const focusIsOn = (name: string) =>
       const element = document.activeElement
       return (element?.getAttribute('aria-label') ?? element?.textContent) === name
     },
-    { timeout: 10_000 },
+    {},
     name,
   )
 

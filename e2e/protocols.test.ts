@@ -39,7 +39,7 @@ const shows = (part: string, text: string) =>
       [...document.querySelectorAll(`${selector} .view-lines`)].some((lines) =>
         lines.textContent!.replaceAll('\u00a0', ' ').includes(wanted),
       ),
-    { timeout: 20_000 },
+    {},
     part,
     text,
   )

@@ -22,7 +22,7 @@ async function press(page: Page, ...keys: KeyInput[]) {
 const click = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
 
 const shows = (page: Page, text: string) =>
-  page.waitForFunction((wanted) => document.body.textContent.includes(wanted), { timeout: 15_000 }, text)
+  page.waitForFunction((wanted) => document.body.textContent.includes(wanted), {}, text)
 
 async function openSettings(page: Page, key: KeyInput = ',') {
   await shows(page, 'API Workspace')

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { openApp } from './app'
 import { documentStoreOf } from './document-store'
 import { findings } from './findings'
+import { patienceMs } from './patience'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/spec')
@@ -33,7 +34,7 @@ const placeOf = (page: Page, name: string) =>
     const rows = await page.$$(`.kr-explorer ::-p-aria([name="${name}"][role="treeitem"])`)
     for (const row of rows) if (await row.isVisible()) return { row, ...(await row.boundingBox())! }
     throw new Error(`The explorer does not show ${name}.`)
-  }, 20_000)
+  }, patienceMs)
 
 async function addRequest(page: Page, [title, method, path, folder]: string[]) {
   await click(page, 'New quick request')
@@ -232,8 +233,9 @@ test('whoever uses no pointer designs an API as well', async () => {
   await expect.poll(() => explorer(page)).toEqual(['Spec', '  Pets', '    GET List pets'])
   expect(await findings(page)).toEqual([])
 
-  await tabTo(page, 'API Workspace')
-  await press('Enter')
+  // The ways to work are one stop.
+  await tabTo(page, 'Test')
+  await press('Home', 'Enter')
   await page.waitForSelector('.kre-oas-content')
   expect(await findings(page)).toEqual([])
 })

@@ -1,6 +1,8 @@
-// Component tests run in jsdom, which has no database and lays nothing out.
+// Component tests run in jsdom, which has no database, computes no digests and lays nothing out.
 if (typeof window !== 'undefined') {
   await import('fake-indexeddb/auto')
+  const { webcrypto } = await import('node:crypto')
+  Object.defineProperty(window, 'crypto', { value: webcrypto })
   const { configure } = await import('@testing-library/react')
   configure({ asyncUtilTimeout: 30_000 })
   window.ResizeObserver = class {
