@@ -1,12 +1,20 @@
 import { availableParallelism } from 'node:os'
 import { defineConfig } from 'vitest/config'
 
-/** What starts a host or takes the browser's own functions away: each file in a process of its own. */
+/** What starts a host, takes the browser's own functions away or measures: each file in a process of its own. */
 const alone = [
   'src/{host,desktop}/**/*.test.ts',
   'scripts/**/*.test.ts',
   'src/debugger/session/requests.test.ts',
   'src/ui-kit/chunk-error-boundary.test.tsx',
+  'src/datamodel/core/entities/extract-entities.test.ts',
+  'src/editor/languages/tokens.test.ts',
+  'src/openapi/parse-spec.test.ts',
+  'src/openapi/secrets/without-secrets.test.ts',
+  'src/request/model/request-error.test.ts',
+  'src/review/model/hunks.test.ts',
+  'src/snippets/example.test.ts',
+  'src/ui-kit/markdown/render-markdown.test.ts',
 ]
 
 const quick = {
