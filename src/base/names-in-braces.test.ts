@@ -9,7 +9,10 @@ import {
 
 test.each([
   ['{{a}}/{{ b }}/{{a}}', ['a', 'b']],
-  ['{{First name}} {{größe}} {{$guid}} {{x-y.z}} {{名前}}', ['First name', 'größe', '$guid', 'x-y.z', '名前']],
+  [
+    '{{First name}} {{größe}} {{$guid}} {{x-y.z}} {{名前}}',
+    ['First name', 'größe', '$guid', 'x-y.z', '名前'],
+  ],
   ['{"a":{{n}},"b":{"c":"{{ s }}"}}', ['n', 's']],
   ['{{{a}}} {{}} {{ }} {a} {{a\nb}} {{"a":1}} {{a', ['a']],
 ])('%j names %j', (text, names) => {
