@@ -12,6 +12,7 @@ import { Profiles } from './profiles'
 export function serveDatabase(host: Host): void {
   const profiles = new Profiles(host.folder)
   const databases = new Map<string, Promise<LiveDatabase>>()
+  host.keepsSecrets(() => profiles.passwords())
   host.onShutdown(() => [...databases.keys()].forEach(forget))
 
   /** The next question connects anew, with what the profile says then. */
