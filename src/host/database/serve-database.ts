@@ -107,8 +107,8 @@ export function serveDatabase(host: Host): void {
 
   host.handle('database:query', ({ profileId, sql }) =>
     reading(profileId, async (database) => {
-      const { columns, rows } = await database.query(sql)
-      return { rows, columnsOut: columns, rowCount: rows.length, capped: rowCap }
+      const { columns, secretColumns, rows } = await database.query(sql)
+      return { rows, columnsOut: columns, secretColumns, rowCount: rows.length, capped: rowCap }
     }),
   )
 }
