@@ -45,8 +45,8 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 const tests =
   /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
 
-/** A handler that takes more steps than this says nothing new. */
-const handlerSteps = 20_000
+/** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
+const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
@@ -117,19 +117,27 @@ class Findings {
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     const matters = ({ path }: Module) => leading?.has(path) ?? true
     for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
+    const using = [...users].map(([framework, paths]) => ({
+      framework,
+      modules: paths.flatMap((path) => this.program.module(path) ?? []),
+    }))
+    for (const { framework, modules } of using) {
+      for (const module of modules) this.#alone({ file: module.path }, () => framework.read?.(tracer, module))
+    }
+    const routers = Routers.of(tracer)
+    tracer.leave(routers.handlers())
     // Then what nobody has called so far, those first that lead to the others.
     const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
     for (const module of rest) tracer.limited(300_000, () => tracer.startRest(module), matters)
-    for (const [framework, paths] of users) {
-      const own = paths.flatMap((path) => this.program.module(path) ?? [])
-      for (const module of own) this.#alone({ file: module.path }, () => framework.read?.(tracer, module))
-      this.#alone({ file: own[0]?.path ?? '' }, () => framework.readAll?.(tracer, own))
+    for (const { framework, modules } of using) {
+      this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const routers = Routers.of(tracer)
-    for (const found of routers.routes()) {
-      const { module, line } = found.route
-      this.#alone({ file: module.path, line }, () => this.#route(found, tracer, schemas))
-      for (const { id, style } of users.keys()) if (style === found.style) this.#frameworks.add(id)
+    const found = [...routers.routes()]
+    const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
+    for (const one of found) {
+      const { module, line } = one.route
+      this.#alone({ file: module.path, line }, () => this.#route(one, tracer, schemas, steps))
+      for (const { id, style } of users.keys()) if (style === one.style) this.#frameworks.add(id)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.#fail(origin, message)
@@ -149,7 +157,7 @@ class Findings {
     this.#unresolved.set(`${origin.file}:${origin.line}`, { reason: 'not-followed', origin, message })
   }
 
-  #route(found: FoundRoute, tracer: Tracer, schemas: Schemas): void {
+  #route(found: FoundRoute, tracer: Tracer, schemas: Schemas, steps: number): void {
     const { route, style } = found
     if (isNoOperation(found)) return
     const origin = { file: route.module.path, line: route.line }
@@ -165,7 +173,7 @@ class Findings {
     const trimmed = style.isStrict ? path : path.replace(/(?<=.)\/+$/, '')
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
-      for (const contract of contractsOf(found, form, tracer)) {
+      for (const contract of contractsOf(found, form, tracer, steps)) {
         if (isDynamic) contract.gaps.add('path-dynamic')
         const operation = operationOf(found, known, contract, schemas)
         this.#operation({ ...operation, origin: this.#origin(found) ?? origin }, found)
@@ -240,14 +248,19 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
 }
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
-function contractsOf({ route, guards }: FoundRoute, { path, types }: PathForm, tracer: Tracer): Contract[] {
+function contractsOf(
+  { route, guards }: FoundRoute,
+  { path, types }: PathForm,
+  tracer: Tracer,
+  steps: number,
+): Contract[] {
   const follow = (method: string) => {
     const contract = new Contract(method)
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, path, guards }))
+    tracer.limited(steps, () => route.read({ tracer, contract, route, path, guards }))
     return contract
   }
   if (route.method !== '*') return [follow(route.method)]
