@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
+import { type FrameworkId, frameworkIds, serverFrameworks } from '../../../codescan/model/frameworks'
 import type {
   CodePlace,
   ScanOperation,
@@ -9,7 +10,6 @@ import type {
   UnresolvedFinding,
 } from '../../../codescan/model/records'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import type { Framework } from '../frameworks/framework'
 import { frameworks } from '../frameworks/frameworks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
@@ -65,22 +65,24 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const program = new Program(sources, read)
   const starts = new Starts(program)
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
-  const users = new Map<Framework, string[]>()
+  const users = new Map<FrameworkId, string[]>()
   for (const path of sources) {
     const text = read(path) ?? ''
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
-    for (const framework of frameworks) {
-      if (framework.language !== language || !framework.uses.test(text)) continue
-      users.set(framework, [...(users.get(framework) ?? []), path])
+    for (const id of frameworkIds) {
+      if (serverFrameworks[id].language !== language || !frameworks[id].uses.test(text)) continue
+      const paths = users.get(id)
+      if (paths) paths.push(path)
+      else users.set(id, [path])
     }
   }
   await prepareFor(sources)
   report('extract')
   const found = new Findings(program, report)
-  for (const language of new Set([...users.keys()].map((one) => one.language))) {
-    const own = new Map([...users].filter(([framework]) => framework.language === language))
+  for (const language of new Set([...users.keys()].map((id) => serverFrameworks[id].language))) {
+    const own = new Map([...users].filter(([id]) => serverFrameworks[id].language === language))
     found.add(language, own, starts.above(language, new Set([...own.values()].flat())))
   }
   return found.result(titleOf(program, root), sources.length)
@@ -103,11 +105,15 @@ class Findings {
 
   add(
     language: LanguageId,
-    users: ReadonlyMap<Framework, readonly string[]>,
+    users: ReadonlyMap<FrameworkId, readonly string[]>,
     { starts, all: leading }: ReturnType<Starts['above']>,
   ): void {
     const packages = [builtins, ...librariesFor(language, this.program)]
-    const tracer = new Tracer(this.program, packages, [...users.keys()])
+    const tracer = new Tracer(
+      this.program,
+      packages,
+      [...users.keys()].map((id) => frameworks[id]),
+    )
     const schemas = new Schemas(tracer)
     tracer.found.set('schemas', schemas)
     const own = new Set([...users.values()].flat())
@@ -117,8 +123,8 @@ class Findings {
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     const matters = ({ path }: Module) => leading?.has(path) ?? true
     for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
-    const using = [...users].map(([framework, paths]) => ({
-      framework,
+    const using = [...users].map(([id, paths]) => ({
+      framework: frameworks[id],
       modules: paths.flatMap((path) => this.program.module(path) ?? []),
     }))
     for (const { framework, modules } of using) {
@@ -137,7 +143,7 @@ class Findings {
     for (const one of found) {
       const { module, line } = one.route
       this.#alone({ file: module.path, line }, () => this.#route(one, tracer, schemas, steps))
-      for (const { id, style } of users.keys()) if (style === one.style) this.#frameworks.add(id)
+      for (const id of users.keys()) if (frameworks[id].style === one.style) this.#frameworks.add(id)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.#fail(origin, message)
