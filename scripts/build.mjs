@@ -30,6 +30,7 @@ function sources() {
       'vite.config.ts',
       'scripts/build.mjs',
       'scripts/browser.mjs',
+      'scripts/one-owner.mjs',
     ].map((name) => join(root, name)),
   ]
     .map((path) => {
