@@ -38,12 +38,11 @@ export async function installPackages(root, { isFresh, isSmall }) {
   // Half of the packages are of no use, and fill a disk that may be full.
   if (isFresh) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
   if (said.includes('ENOSPC')) tellOfRoom('It is full now.')
-  console.error(said.trim())
-  const isDeaf = /ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|TIMEOUT|E407|E50\d/.test(said)
+  const silence = /\b(ECONN\w+|ENOTFOUND|EAI_AGAIN|\w*TIMEDOUT|\w*TIMEOUT|E407|E50\d)\b/.exec(said)?.[0]
   console.error(
-    isDeaf
-      ? 'The npm registry does not answer. Check the connection, and the proxy if npm is told to use one ("npm config list"), and start again.'
-      : 'The packages could not be installed: npm says why above.',
+    silence
+      ? `The npm registry does not answer (${silence}). Check the connection, and the proxy if npm is told to use one ("npm config list"), and start again.`
+      : `${said.trim()}\nThe packages could not be installed; npm says why above.`,
   )
   process.exit(1)
 }
