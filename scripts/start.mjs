@@ -5,6 +5,12 @@ import { hasDisplay, needBrowser } from './browser.mjs'
 import { build } from './build.mjs'
 import { prepare, root } from './setup.mjs'
 
+// Whoever ends npm means us; it ends, and its signal reaches no further than the shell between us.
+const parent = process.ppid
+setInterval(() => {
+  if (process.ppid !== parent) process.kill(process.pid, 'SIGTERM')
+}, 500).unref()
+
 // First of all: nobody should hear of it after minutes of installing.
 if (hasDisplay()) needBrowser()
 await prepare()

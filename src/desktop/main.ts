@@ -14,6 +14,7 @@ import { hostname, type PageServer, type PageServerOptions, servePage } from './
 import { createQuit } from './quit'
 import { saveDownload } from './save-download'
 import { Session } from './session'
+import { keepPlace, readPlace } from './window-place'
 
 const built = join(dirname(fileURLToPath(import.meta.url)), '..')
 
@@ -72,7 +73,9 @@ From another machine, run this there first. The same link then works in its brow
     ending ??= (async () => {
       // What the pages have asked for must be done first.
       await host.settle()
-      await (await window?.catch(() => undefined))?.close()
+      const shown = await window?.catch(() => undefined)
+      await shown?.close()
+      if (shown?.place) await keepPlace(folder, shown.place)
       await host.shutdown()
       await server?.close()
       instance.release()
@@ -113,6 +116,7 @@ From another machine, run this there first. The same link then works in its brow
       throw new Error(
         'There is no Chromium, Chrome, Edge or Brave on this machine. Install one, or name yours in KORRINDAL_BROWSER.',
       )
+    const place = await readPlace(folder)
     const browser = new BrowserProcess({
       path: browserPath,
       folder,
@@ -120,13 +124,17 @@ From another machine, run this there first. The same link then works in its brow
       port: server.port,
       key: session.newKey(),
       headless,
+      place,
+      develop: develop !== undefined,
     })
     session.keyOnItsWay = browser.hasKey
     const options: AppWindowOptions = {
+      place,
       folder: join(folder, 'downloads'),
       openExternal,
       onDownload: (path, name) => saveDownload(host, path, name),
       hearOut: () => host.hearOut(),
+      onCloseAsked: () => void quit(),
       onGone: (crashed) => {
         if (crashed)
           console.error("The window's browser has stopped. Your work is kept; start Korrindal again.")
