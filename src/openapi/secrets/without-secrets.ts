@@ -53,14 +53,20 @@ function withoutNamed(text: string, standIn: StandIn): string {
 export function secretsIn(text: string): string[] {
   const found = new Set<string>()
   withoutTold(text, (secret) => {
-    for (const value of [secret, ...partsOf(secret)]) if (isTelling(value) && isMixed(value)) found.add(value)
+    for (const value of [secret, ...partsOf(secret)]) if (isFoundElsewhere(value)) found.add(value)
     return asRedacted(secret)
   })
   return [...found]
 }
 
-/** A word under the name of a secret may stand for many things elsewhere. */
-const isMixed = (value: string): boolean => value.length >= 6 && /\d/.test(value) && /[a-z]/i.test(value)
+/** A word, or "order-42", under the name of a secret may stand for many things elsewhere. */
+export const isFoundElsewhere = (value: string): boolean =>
+  value.length >= 6 &&
+  /\d/.test(value) &&
+  /[a-z]/i.test(value) &&
+  !/^[a-z]+[-_ ]\d+$/i.test(value) &&
+  isTelling(value) &&
+  !isOpen(value)
 
 /** "name:password" and "Bearer token" hold the secret, which also stands alone. */
 function partsOf(secret: string): string[] {
