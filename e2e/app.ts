@@ -124,6 +124,14 @@ async function applicationPage(browser: Browser): Promise<Page> {
   if (!page) throw new Error('The window shows no page.')
   page.setDefaultTimeout(patienceMs)
   await page.waitForFunction(() => document.readyState === 'complete' && document.querySelector('#root > *'))
+  // As the page does it. What a browser's driver loads anew looks to the window like one that is closed.
+  page.reload = async (options) => {
+    const [response] = await Promise.all([
+      page.waitForNavigation(options),
+      page.evaluate(() => location.reload()),
+    ])
+    return response
+  }
   return page
 }
 

@@ -29,6 +29,7 @@ export function installTo(folder, { everywhere = false } = {}) {
   const about = { name, version, private: true, type: 'module', main: 'start.mjs', engines }
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(about, null, 2)}\n`)
   cpSync(join(import.meta.dirname, 'installed-start.mjs'), join(folder, 'start.mjs'))
+  cpSync(join(import.meta.dirname, 'node-version.mjs'), join(folder, 'node-version.mjs'))
   writeFileSync(join(folder, 'README.txt'), readme(version))
   writeFileSync(join(folder, 'LICENSES.txt'), licences(packages))
 }

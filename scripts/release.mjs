@@ -35,7 +35,7 @@ export function release({ program, feed, version, key, channel = 'stable', notes
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {
   const [keyFile, feed = join(root, 'build'), channel, notesFile] = process.argv.slice(2)
   if (keyFile && process.argv.length < 4) throw new Error('Name the folder of the feed after the key.')
-  prepare()
+  await prepare()
   await build()
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
   const folder = mkdtempSync(join(tmpdir(), 'korrindal-release-'))
