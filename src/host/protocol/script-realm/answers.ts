@@ -2,11 +2,17 @@ import { randomFillSync } from 'node:crypto'
 import { deflateRawSync, deflateSync, gunzipSync, gzipSync, inflateRawSync, inflateSync } from 'node:zlib'
 import { type DecoderOptions, type UrlPart, type UrlText, urlParts } from './door'
 
-// What the language itself can't do in there. Bytes travel as texts of one character each.
+// What the language itself can't do in there, or takes long for.
 
-const bytesOf = (text: string) => Buffer.from(text, 'latin1')
-const textOf = (bytes: Uint8Array) =>
-  Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('latin1')
+/** As in bytes.ts, in a fraction of the time. */
+function bytesOf(text: string): Buffer {
+  const bytes = Buffer.from(text.slice(1), 'utf16le')
+  return text[0] === '1' ? bytes.subarray(0, -1) : bytes
+}
+function textOf(bytes: Uint8Array): string {
+  const odd = bytes.length % 2
+  return odd + Buffer.concat([bytes, new Uint8Array(odd)]).toString('utf16le')
+}
 
 const decoders: InstanceType<typeof TextDecoder>[] = []
 
@@ -23,7 +29,9 @@ const unpackers: typeof packers = {
 
 export const answers = new Map<string, (text: string) => string>([
   ['random', (length) => textOf(randomFillSync(new Uint8Array(Number(length))))],
-  ['toBase64', (text) => bytesOf(text).toString('base64')],
+  ['toBytes', (text) => withName(text, (encoding, given) => textOf(Buffer.from(given, known(encoding))))],
+  ['toText', (text) => withName(text, (encoding, given) => bytesOf(given).toString(known(encoding)))],
+  ['toBase64', (text) => btoa(text)],
   ['fromBase64', (text) => atob(text)],
   [
     'decoder',
@@ -33,8 +41,11 @@ export const answers = new Map<string, (text: string) => string>([
       return JSON.stringify([decoders.push(decoder) - 1, decoder.encoding])
     },
   ],
-  ['decode', (text) => decode(text, false)],
-  ['decodePart', (text) => decode(text, true)],
+  ['decode', (text) => withName(text, (id, given) => decoders[Number(id)]!.decode(bytesOf(given)))],
+  [
+    'decodePart',
+    (text) => withName(text, (id, given) => decoders[Number(id)]!.decode(bytesOf(given), { stream: true })),
+  ],
   [
     'url',
     (text) => {
@@ -53,19 +64,19 @@ export const answers = new Map<string, (text: string) => string>([
   ],
   ['readQuery', (text) => JSON.stringify([...new URLSearchParams(text)])],
   ['writeQuery', (text) => new URLSearchParams(JSON.parse(text) as [string, string][]).toString()],
-  ['pack', (text) => transform(packers, text)],
-  ['unpack', (text) => transform(unpackers, text)],
+  ['pack', (text) => withName(text, (format, given) => textOf(packers[format]!(bytesOf(given))))],
+  ['unpack', (text) => withName(text, (format, given) => textOf(unpackers[format]!(bytesOf(given))))],
 ])
 
-/** The number of the decoder stands before the bytes. */
-function decode(text: string, stream: boolean): string {
+/** What is to be done with the bytes or the text is named before them. */
+function withName(text: string, answer: (name: string, given: string) => string): string {
   const end = text.indexOf(' ')
-  return decoders[Number(text.slice(0, end))]!.decode(bytesOf(text.slice(end + 1)), { stream })
+  return answer(text.slice(0, end), text.slice(end + 1))
 }
 
-function transform(ways: typeof packers, text: string): string {
-  const end = text.indexOf(' ')
-  return textOf(ways[text.slice(0, end)]!(bytesOf(text.slice(end + 1))))
+function known(encoding: string): BufferEncoding {
+  if (!Buffer.isEncoding(encoding)) throw new TypeError(`Unknown encoding: ${encoding}`)
+  return encoding
 }
 
 function partsOf(url: URL): string {

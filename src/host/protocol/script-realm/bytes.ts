@@ -1,19 +1,22 @@
-// Bytes travel through the door as texts of one character each.
+// Bytes pass the door as a text, two in each character. Its first one says whether half of the last is empty.
 
 const longestCall = 8192
 
 export function textOf(source: ArrayBuffer | ArrayBufferView): string {
   const bytes = viewOf(source)
-  let text = ''
-  for (let at = 0; at < bytes.length; at += longestCall)
-    text += String.fromCharCode.apply(null, bytes.subarray(at, at + longestCall) as unknown as number[])
+  const odd = bytes.length % 2
+  const pairs = new Uint16Array((bytes.length + odd) / 2)
+  new Uint8Array(pairs.buffer).set(bytes)
+  let text = String(odd)
+  for (let at = 0; at < pairs.length; at += longestCall)
+    text += String.fromCharCode.apply(null, pairs.subarray(at, at + longestCall) as unknown as number[])
   return text
 }
 
 export function bytesOf(text: string): Uint8Array<ArrayBuffer> {
-  const bytes = new Uint8Array(text.length)
-  for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at)
-  return bytes
+  const pairs = new Uint16Array(text.length - 1)
+  for (let at = 0; at < pairs.length; at++) pairs[at] = text.charCodeAt(at + 1)
+  return new Uint8Array(text[0] === '1' ? pairs.buffer.slice(0, -1) : pairs.buffer)
 }
 
 export const viewOf = (source: ArrayBuffer | ArrayBufferView): Uint8Array =>

@@ -1,3 +1,4 @@
+import { bytesOf, textOf } from '../bytes'
 import { ask } from './ask'
 import { onUncaught } from './uncaught'
 
@@ -31,34 +32,34 @@ export function connectLibraries(): (text: string) => void {
 /** Its own name is among those that the libraries take away. */
 const world = globalThis as unknown as { require(name: string): { Buffer: object } }
 
-interface Bytes extends Uint8Array {
-  toString(encoding?: string, start?: number, end?: number): string
-  write(text: string, ...rest: unknown[]): number
-}
-
 function loadLibraries(): void {
   ask('load', '')
   const { Buffer } = world.require('buffer')
-  teachBase64url(Object.getPrototypeOf(Buffer))
+  quicken(Object.getPrototypeOf(Buffer))
 }
 
-/** Tokens are written in it, and the libraries' own buffers don't know it. */
-function teachBase64url(Buffer: {
+interface Bytes extends Uint8Array {
+  toString(encoding?: unknown, start?: number, end?: number): string
+}
+interface BufferClass {
   prototype: Bytes
   isEncoding(name: unknown): boolean
-  byteLength(text: unknown, encoding?: unknown): number
-}): void {
-  const isBase64url = (name: unknown) => String(name).toLowerCase() === 'base64url'
-  const known = (name: unknown) => (isBase64url(name) ? 'base64' : name)
-  const { isEncoding, byteLength } = Buffer
-  const { toString: read, write } = Buffer.prototype
-  Buffer.isEncoding = (name) => isEncoding(known(name))
-  Buffer.byteLength = (text, encoding) => byteLength(text, known(encoding))
-  Buffer.prototype.write = function (text, ...rest) {
-    return write.call(this, text, ...rest.map(known))
-  }
-  Buffer.prototype.toString = function (encoding, ...range) {
-    const text = read.call(this, known(encoding) as string, ...range)
-    return isBase64url(encoding) ? text.replace(/=+$/, '').replaceAll('+', '-').replaceAll('/', '_') : text
+  byteLength(source: unknown, encoding?: unknown): number
+  from(source: unknown, ...rest: unknown[]): Bytes
+}
+
+/** The libraries' own buffers take long for a large answer, and don't know how tokens are written. Node's do. */
+function quicken(Buffer: BufferClass): void {
+  const { from, isEncoding, byteLength } = Buffer
+  const fromText = (text: string, encoding: unknown) =>
+    from(bytesOf(ask('toBytes', `${encoding || 'utf8'} ${text}`)).buffer)
+  Buffer.from = (source, ...rest) =>
+    typeof source === 'string' ? fromText(source, rest[0]) : from(source, ...rest)
+  Buffer.isEncoding = (name) => isEncoding(name) || /^base64url$/i.test(String(name))
+  Buffer.byteLength = (source, encoding) =>
+    typeof source === 'string' ? fromText(source, encoding).length : byteLength(source)
+  Buffer.prototype.toString = function (this: Bytes, encoding, start = 0, end = this.length) {
+    const range = Uint8Array.prototype.subarray.call(this, Math.max(start, 0), Math.max(end, 0))
+    return ask('toText', `${encoding || 'utf8'} ${textOf(range)}`)
   }
 }

@@ -2,19 +2,23 @@ import { type Transformer, TransformStream } from 'web-streams-polyfill'
 import { bytesOf, isBytes, textOf } from '../bytes'
 import type { DecoderOptions } from '../door'
 import { ask } from './ask'
+import { Blob } from './blob'
 import { TextDecoder, TextEncoder } from './text'
 
 type Bytes = ArrayBuffer | ArrayBufferView
 
 /** What is packed, or not any more, comes out when all has come in. */
 const converting = (question: 'pack' | 'unpack', format: string): Transformer<Bytes, Uint8Array> => {
-  let text = ''
+  const chunks: Bytes[] = []
   return {
     transform(chunk) {
       if (!isBytes(chunk)) throw new TypeError('A chunk of this stream has to hold bytes.')
-      text += textOf(chunk)
+      chunks.push(chunk)
     },
-    flush: (controller) => controller.enqueue(bytesOf(ask(question, `${format} ${text}`))),
+    async flush(controller) {
+      const all = await new Blob(chunks).bytes()
+      controller.enqueue(bytesOf(ask(question, `${format} ${textOf(all)}`)))
+    },
   }
 }
 

@@ -1,21 +1,15 @@
 import { bytesOf, textOf, viewOf } from '../bytes'
 import type { DecoderOptions } from '../door'
 import { ask } from './ask'
-import { DOMException } from './dom-exception'
 
-export const btoa = (text: unknown): string => {
-  const binary = String(text)
-  if (/[^\0-\xff]/.test(binary)) throw new DOMException('Invalid character', 'InvalidCharacterError')
-  return ask('toBase64', binary)
-}
+export const btoa = (text: unknown): string => ask('toBase64', String(text))
 export const atob = (text: unknown): string => ask('fromBase64', String(text))
 
 export class TextEncoder {
   readonly encoding = 'utf-8'
 
   encode(text: unknown = ''): Uint8Array {
-    const whole = String(text).replace(/\p{Surrogate}/gu, '\ufffd')
-    return bytesOf(unescape(encodeURIComponent(whole)))
+    return bytesOf(ask('toBytes', `utf8 ${text}`))
   }
 
   encodeInto(text: string, target: Uint8Array): { read: number; written: number } {
