@@ -1,30 +1,15 @@
 import { webcrypto } from 'node:crypto'
 import { isCryptoKey } from 'node:util/types'
-import type { CryptoAnswer, CryptoQuestion } from './door'
+import { type CryptoAnswer, type CryptoQuestion, cryptoMethods } from './door'
 import { type KeyText, pack, unpack } from './packed'
 
 const keys: webcrypto.CryptoKey[] = []
-
-const methods = new Set([
-  'decrypt',
-  'deriveBits',
-  'deriveKey',
-  'digest',
-  'encrypt',
-  'exportKey',
-  'generateKey',
-  'importKey',
-  'sign',
-  'unwrapKey',
-  'verify',
-  'wrapKey',
-])
 
 /** Asks Node's own cryptography. Never fails. */
 export async function answerCrypto(text: string): Promise<string> {
   const { id, method, args } = JSON.parse(text) as CryptoQuestion
   try {
-    if (!methods.has(method)) throw new TypeError(`${method} is not a function`)
+    if (!cryptoMethods.includes(method)) throw new TypeError(`${method} is not a function`)
     const { subtle } = webcrypto as unknown as {
       subtle: Record<string, (...args: unknown[]) => Promise<unknown>>
     }

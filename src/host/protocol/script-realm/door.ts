@@ -50,6 +50,21 @@ export const urlParts = [
 export type UrlPart = (typeof urlParts)[number]
 export type UrlText = Record<UrlPart | 'origin', string>
 
+export const cryptoMethods = [
+  'decrypt',
+  'deriveBits',
+  'deriveKey',
+  'digest',
+  'encrypt',
+  'exportKey',
+  'generateKey',
+  'importKey',
+  'sign',
+  'unwrapKey',
+  'verify',
+  'wrapKey',
+]
+
 export interface CryptoQuestion {
   id: number
   method: string

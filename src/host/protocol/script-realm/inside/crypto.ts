@@ -1,5 +1,5 @@
 import { bytesOf, viewOf } from '../bytes'
-import type { CryptoAnswer, CryptoQuestion } from '../door'
+import { type CryptoAnswer, type CryptoQuestion, cryptoMethods } from '../door'
 import { type KeyText, pack, unpack } from '../packed'
 import { ask, errorOf } from './ask'
 import { DOMException } from './dom-exception'
@@ -57,18 +57,14 @@ function keyOf(text: KeyText): CryptoKey {
 }
 
 export class SubtleCrypto {
-  decrypt = question('decrypt')
-  deriveBits = question('deriveBits')
-  deriveKey = question('deriveKey')
-  digest = question('digest')
-  encrypt = question('encrypt')
-  exportKey = question('exportKey')
-  generateKey = question('generateKey')
-  importKey = question('importKey')
-  sign = question('sign')
-  unwrapKey = question('unwrapKey')
-  verify = question('verify')
-  wrapKey = question('wrapKey')
+  static {
+    for (const name of cryptoMethods)
+      Object.defineProperty(SubtleCrypto.prototype, name, {
+        value: question(name),
+        configurable: true,
+        writable: true,
+      })
+  }
 }
 
 export class Crypto {
