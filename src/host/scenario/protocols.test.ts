@@ -170,8 +170,8 @@ test('what a server refuses in the words of its protocol has not passed', async 
     },
   )
   expect(steps.map(({ status, error }) => [status, error])).toEqual([
-    ['failed', 'GraphQL: A token is needed.'],
-    ['failed', 'INVALID_ARGUMENT: A pet needs a name.'],
+    ['refused', 'GraphQL: A token is needed.'],
+    ['refused', 'INVALID_ARGUMENT: A pet needs a name.'],
   ])
 })
 

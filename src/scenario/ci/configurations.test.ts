@@ -124,12 +124,12 @@ test.each(Object.keys(jobs))('%s is green while the server keeps the contract, e
   for (const reason of [
     'body fits its schema: /0/id must be integer',
     'status is documented: 500 is none of: 201',
-    'request is accepted: The server answers 404 Not Found.',
+    'The server answers: HTTP 404.',
   ]) {
     expect(bad.output).toContain(reason)
     expect(bad.report).toContain(reason.split(': ').slice(1).join(': '))
   }
-  expect(bad.output).toContain('1 passed, 3 failed')
+  expect(bad.output).toContain('0 passed, 2 failed, 1 refused, 1 unchecked')
 })
 
 test('a secret that is not set sends nothing anywhere', async () => {

@@ -3,18 +3,24 @@ import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { effectiveStatus } from '../model/cards/report-card'
-import type { ScenarioReport, ReportStep as Step } from '../model/run/scenario-report'
+import { isFailure, type ScenarioReport, type ReportStep as Step } from '../model/run/scenario-report'
+import { failuresIn } from '../model/run/sum-up'
 import { ReportStep } from './report-step'
 import { ValueViewer } from './value-viewer'
 
 const rowHeight = 37
 
-const hasFailed = (step: Step) => ['failed', 'error'].includes(effectiveStatus(step))
+const hasFailed = (step: Step) => isFailure(effectiveStatus(step))
 const shown = {
   all: () => true,
   passed: (step: Step) => effectiveStatus(step) === 'passed',
   failed: hasFailed,
+  unchecked: (step: Step) => effectiveStatus(step) === 'unchecked',
 }
+
+/** Mostly all can be judged. */
+const isShown = ({ value, filter }: { value?: number; filter: string }) =>
+  filter !== 'unchecked' || Boolean(value)
 
 interface ReportViewProps {
   report: ScenarioReport
@@ -42,14 +48,15 @@ export function ReportView({ report, region }: ReportViewProps) {
   }, [steps, region])
 
   const figures = [
-    { label: 'statSteps', value: summary.total, filter: 'all' },
-    { label: 'statPassed', value: summary.passed, filter: 'passed' },
-    { label: 'statFailed', value: summary.failed + summary.errors, filter: 'failed' },
+    { label: t('scenario.statSteps'), value: summary.total, filter: 'all' },
+    { label: t('scenario.statPassed'), value: summary.passed, filter: 'passed' },
+    { label: t('scenario.statFailed'), value: failuresIn(summary), filter: 'failed' },
+    { label: t('aiChat.cards.scenario.status.unchecked'), value: summary.unchecked, filter: 'unchecked' },
   ] as const
   return (
     <>
       <div className="kr-report-figures">
-        {figures.map((figure) => (
+        {figures.filter(isShown).map((figure) => (
           <button
             key={figure.label}
             type="button"
@@ -58,7 +65,7 @@ export function ReportView({ report, region }: ReportViewProps) {
             onClick={() => setFilter(figure.filter)}
           >
             <strong>{figure.value}</strong>
-            {t(`scenario.${figure.label}`)}
+            {figure.label}
           </button>
         ))}
         <p>
