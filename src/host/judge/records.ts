@@ -1,4 +1,5 @@
-import { recordOf } from '../../base/record'
+import type { JsonObject } from '../../base/record'
+import { ownMember } from '../../openapi/document'
 import { percentDecoded } from '../../openapi/json-pointer'
 import type { PlacedOperation } from '../../openapi/operations-of'
 import { identifierIn } from './identifier-in'
@@ -7,6 +8,8 @@ interface Known {
   /** What an answer has told of the thing. */
   answer: unknown
   location?: string
+  /** What the request has said of it, names in its path among that. */
+  sent: JsonObject
 }
 
 /**
@@ -24,20 +27,14 @@ export class Records {
   any = (path: string, name: string): unknown =>
     this.own(path, name) ?? identifierOf(this.#met.get(collectionOf(path, name)), name)
 
-  /** @param sent the values of the path's parameters */
-  learn(
-    { method, path }: PlacedOperation,
-    sent: Record<string, unknown>,
-    status: number,
-    known: Known,
-  ): void {
+  learn({ method, path }: PlacedOperation, status: number, known: Known): void {
     if (status < 200 || status > 299) return
     if (method === 'post') this.#made.set(withoutSlash(path), known)
     if (method === 'get') this.#met.set(withoutSlash(path), known)
     // Whoever puts something where nothing was has chosen its name.
     const name = /\{([^{}]+)\}\/?$/.exec(path)?.[1]
     if (method === 'put' && status === 201 && name) {
-      this.#made.set(collectionOf(path, name), { answer: { [name]: recordOf(sent)[name] } })
+      this.#made.set(collectionOf(path, name), known)
     }
   }
 }
@@ -49,5 +46,5 @@ function identifierOf(known: Known | undefined, name: string): unknown {
   if (!known) return undefined
   // A server that answers nothing may still say where the new thing is.
   const [, last] = /([^/]+)\/?(?:[?#].*)?$/.exec(known.location ?? '') ?? []
-  return identifierIn(known.answer, name) ?? (last && percentDecoded(last))
+  return identifierIn(known.answer, name) ?? (last && percentDecoded(last)) ?? ownMember(known.sent, name)
 }

@@ -1,13 +1,26 @@
+import { recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
-import { finding, type Judgement } from '../../openapi/judge/verdict'
+import { finding, type Judgement, statusFinding } from '../../openapi/judge/verdict'
 import type { PlacedOperation } from '../../openapi/operations-of'
+import { headerKey } from '../../snippets/outgoing'
 import type { SnippetRequest } from '../../snippets/request'
 import { exampleRequest } from './example-request'
 import { judge } from './judge'
 import type { Records } from './records'
 import { readers } from './turns'
+
+/** Others follow these by themselves, or keep them. */
+const neverSeen = /^(?:1(?:\d\d|XX)|407)$/
+
+/** Of several documented kinds of body this is the one whose content can be checked. */
+function withAccept(request: SnippetRequest): SnippetRequest {
+  const { parameters, headers } = request
+  if (headers.some(({ name }) => headerKey(name) === 'accept')) return request
+  const accept = { name: 'Accept', in: 'header', value: 'application/json, */*;q=0.5' }
+  return { ...request, parameters: [...parameters, accept], headers: [...headers, accept] }
+}
 
 export interface Trial extends Judgement {
   /** Absent where nothing was sent. */
@@ -21,9 +34,15 @@ export async function tryOperation(
   records: Records,
   send: (request: SnippetRequest) => Promise<ProtocolResponse>,
 ): Promise<Trial> {
-  const { method, path } = placed
+  const { method, path, operation } = placed
+  const codes = Object.keys(recordOf(operation.responses))
+  if (codes.length > 0 && codes.every((code) => neverSeen.test(code))) {
+    return {
+      findings: [finding(statusFinding, [], [`No program gets to see the status ${codes.join(', ')}.`])],
+    }
+  }
   const find = readers.includes(method) ? records.any : records.own
-  const request = exampleRequest(document, placed)
+  const request = withAccept(exampleRequest(document, placed))
   const guesses: string[] = []
   const parameters = request.parameters.map((parameter) => {
     if (parameter.in !== 'path') return parameter
@@ -31,13 +50,16 @@ export async function tryOperation(
     if (value === undefined) guesses.push(parameter.name)
     return value === undefined ? parameter : { ...parameter, value }
   })
-  if (method === 'delete' && guesses.length > 0) {
-    const reason = `Only what the test has made is deleted, and nothing has made ${guesses.join(', ')}.`
+  // The last name in the path is that of the thing.
+  const thing = /.*\{([^{}]+)\}/.exec(path)?.[1] ?? ''
+  if (method === 'delete' && guesses.includes(thing)) {
+    const reason = `Only what the test has made is deleted, and nothing has made ${thing}.`
     return { findings: [finding('there is something to delete', [], [reason])] }
   }
   const response = await send({ ...request, parameters })
   const { status, headers, body } = response
-  const sent = Object.fromEntries(parameters.map(({ name, value }) => [name, value]))
-  records.learn(placed, sent, status, { answer: tryJson(body), location: [headers.location].flat()[0] })
+  const names = parameters.filter((each) => each.in === 'path').map(({ name, value }) => [name, value])
+  const sent = { ...recordOf(request.body?.value), ...Object.fromEntries(names) }
+  records.learn(placed, status, { answer: tryJson(body), location: [headers.location].flat()[0], sent })
   return { ...judge(document, placed, response, { guesses }), response }
 }

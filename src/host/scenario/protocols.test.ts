@@ -164,7 +164,13 @@ test('what a server refuses in the words of its protocol has not passed', async 
     {
       stopOnFailure: false,
       steps: [
-        { ref: 'POST /graphql', request: { values: { body: { query: '{ pets { name } }' } } } },
+        {
+          ref: 'POST /graphql',
+          request: {
+            values: { body: { query: '{ pets { name } }' } },
+            assertions: [{ name: 'ok', assert: 'status', value: 200 }],
+          },
+        },
         { ref: 'POST /grpc', request: { values: { body: {} } } },
       ],
     },

@@ -26,8 +26,6 @@ import {
 const longestBody = 20_000
 const roomForProblems = 20_000
 const mostOperations = 50
-/** Of several documented kinds this is the one whose content can be checked. */
-const wantsJson = { Accept: 'application/json, */*;q=0.5' }
 const atOnce = 4
 
 const refs = {
@@ -248,10 +246,10 @@ async function tryOne(
     const server = chosenBackend(document, context, baseUrl, located)
     const trial = await tryOperation(document, located, records, (example) => {
       const sent = valuesOf(example)
-      const header = { ...sent.header, ...recordOf(given) }
-      const isChosen = Object.keys(header).some((name) => /^accept$/i.test(name))
-      sent.header = isChosen ? header : { ...header, ...wantsJson }
-      return callBackend(context, document, located, sent, server, signal)
+      const own = new Headers(recordOf(given) as Record<string, string>)
+      const others = Object.entries(recordOf(sent.header)).filter(([name]) => !own.has(name))
+      const header = { ...Object.fromEntries(others), ...recordOf(given) }
+      return callBackend(context, document, located, { ...sent, header }, server, signal)
     })
     const { status, durationMs } = trial.response ?? {}
     const result = { ref, status, durationMs, ...told(trial) }
