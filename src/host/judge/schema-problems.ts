@@ -7,7 +7,8 @@ import { inTime } from '../in-time'
 
 const mostProblems = 5
 const longestProblem = 300
-const longestCheckMs = 10_000
+/** Scenarios are judged where files are saved, too. */
+const longestCheckMs = 3000
 
 const validators = createSchemaValidatorCache()
 
