@@ -3,24 +3,29 @@ import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { effectiveStatus } from '../model/cards/report-card'
-import { isFailure, type ScenarioReport, type ReportStep as Step } from '../model/run/scenario-report'
-import { failuresIn } from '../model/run/sum-up'
+import {
+  isFailure,
+  type ScenarioReport,
+  type ReportStep as Step,
+  type StepStatus,
+} from '../model/run/scenario-report'
 import { ReportStep } from './report-step'
 import { ValueViewer } from './value-viewer'
 
 const rowHeight = 37
 
 const hasFailed = (step: Step) => isFailure(effectiveStatus(step))
+const isOne =
+  (...statuses: StepStatus[]) =>
+  (step: Step) =>
+    statuses.includes(effectiveStatus(step))
 const shown = {
   all: () => true,
-  passed: (step: Step) => effectiveStatus(step) === 'passed',
-  failed: hasFailed,
-  unchecked: (step: Step) => effectiveStatus(step) === 'unchecked',
+  passed: isOne('passed'),
+  failed: isOne('failed', 'error'),
+  refused: isOne('refused'),
+  unchecked: isOne('unchecked'),
 }
-
-/** Mostly all can be judged. */
-const isShown = ({ value, filter }: { value?: number; filter: string }) =>
-  filter !== 'unchecked' || Boolean(value)
 
 interface ReportViewProps {
   report: ScenarioReport
@@ -47,25 +52,27 @@ export function ReportView({ report, region }: ReportViewProps) {
     region.scrollTop = place > 8 ? place * rowHeight : 0
   }, [steps, region])
 
+  const { total, passed, failed, errors, refused = 0, unchecked = 0 } = summary
   const figures = [
-    { label: t('scenario.statSteps'), value: summary.total, filter: 'all' },
-    { label: t('scenario.statPassed'), value: summary.passed, filter: 'passed' },
-    { label: t('scenario.statFailed'), value: failuresIn(summary), filter: 'failed' },
-    { label: t('aiChat.cards.scenario.status.unchecked'), value: summary.unchecked, filter: 'unchecked' },
+    { label: 'statSteps', value: total, filter: 'all' },
+    { label: 'statPassed', value: passed, filter: 'passed' },
+    { label: 'statFailed', value: failed + errors, filter: 'failed' },
+    ...(refused > 0 ? [{ label: 'statRefused', value: refused, filter: 'refused' } as const] : []),
+    ...(unchecked > 0 ? [{ label: 'statUnchecked', value: unchecked, filter: 'unchecked' } as const] : []),
   ] as const
   return (
     <>
       <div className="kr-report-figures">
-        {figures.filter(isShown).map((figure) => (
+        {figures.map((figure) => (
           <button
-            key={figure.label}
+            key={t(`scenario.${figure.label}`)}
             type="button"
             data-tone={figure.filter}
             aria-pressed={filter === figure.filter}
             onClick={() => setFilter(figure.filter)}
           >
             <strong>{figure.value}</strong>
-            {figure.label}
+            {t(`scenario.${figure.label}`)}
           </button>
         ))}
         <p>

@@ -2,7 +2,6 @@ import { onOfficialSite } from '../../../base/web-addresses'
 import { executionsByStep } from '../cards/report-card'
 import { maskReport } from '../run/mask-secrets'
 import { isFailure, type ReportStep, type ReportSummary, type ScenarioReport } from '../run/scenario-report'
-import { failuresIn } from '../run/sum-up'
 import { Html, html } from './html'
 import { isReportLanguage } from './report-languages'
 import { dot, durationText, statusText, stepBlock, stepId } from './report-steps'
@@ -64,18 +63,19 @@ ${variableList(heading(texts.finalVariables), variables)}
 }
 
 function summaryCards(summary: ReportSummary, texts: ReportTexts): Html {
-  const { total, passed, skipped, unchecked = 0, passRate, durationMs } = summary
+  const { total, passed, failed, errors, refused = 0, unchecked = 0, skipped } = summary
   const card = (label: string, number: Html) =>
     html`<div class="card">${number}<div class="lbl">${label}</div></div>`
   const plain = (value: string | number) => html`<div class="num">${value}</div>`
   return html`<div class="cards">
 ${card(texts.total, plain(total))}
 ${card(texts.passed, html`<div class="num" data-pass>${passed}</div>`)}
-${card(texts.failed, html`<div class="num" data-fail>${failuresIn(summary)}</div>`)}
+${card(texts.failed, html`<div class="num" data-fail>${failed + errors}</div>`)}
+${refused > 0 && card(texts.refused, html`<div class="num" data-fail>${refused}</div>`)}
 ${card(texts.skipped, plain(skipped))}
 ${unchecked > 0 && card(texts.unchecked, plain(unchecked))}
-${card(texts.passRate, plain(`${passRate}%`))}
-${card(texts.duration, plain(durationText(durationMs)))}
+${card(texts.passRate, plain(`${summary.passRate}%`))}
+${card(texts.duration, plain(durationText(summary.durationMs)))}
 </div>`
 }
 
