@@ -5,6 +5,7 @@ import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { typedBaseUrl } from '../../request/model/request-url'
 import { failuresIn } from '../../scenario/model/run/sum-up'
 import { withFilesBeside } from '../files-beside'
@@ -45,7 +46,7 @@ async function main(): Promise<void> {
 
   const document = await withFilesBeside(await readDocument(spec), spec)
   const report = await testDocument(document, { server: server && typedBaseUrl(server), bearer })
-  await writeReports(report, formats, output)
+  await writeReports(report, { formats, folder: output, secrets: bearer ? [bearer] : [] })
   process.exitCode = failuresIn(report.summary) > 0 ? 1 : report.summary.passed > 0 ? 0 : 2
 }
 
@@ -63,7 +64,10 @@ async function readDocument(path: string): Promise<OpenApiDocument> {
   return document
 }
 
+// Else everybody on this machine could read the token in the list of processes.
+process.title = 'specprobe'
+
 main().catch((error) => {
-  console.error(errorText(error))
+  console.error(withoutSecrets(errorText(error)))
   process.exitCode = 2
 })

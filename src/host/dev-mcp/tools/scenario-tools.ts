@@ -1,5 +1,5 @@
 import { clipped } from '../../../base/clipped'
-import { recordOf, textOf } from '../../../base/record'
+import { recordOf } from '../../../base/record'
 import { publicValue } from '../../../openapi/secrets/value'
 import { scenarioReportCard } from '../../../scenario/model/cards/report-card'
 import { maskReport } from '../../../scenario/model/run/mask-secrets'

@@ -26,6 +26,8 @@ import {
 const deepest = 30
 /** Steps of a call whose result is worth to be shared, though somebody may add to it. */
 const costly = 300
+/** Steps of all calls of a function together, after which one more says nothing new of the program. */
+const mostOfOne = 20_000
 
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
@@ -34,6 +36,7 @@ export class Calls {
   readonly #results = new Results()
   /** What makes no part of the program will not do so the next time. */
   readonly #idle = new WeakMap<FunctionCode, Value>()
+  readonly #spent = new WeakMap<FunctionCode, number>()
 
   constructor(
     private readonly tracer: Following,
@@ -41,7 +44,13 @@ export class Calls {
     private readonly natives: ReadonlyMap<string, Native>,
   ) {}
 
+  /** The function that we are in. */
+  get running(): FunctionCode | undefined {
+    return this.#running.at(-1)
+  }
+
   invoke(to: Value, call: Call): Value {
+    if (!this.tracer.goesOn()) return unknown
     switch (to.is) {
       case 'either':
         return eitherOf(to.of.map((one) => this.invoke(one, call)))
@@ -78,7 +87,7 @@ export class Calls {
     const typed = object?.is === 'object' ? object.type : object?.is === 'instance' ? object.typed : undefined
     const wanted = !name || /^__(?:init|construct)/.test(name) ? /^(?:constructor|__init__)$/ : name
     let meaning = typed && this.tracer.meanings.of(typed)
-    const running = this.#running.at(-1)
+    const { running } = this
     for (let depth = 0; meaning?.is === 'defined' && depth < deepest; depth++) {
       const isHere = running !== undefined && meaning.code.methods.includes(running)
       const next: Meaning | undefined = this.tracer.meanings
@@ -135,7 +144,8 @@ export class Calls {
   #follow(named: Located<'function'>, call: Call): Value {
     const to = this.#meant(named, call)
     // An object may hold what makes a difference.
-    const isIdle = this.tracer.isStarting && to.self?.is !== 'object'
+    const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
+    const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object')
     const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)
     if (known && !call.args.some(isPart)) return known
     const { steps, touches, contract, thrown } = this.tracer
@@ -148,7 +158,12 @@ export class Calls {
       errors === thrown.length
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
     if (isPure && isWorthIt && !this.tracer.isSpent) this.#results.note(to, call, value)
-    if (touches === this.tracer.touches && this.tracer.steps - steps > costly) this.#idle.set(to.code, value)
+    if (touches === this.tracer.touches) {
+      const taken = this.tracer.steps - steps
+      const spent = (this.#spent.get(to.code) ?? 0) + taken
+      this.#spent.set(to.code, spent)
+      if (taken > costly || spent > mostOfOne) this.#idle.set(to.code, value)
+    }
     return value
   }
 
@@ -190,7 +205,7 @@ export class Calls {
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
-    const isOpen = isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
+    const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
     const typed = type && !isOpen ? typedIn(scope, type) : undefined
     // `authenticate(true)` means just that for the whole of the call.
     if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
