@@ -1,3 +1,4 @@
+import { namesInBraces } from '../../base/names-in-braces'
 import { reportPersistenceError } from '../../platform/persistence-error'
 import { keepsSecrets } from '../../platform/secrets-of-page'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
@@ -50,8 +51,11 @@ export function storeAuth(key: string, auth: AuthConfig): void {
 }
 
 /** What was entered to sign in, `{{names}}` of variables included. */
-export const secretsOfSignIns = (): string[] => [...inMemory.values()].flatMap(secretsOfAuth)
+const secretsOfSignIns = (): string[] => [...inMemory.values()].flatMap(secretsOfAuth)
 keepsSecrets(secretsOfSignIns)
+
+/** Variables that sign-ins fill in are secret, whatever their names. */
+export const namesSigningIn = (): Set<string> => new Set(secretsOfSignIns().flatMap(namesInBraces))
 
 /** Earlier versions may have left more than may lie here. */
 function cleanStoredAuth(): void {
