@@ -1,4 +1,5 @@
 import { answering } from '../answering'
+import { fileErrorText } from '../file-error-text'
 import type { Caller, Host } from '../host'
 import { RecordFiles } from './record-files'
 import { WorkingPage } from './working-page'
@@ -14,7 +15,11 @@ export function serveRecords(host: Host): void {
   const forWorkingPage = <Fields>(caller: Caller, work: () => Promise<Fields>) =>
     answering(async () => {
       if (!workingPage.is(caller)) throw new Error('Korrindal is in use on another page.')
-      return work()
+      try {
+        return await work()
+      } catch (error) {
+        throw new Error(`Your latest changes could not be saved. ${fileErrorText(error)}`)
+      }
     })
   host.handle('records:read', ({ kinds, document }) => answering(() => files.read(kinds, document)))
   host.handle('records:write', ({ records }, caller) => forWorkingPage(caller, () => files.write(records)))
