@@ -22,16 +22,8 @@ const typedInto = (text: string, typed: string) => {
 async function crash(app: App, after = 0) {
   await app.page.evaluate(async (wait) => {
     await new Promise((resolve) => setTimeout(resolve, wait))
-    const database = await new Promise<IDBDatabase>((resolve, reject) => {
-      const opening = indexedDB.open('korrindal.documents.v1')
-      opening.onsuccess = () => resolve(opening.result)
-      opening.onerror = () => reject(opening.error)
-    })
-    // One batch may be under way, and the next one wait for it.
-    for (let batch = 0; batch < 2; batch++) {
-      const turn = database.transaction('entries', 'readwrite')
-      await new Promise((resolve) => (turn.objectStore('entries').count().onsuccess = resolve))
-    }
+    // One batch may be under way, and the next one wait for it: who reads is answered after both.
+    for (let batch = 0; batch < 2; batch++) await window.recordsApi!.read([], '')
   }, after)
   await app.kill()
 }
@@ -99,7 +91,7 @@ test('whoever types into 13 MB without a pause loses no more than half a second 
   const clock = await page.evaluateHandle(() => {
     const clock = { turns: 0 }
     const turn = async () => {
-      await indexedDB.databases()
+      await window.recordsApi!.read([], '')
       clock.turns++
       setTimeout(turn, 10)
     }

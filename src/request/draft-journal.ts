@@ -1,4 +1,4 @@
-import { documentRecords } from '../documents/records/document-records'
+import { besideRecords, documentRecords } from '../documents/records/document-records'
 import { type DebugDraft, draftWithoutCredentials } from './model/debug-draft'
 
 /** A request that was edited: how it was saved, and how it is now. */
@@ -8,7 +8,7 @@ export interface JournalEntry {
 }
 
 /** With typed credentials; those live as long as the page. */
-const entries = new Map<string, JournalEntry>()
+const entries = besideRecords<JournalEntry>('edited')
 
 export const readJournal = (key: string): JournalEntry | undefined =>
   entries.get(key) ?? (documentRecords.get(key) as JournalEntry | undefined)

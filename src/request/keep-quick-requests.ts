@@ -19,15 +19,16 @@ export function keepQuickRequests(store: StoreApi<ScratchRequests>): void {
   documentRecords.follow('quick', (documentId, records) => {
     const { byDocument, drafts } = store.getState()
     const known = requestsOf({ byDocument, drafts }, documentId)
-    const found = ([...records.values()] as ScratchRequest[])
-      .filter(({ id }) => !known[id])
+    const requests = ([...records.values()] as ScratchRequest[])
+      .map((request) => known[request.id] ?? stored(request))
       .sort((a, b) => a.createdAt - b.createdAt)
-      .map(stored)
-    const before = (lists: ScratchRequests['drafts'], saved: boolean) => ({
-      ...lists,
-      [documentId]: [...found.filter((request) => request.saved === saved), ...(lists[documentId] ?? [])],
+    const listed = (saved: boolean) => ({
+      [documentId]: requests.filter((request) => request.saved === saved),
     })
-    store.setState({ byDocument: before(byDocument, true), drafts: before(drafts, false) })
+    store.setState({
+      byDocument: { ...byDocument, ...listed(true) },
+      drafts: { ...drafts, ...listed(false) },
+    })
   })
 
   store.subscribe((now, before) => {

@@ -1,11 +1,10 @@
 import { create } from 'zustand'
 import { changedMembers } from '../../base/changed-members'
 import { newId } from '../../base/id'
-import type { TextMap } from '../../bridge/answers'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { deleteChatSession } from './chat-sessions'
-import { onTitlesRead } from './conversation-titles'
+import { knownTitles, onTitlesRead } from './conversation-titles'
 
 export interface Conversations {
   /** In the order of their making; never empty. */
@@ -65,14 +64,12 @@ useConversationStore.subscribe(({ documents }, before) => {
     documentRecords.keep(recordKey(documentId, 'conversations'), conversations)
 })
 
-let titles: TextMap = {}
-
 /** The history may know of conversations that the list of their document has lost in a crash. */
 function joinLost(documentId: string) {
   const known = conversationsOf(useConversationStore.getState(), documentId)
-  const lost = Object.keys(titles).filter(
-    (id) => titles[id] && id.startsWith(documentId + mark) && !known.ids.includes(id),
-  )
+  const lost = Object.entries(knownTitles())
+    .filter(([id, title]) => title && id.startsWith(documentId + mark) && !known.ids.includes(id))
+    .map(([id]) => id)
   if (lost.length === 0) return
   const joined = { ...known, ids: [...known.ids, ...lost] }
   useConversationStore.setState(({ documents }) => ({ documents: { ...documents, [documentId]: joined } }))
@@ -81,12 +78,10 @@ function joinLost(documentId: string) {
 const read = new Set<string>()
 documentRecords.follow('conversations', (documentId, records) => {
   const [stored] = records.values() as Iterable<Conversations>
-  if (stored)
-    useConversationStore.setState(({ documents }) => ({ documents: { [documentId]: stored, ...documents } }))
+  const { [documentId]: _, ...others } = useConversationStore.getState().documents
+  useConversationStore.setState({ documents: stored ? { ...others, [documentId]: stored } : others })
+  if (!documentRecords.isFilled(documentId)) return void read.delete(documentId)
   read.add(documentId)
   joinLost(documentId)
 })
-onTitlesRead((known) => {
-  titles = known
-  read.forEach(joinLost)
-})
+onTitlesRead(() => read.forEach(joinLost))

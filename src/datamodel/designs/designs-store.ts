@@ -51,11 +51,13 @@ export const useDataModelDesignsStore = create<DataModelDesignsStore>()((set, ge
 const unreadable = new Map<string, unknown>()
 
 documentRecords.follow('design', (documentId, records) => {
-  const designs = { ...useDataModelDesignsStore.getState().designs }
+  const known = useDataModelDesignsStore.getState().designs
+  const others = Object.entries(known).filter(([key]) => !key.startsWith(`${documentId}:`))
+  const designs = Object.fromEntries(others)
   for (const [dialect, stored] of records) {
     const key = designKey(documentId, dialect as DialectId)
     try {
-      designs[key] ??= readDesign(unpackDesign(stored))
+      designs[key] = known[key] ?? readDesign(unpackDesign(stored))
     } catch (error) {
       console.error('[designs] a design could not be read and stays as it was stored:', error)
       unreadable.set(key, stored)

@@ -1,3 +1,4 @@
+import { errorText } from '../../base/error-text'
 import { onFarewell } from '../../platform/last-writes'
 import { reportWritten } from '../../platform/persistence-error'
 import { keptRecords } from './kept-records'
@@ -7,7 +8,7 @@ import { partsOfKey, type RecordKind, type RecordStore } from './record-store'
 const kinds = ['quick', 'request', 'edited', 'auth', 'design', 'conversations', 'composed'] as const
 type KindBeside = (typeof kinds)[number]
 
-/** Told what a document has of one kind, by the last part of its key. */
+/** Told all that a document has of one kind, by the last part of its key: when it is read, and when it has gone. */
 type Reader = (documentId: string, records: ReadonlyMap<string, unknown>) => void
 
 /** With the time that writing takes, a crash costs no more than half a second. */
@@ -16,7 +17,10 @@ const paceMs = 250
 const retryMs = 10_000
 
 /** The records of the documents that were shown: answered from memory, and written one by one when they change. */
-export function createDocumentRecords(store: RecordStore, onWritten: (success: boolean) => void) {
+export function createDocumentRecords(
+  store: RecordStore,
+  onWritten: (success: boolean, reason?: string) => void,
+) {
   /** Without a value it was removed. */
   const values = new Map<string, unknown>()
   const reads = new Map<string, Promise<void>>()
@@ -65,7 +69,7 @@ export function createDocumentRecords(store: RecordStore, onWritten: (success: b
         await store.write(changes)
       } catch (error) {
         console.error('[records] could not be written:', error)
-        onWritten(false)
+        onWritten(false, errorText(error))
         throw error
       } finally {
         lastWrite = Date.now()
@@ -111,6 +115,15 @@ export function createDocumentRecords(store: RecordStore, onWritten: (success: b
       writeIn(Math.max(0, lastWrite + paceMs - Date.now()))
     },
     written,
+    /** Deletes everything of a document that was removed. */
+    async forget(documentId: string): Promise<void> {
+      for (const changes of [values, pending])
+        for (const key of changes.keys()) if (partsOfKey(key).documentId === documentId) changes.delete(key)
+      reads.delete(documentId)
+      filled.delete(documentId)
+      for (const { kind, reader } of readers) tell(reader, documentId, kind)
+      await store.forget(documentId)
+    },
     /** For a page that is going. */
     leave() {
       if (pending.size > 0) store.leave(new Map(pending))
@@ -124,7 +137,23 @@ onFarewell(async (farewell) => {
   // Others hand over at this moment what they still hold.
   await undefined
   if (farewell === 'left') return documentRecords.leave()
-  const written = documentRecords.written()
-  // Nobody hears of a failure but who waits for the end; the user has been told.
-  return farewell === 'quit' ? written : written.catch(() => {})
+  await documentRecords.written().catch((error) => {
+    // Nobody else waits; the user has been told.
+    if (farewell === 'quit') throw new Error(`Your latest changes could not be saved. ${errorText(error)}`)
+  })
 })
+
+/**
+ * What lives as long as the page beside records of a kind, typed credentials above all, by the keys of those. It goes
+ * with its document.
+ */
+export function besideRecords<Value>(kind: KindBeside): Map<string, Value> {
+  const memory = new Map<string, Value>()
+  documentRecords.follow(kind, (documentId, records) => {
+    for (const key of memory.keys()) {
+      const parts = partsOfKey(key)
+      if (parts.documentId === documentId && !records.has(parts.which)) memory.delete(key)
+    }
+  })
+  return memory
+}

@@ -11,6 +11,8 @@ export interface RecordStore {
   leave(changes: RecordChanges): void
   /** Writes what an earlier version, or a page that is gone, has kept elsewhere; never over what is newer. */
   bring(changes: RecordChanges): Promise<void>
+  /** Deletes everything of a document that was removed. */
+  forget(documentId: string): Promise<void>
 }
 
 /** "aside" is what came too late for its place. */

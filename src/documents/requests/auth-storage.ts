@@ -1,10 +1,10 @@
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { sanitizeStoredAuth } from '../../request/model/auth/stored-auth'
-import { documentRecords } from '../records/document-records'
+import { besideRecords, documentRecords } from '../records/document-records'
 import { recordKey } from '../records/record-store'
 
 /** With their secrets, as long as the page lives: a request that is closed and opened again still knows its token. */
-const inMemory = new Map<string, AuthConfig>()
+const inMemory = besideRecords<AuthConfig>('auth')
 
 /** Nothing when none was ever stored. The key is that of one request, or of all that sign in alike. */
 export function readStoredAuth(key: string): AuthConfig | undefined {

@@ -1,13 +1,13 @@
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { type DebugDraft, debugDraftOf, draftWithoutCredentials } from '../../request/model/debug-draft'
-import { documentRecords } from '../records/document-records'
+import { besideRecords, documentRecords } from '../records/document-records'
 import { recordKey } from '../records/record-store'
 
 const mostDrafts = 100
 
 /** With their credentials; the one written last comes last. */
-const drafts = new Map<string, DebugDraft>()
+const drafts = besideRecords<DebugDraft>('request')
 
 const draftKey = (documentId: string, path: string, method: string): string =>
   recordKey(documentId, 'request', `${method.toUpperCase()} ${path}`)

@@ -29,6 +29,8 @@ export class DocumentFiles {
   readonly #folder: string
   readonly #onChange: (change: DiskChange) => void
   #opened: Promise<Map<string, OpenDocument>> | undefined
+  /** Those that can be taken back. */
+  readonly #removed = new Map<string, OpenDocument>()
   #activeId: string | null = null
   #indexWritten: Promise<unknown> = Promise.resolve()
 
@@ -59,8 +61,14 @@ export class DocumentFiles {
   async register(draftId?: string): Promise<WorkspaceDocument> {
     const documents = await this.#documents()
     const id = draftId ?? randomUUID()
-    const document = documents.get(id) ?? { id, path: null, turn: Promise.resolve() }
+    const removed = this.#removed.get(id)
+    const document = documents.get(id) ?? removed ?? { id, path: null, turn: Promise.resolve() }
     documents.set(id, document)
+    if (removed?.path) {
+      this.#removed.delete(id)
+      this.#watch(document)
+      await this.#writeIndex()
+    }
     if (!draftId) this.#activeId = id
     return document.path
       ? (await this.#read(document)).record
@@ -77,17 +85,19 @@ export class DocumentFiles {
         failures.push({ path, error: 'The path of a file must be absolute.' })
         continue
       }
-      const document = (await this.#findByPath(path)) ?? {
-        id: await this.#idFor(path),
-        path,
-        turn: Promise.resolve(),
-      }
+      const document = (await this.#findByPath(path)) ??
+        [...this.#removed.values()].find((removed) => removed.path === path) ?? {
+          id: await this.#idFor(path),
+          path,
+          turn: Promise.resolve(),
+        }
       const { disk, record } = await this.#read(document)
       if (disk.kind !== 'text') {
         failures.push({ path, error: disk.error, code: disk.kind })
         continue
       }
       documents.set(document.id, document)
+      this.#removed.delete(document.id)
       this.#watch(document)
       opened.set(document.id, record)
     }
@@ -144,7 +154,9 @@ export class DocumentFiles {
     const document = documents.get(id)
     if (!document) return unknownDocument
     document.stopWatching?.()
+    document.stopWatching = undefined
     documents.delete(id)
+    this.#removed.set(id, document)
     if (this.#activeId === id) this.#activeId = null
     await this.#writeIndex()
     return { success: true }

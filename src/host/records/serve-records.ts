@@ -4,13 +4,20 @@ import type { Caller, Host } from '../host'
 import { RecordFiles } from './record-files'
 import { WorkingPage } from './working-page'
 
-/** What the user has made, for the one page that works with it. */
-export function serveRecords(host: Host): void {
+/**
+ * What the user has made, for the one page that works with it.
+ *
+ * @param beforeDeletion deletes what else belongs to documents whose folders bear these names
+ */
+export function serveRecords(host: Host, beforeDeletion?: (folders: string[]) => Promise<void>): RecordFiles {
   const workingPage = new WorkingPage()
   host.handle('records:work-here', ({ patienceMs }, caller) => workingPage.grant(caller, patienceMs))
   host.handle('records:take-over', (_, caller) => workingPage.takeOver(caller))
 
   const files = new RecordFiles(host.folder)
+  files
+    .forget(undefined, beforeDeletion)
+    .catch((error) => console.error('[records] what was removed could not be deleted:', error))
   /** One that hung and lost its place must not write over what has been made since. */
   const forWorkingPage = <Fields>(caller: Caller, work: () => Promise<Fields>) =>
     answering(async () => {
@@ -18,7 +25,7 @@ export function serveRecords(host: Host): void {
       try {
         return await work()
       } catch (error) {
-        throw new Error(`Your latest changes could not be saved. ${fileErrorText(error)}`)
+        throw new Error(fileErrorText(error))
       }
     })
   host.handle('records:read', ({ kinds, document }) => answering(() => files.read(kinds, document)))
@@ -26,4 +33,8 @@ export function serveRecords(host: Host): void {
   host.handle('records:bring', ({ records }, caller) =>
     forWorkingPage(caller, async () => ({ taken: await files.bring(records) })),
   )
+  host.handle('records:forget', ({ document }, caller) =>
+    forWorkingPage(caller, () => files.forget(document, beforeDeletion)),
+  )
+  return files
 }
