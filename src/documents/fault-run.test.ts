@@ -115,7 +115,7 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
       const same = disk.kind === 'text' && String(disk.text) === value
       const based = (disk.kind === 'text' ? disk.hash : null) === hash
       const shown = app.store.getState().conflicts.some((conflict) => conflict.id === id)
-      expect(same || shown || (based && (dirty || loaded === false)), `${path} changed in silence`).toBe(true)
+      expect(loaded === false || same || shown || (based && dirty), `${path} changed in silence`).toBe(true)
     }
   }
 

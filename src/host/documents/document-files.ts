@@ -4,7 +4,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path'
 import type { Reply } from '../../bridge/contract'
 import type { DiskChange, OpenFailure, WorkspaceDocument } from '../../bridge/services/workspace'
 import { undoInterruptedWrites, writeUserFile } from '../write-user-file'
-import { type DiskText, encode, hashOf, readDiskText, stillStands } from './disk-text'
+import { type DiskText, encode, hashOf, readDiskText, stillStands, troubleWith } from './disk-text'
 import { watchFile } from './watch-file'
 import { indexText, readIndex, type WorkspaceIndex, writeIndex } from './workspace-index'
 
@@ -40,10 +40,18 @@ export class DocumentFiles {
     this.#onChange = onChange
   }
 
-  async list(): Promise<{ documents: WorkspaceDocument[]; activeId: string | null }> {
+  /** Only the files of edited documents are read, for what happened to them: to read all would hold up each start. */
+  async list(
+    edited: readonly string[] = [],
+  ): Promise<{ documents: WorkspaceDocument[]; activeId: string | null }> {
     const files = [...(await this.#documents()).values()].filter(({ path }) => path)
     const documents = await Promise.all(
-      files.map(async (document) => ({ ...(await this.#read(document)).record, value: '', loaded: false })),
+      files.map(async (document) => {
+        const record = edited.includes(document.id)
+          ? (await this.#read(document)).record
+          : await this.#find(document)
+        return { ...record, value: '', loaded: false }
+      }),
     )
     return { documents, activeId: this.#activeId }
   }
@@ -222,6 +230,11 @@ export class DocumentFiles {
         ? { disk, record: { ...record, value: disk.text.asPayload(), hash: disk.hash } }
         : { disk, record: { ...record, value: '', hash: null, loaded: false, error: disk.error } }
     })
+  }
+
+  async #find({ id, path }: OpenDocument): Promise<Omit<WorkspaceDocument, 'value'>> {
+    const error = await troubleWith(path!)
+    return { id, name: basename(path!), path, hash: null, ...(error && { error }) }
   }
 
   #watch(document: OpenDocument) {

@@ -21,7 +21,7 @@ export function serveDocuments(host: Host, belongings?: Belongings): DocumentFil
   )
   host.onShutdown(() => files.close())
 
-  host.handle('workspace:list-documents', () => answer(() => files.list()))
+  host.handle('workspace:list-documents', ({ edited }) => answer(() => files.list(edited)))
   host.handle('workspace:load-document', ({ id }) => guarded(() => files.load(id)))
   host.handle('workspace:create-document', ({ title, id }) =>
     answer(async () => {
