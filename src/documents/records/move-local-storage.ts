@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { sanitizeStoredAuth } from '../../request/model/auth/stored-auth'
 import type { ScratchRequest } from '../../request/model/scratch-request'
 import { type RecordStore, recordKey } from './record-store'
 
@@ -52,7 +53,10 @@ export async function moveLocalStorage(storage: Storage, records: RecordStore): 
       // "<document>:<request>", or "scratch:scratch:<id>" of a quick one.
       const [, first = '', name = ''] = /^([^:]*):(.*)$/s.exec(key.slice(signIn.length)) ?? []
       const documentId = first === 'scratch' ? documentOf.get(name.replace('scratch:', '')) : first
-      take(key, (auth) => documentId && changes.set(recordKey(documentId, 'auth', name), auth))
+      take(key, (auth) => {
+        // The first ones held more than may lie anywhere.
+        if (documentId) changes.set(recordKey(documentId, 'auth', name), sanitizeStoredAuth(auth))
+      })
     }
   }
   if (moved.length === 0) return

@@ -1,4 +1,6 @@
+import { keepsSecrets } from '../../platform/secrets-of-page'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
+import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
 import { sanitizeStoredAuth } from '../../request/model/auth/stored-auth'
 import { besideRecords, documentRecords } from '../records/document-records'
 import { recordKey } from '../records/record-store'
@@ -33,3 +35,7 @@ export function storeAuth(key: string, auth: AuthConfig): void {
   for (const listener of listeners) listener(key, auth)
   documentRecords.keep(key, sanitizeStoredAuth(auth))
 }
+
+/** What was entered to sign in, `{{names}}` of variables included. */
+export const secretsOfSignIns = (): string[] => [...inMemory.values()].flatMap(secretsOfAuth)
+keepsSecrets(secretsOfSignIns)
