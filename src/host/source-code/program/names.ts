@@ -172,6 +172,13 @@ export class Names {
     return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
   }
 
+  /** The file that declares a variable of the package: any other may set it. */
+  holding(module: Module, name: string): Module | undefined {
+    return module.language === 'go'
+      ? this.siblings(module).find((one) => one.later.delete(name) || one.scope.names.has(name))
+      : undefined
+  }
+
   #neighbours(module: Module, name: string, kind: Kind): Value | undefined {
     switch (module.language) {
       case 'go':

@@ -178,7 +178,11 @@ export class Statements {
   }
 
   assign(to: Expression, value: Value, scope: Scope): void {
-    if (to.is === 'name') scope.set(to.name, value)
+    if (to.is === 'name') {
+      const home = scope.find(to.name) ? undefined : this.tracer.names.holding(scope.module, to.name)
+      if (home) home.scope.names.set(to.name, value)
+      else scope.set(to.name, value)
+    }
     if (to.is !== 'member' && to.is !== 'item') return
     const owner = oneOf(this.tracer.evaluate(to.of, scope))
     const name = to.is === 'member' ? to.name : textOf(this.tracer.evaluate(to.at, scope))

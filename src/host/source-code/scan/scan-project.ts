@@ -180,7 +180,7 @@ class Findings {
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
-        if (isDynamic) contract.gaps.add('path-dynamic')
+        if (isDynamic || found.isAdrift) contract.gaps.add('path-dynamic')
         const operation = operationOf(found, known, contract, schemas)
         this.#operation({ ...operation, origin: this.#origin(found) ?? origin }, found)
         for (const [name, { scheme }] of contract.security) this.#signIns[name] = scheme
