@@ -1,4 +1,5 @@
 import { canonicalJson } from '../../../base/canonical-json'
+import type { JsonObject } from '../../../base/record'
 import type { ScanOperation } from '../../../codescan/model/records'
 import type { Server } from '../../../openapi/document'
 import type { FoundRoute } from '../frameworks/routes'
@@ -28,11 +29,11 @@ export const serversAt = (base: string): Server[] => [
 ]
 
 /** Said once for all, where it is the same for all. */
-export function shareServers(operations: readonly ScanOperation[]): unknown {
+export function shareServers(operations: readonly ScanOperation[]): JsonObject {
   const [first] = operations
   const said = canonicalJson(first?.servers)
-  if (!first?.servers || operations.some(({ servers }) => canonicalJson(servers) !== said)) return undefined
+  if (!first?.servers || operations.some(({ servers }) => canonicalJson(servers) !== said)) return {}
   const { servers } = first
   for (const operation of operations) delete operation.servers
-  return servers
+  return { servers }
 }

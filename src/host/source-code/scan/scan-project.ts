@@ -198,13 +198,13 @@ class Findings {
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
-        if (isDynamic || found.isAdrift) contract.gaps.add('path-dynamic')
+        if (isDynamic || (found.isAdrift && !isWhole.test(found.path))) contract.gaps.add('path-dynamic')
         const operation = operationOf(found, known, contract, schemas)
         this.#operation(
           {
             ...operation,
             origin: this.#origin(found) ?? origin,
-            ...(found.base && { servers: serversAt(found.base) }),
+            ...(found.base ? { servers: serversAt(found.base) } : {}),
           },
           found,
         )
@@ -252,7 +252,7 @@ class Findings {
     return {
       project: {
         title: title ?? 'Scanned API',
-        ...(servers && { servers }),
+        ...servers,
         operations,
         components: inUse(this.#components, operations),
         unresolved: [...this.#unresolved.values()],
@@ -292,6 +292,9 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
   const comment = /\/\*\*(?:(?!\*\/)[\s\S])*\*\/\s*$/.exec(above)?.[0]
   return comment && firstSentence(docText(comment.trimEnd()))
 }
+
+/** Nothing stands before these. */
+const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
 function contractsOf(
