@@ -2,12 +2,11 @@ import { METHODS } from 'node:http'
 import { isRecord } from '../../base/record'
 import type { MockOptions } from '../../bridge/services/mock'
 import { documentedResponse, isStreamedMedia } from '../../openapi/documented-response'
+import { exampleMaker } from '../../openapi/example-value/example-maker'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { operationsOf } from '../../openapi/operations-of'
 import { readerOf } from '../../openapi/references/resolve-reference'
-import { exampleOf } from '../../snippets/example'
 import { chosenMedia } from './chosen-media'
-import { valueFitter } from './fit-value'
 import { xmlText } from './xml-text'
 
 export interface MockRoute {
@@ -34,7 +33,7 @@ const noBody: MockAnswer = { body: '' }
 /** What the document's operations answer. */
 export function mockRoutes(document: unknown, overrides: MockOptions['overrides'] = {}): MockRoute[] {
   const read = readerOf(document)
-  const fit = valueFitter(read)
+  const { exampleOf } = exampleMaker(document, read)
 
   function documentedAnswer(content: unknown, media: string): MockAnswer {
     const described = read(content)
@@ -42,7 +41,7 @@ export function mockRoutes(document: unknown, overrides: MockOptions['overrides'
     // Of a stream one event is enough.
     const holder = { schema: itemSchema, ...rest }
     const type = media.includes('*') ? 'application/json' : media
-    const value = fit(exampleOf(holder, read), holder.schema)
+    const value = exampleOf(holder, { side: 'answer' })
     return { media: type, body: bodyText(value, type, () => xmlText(value, holder.schema, read)) }
   }
 

@@ -1,9 +1,9 @@
 import { isRecord } from '../../base/record'
 import { type MediaType, ownMember, type Response } from '../../openapi/document'
+import { exampleMaker } from '../../openapi/example-value/example-maker'
 import { follow } from '../../openapi/references/resolve-reference'
 import { displayValue } from './display-value'
 import { preferredMediaEntry } from './media-type'
-import { sampleFromSchema } from './sample-from-schema'
 
 interface NamedExample {
   name: string
@@ -20,6 +20,9 @@ export const namedExamples = (document: unknown, { examples }: MediaType): Named
     return [{ name, label, value: example.value }]
   })
 
+const madeExample = (schema: unknown, document: unknown): unknown =>
+  follow(schema, document) === undefined ? null : exampleMaker(document).valueFor(schema, { side: 'answer' })
+
 interface ResponseExample {
   name: string
   label: string
@@ -33,6 +36,6 @@ export function responseExamples(document: unknown, { content }: Response): Resp
   if (media.example !== undefined) return only(media.example)
   const named = namedExamples(document, media)
   const schema = media.schema ?? ownMember(media, 'itemSchema')
-  if (named.length === 0 && schema !== undefined) return only(sampleFromSchema(schema, document))
+  if (named.length === 0 && schema !== undefined) return only(madeExample(schema, document))
   return named.map(({ name, label, value }) => ({ name, label, body: displayValue(value) }))
 }

@@ -1,8 +1,8 @@
 import { isRecord, recordOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
-import { dereference, readerOf } from '../../openapi/references/resolve-reference'
-import { synthesizeExample } from '../../snippets/example'
+import { exampleMaker } from '../../openapi/example-value/example-maker'
+import { dereference } from '../../openapi/references/resolve-reference'
 import { documentedFormRows } from './documented-form'
 import { isFormType } from './form-rows'
 
@@ -27,7 +27,7 @@ export function bodyExample(
   }
   const shown =
     example === undefined && bodyType.includes('json')
-      ? synthesizeExample(mediaType.schema, readerOf(document), true)
+      ? exampleMaker(document).valueFor(mediaType.schema, { side: 'request' })
       : example
   return { body: shown === undefined ? '' : bodyText(shown, bodyType, document), bodyType }
 }
