@@ -2,7 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../base/rec
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
 import { sampleFile } from '../openapi/example-value/draft-value'
-import { documentedExample, type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
+import { type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
 import { findOperation, operationParameters, operationServers } from '../openapi/operations-of'
 import { isMethodToken } from '../openapi/path-item'
 import { type ReadReference, readerOf, strictReaderOf } from '../openapi/references/resolve-reference'
@@ -114,22 +114,9 @@ function bodyOf(operation: JsonObject, read: ReadReference, maker: ExampleMaker)
   const media = recordOf(read(ownMember(content, mediaType)))
   const value = isFile(mediaType, media, read)
     ? sampleFile
-    : withoutPaths(bodyExample(mediaType, media, read, maker))
+    : withoutPaths(maker.bodyOf(media, mediaType, 'request'))
   const encoding = encodingOf(media, read)
   return { mediaType, value, ...(encoding && { encoding }) }
-}
-
-/** A text that is no JSON is what goes out: nothing of it can be held against the schema. */
-function bodyExample(
-  mediaType: string,
-  media: JsonObject,
-  read: ReadReference,
-  maker: ExampleMaker,
-): unknown {
-  const documented = documentedExample(media, read)
-  return typeof documented?.value === 'string' && !isJson(mediaType)
-    ? documented.value
-    : maker.exampleOf(media, { side: 'request', hasFiles: !isJson(mediaType) })
 }
 
 /** Where nothing is said of a body but its type, only text can be written here. */

@@ -5,9 +5,7 @@ import { documentedResponse, isStreamedMedia } from '../../openapi/documented-re
 import { exampleMaker } from '../../openapi/example-value/example-maker'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { operationsOf } from '../../openapi/operations-of'
-import { readerOf } from '../../openapi/references/resolve-reference'
 import { chosenMedia } from './chosen-media'
-import { xmlText } from './xml-text'
 
 export interface MockRoute {
   method: string
@@ -32,17 +30,11 @@ const noBody: MockAnswer = { body: '' }
 
 /** What the document's operations answer. */
 export function mockRoutes(document: unknown, overrides: MockOptions['overrides'] = {}): MockRoute[] {
-  const read = readerOf(document)
-  const { exampleOf } = exampleMaker(document, read)
+  const { bodyOf } = exampleMaker(document)
 
   function documentedAnswer(content: unknown, media: string): MockAnswer {
-    const described = read(content)
-    const { itemSchema, ...rest } = isRecord(described) ? described : {}
-    // Of a stream one event is enough.
-    const holder = { schema: itemSchema, ...rest }
     const type = media.includes('*') ? 'application/json' : media
-    const value = exampleOf(holder, { side: 'answer' })
-    return { media: type, body: bodyText(value, type, () => xmlText(value, holder.schema, read)) }
+    return { media: type, body: bodyText(bodyOf(content, type, 'answer'), type) }
   }
 
   const routes: MockRoute[] = []
@@ -87,12 +79,11 @@ export function refuseUnknownOverrides(
   throw new Error(`This mock has no operation "${unknown}" whose answer could be changed. ${hint}`)
 }
 
-function bodyText(value: unknown, media: string, asXml: () => string): string {
+function bodyText(value: unknown, media: string): string {
   if (value === undefined) return ''
   // Bytes of a file, which no example can hold.
   if (isRecord(value) && value.__file) return ''
   if (typeof value === 'string' && !/json/i.test(media)) return value
-  if (/[/+]xml/i.test(media)) return asXml()
   const text = JSON.stringify(value)
   if (!isStreamedMedia(media)) return text
   if (/event-stream/i.test(media)) return `data: ${text}\n\n`

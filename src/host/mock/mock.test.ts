@@ -102,7 +102,15 @@ components:
     200,
     'application/xml',
     `<?xml version="1.0" encoding="UTF-8"?>
-<root><Pet id="7"><name>a &amp; b</name><photos><photo>p</photo></photos><tags>t</tags></Pet></root>`,
+<root>
+  <Pet id="7">
+    <name>a &amp; b</name>
+    <photos>
+      <photo>p</photo>
+    </photos>
+    <tags>t</tags>
+  </Pet>
+</root>`,
   ])
 })
 
