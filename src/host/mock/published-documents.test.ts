@@ -22,7 +22,7 @@ test('answers of published documents are short, and valid against their schemas'
       count++
       const { schema } = answerSchema((dereference(contents[media], document) as MediaType).schema, document)
       const { body } = answer()
-      if (body.length > 200_000 || !check.validate(schema, JSON.parse(body)))
+      if (body.length > 200_000 || !check.validate(schema, JSON.parse(String(body))))
         wrong.push(`${file} ${method} ${path}`)
     }
   }
@@ -49,5 +49,5 @@ test('where kinds lead to each other on many ways, an answer has what it must', 
   const document: OpenApiDocument = { paths: { '/': { get: { responses } } }, components: { schemas } }
   const { schema } = answerSchema(one('A'), document)
   const { body } = mockRoutes(document)[0]!.answer()
-  expect(createSchemaValidator().validate(schema, JSON.parse(body))).toBe(true)
+  expect(createSchemaValidator().validate(schema, JSON.parse(String(body)))).toBe(true)
 })

@@ -18,7 +18,7 @@ const byName: [words: RegExp, ...texts: string[]][] = [
     /\b(?:image|picture|photo|avatar|logo|icon|thumbnail)(?: (?:url|uri|link))?$/,
     'https://example.com/photo.jpg',
   ],
-  [/\b(?:url|uri|link|href|website|homepage|webhook|callback)$/, 'https://example.com'],
+  [/\b(?:url|uri|link|href|website|homepage|webhook|callback|location)$/, 'https://example.com'],
   [/\b(?:phone|mobile|telephone|tel|fax)(?: number)?$/, '+1 202 555 0143', '2025550143'],
   [/\bcountry(?: code)?$/, 'Germany', 'DE', 'DEU'],
   [/\b(?:city|town)$/, 'Berlin'],
