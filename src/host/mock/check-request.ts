@@ -1,13 +1,13 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { mediaTypeOf } from '../../base/media-type'
-import { isRecord, listOf, recordOf } from '../../base/record'
+import { isRecord, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { type OpenApiDocument, ownMember, type Parameter } from '../../openapi/document'
 import { operationParameters, type PlacedOperation } from '../../openapi/operations-of'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import { pruneSchemaForDirection } from '../../request/model/schemas/operation-schemas'
-import { schemaProblems } from '../schema-problems'
+import { schemaProblems } from '../judge/schema-problems'
 
 /** A request as a mock got it. */
 export interface ReceivedRequest {
@@ -69,7 +69,7 @@ function readingProblems(
   const plain = (text: string) => tryJson(text) ?? text
   const readings = texts.flatMap((text) => [text, Array.isArray(text) ? text.map(plain) : plain(text)])
   const whole = requestSchema(schema, document)
-  const found = readings.map((value) => schemaProblems(whole, () => value))
+  const found = readings.map((value) => schemaProblems(whole, value).problems ?? [])
   return found.some(({ length }) => length === 0) ? [] : found[0]!
 }
 
@@ -92,7 +92,8 @@ function bodyProblems(
   if (name === undefined) return [`body is ${type || 'of no kind'}, not ${names.join(' or ')}`]
   const schema = ownMember(dereference(content[name], document), 'schema')
   if (schema === undefined || !/[/+]json$/.test(type)) return []
-  return listOf(schemaProblems(requestSchema(schema, document), () => JSON.parse(body.toString()))).map(
-    (problem) => `body: ${problem}`,
-  )
+  const value = tryJson(body.toString())
+  if (value === undefined) return ['body is no JSON']
+  const { problems = [] } = schemaProblems(requestSchema(schema, document), value)
+  return problems.map((problem) => `body: ${problem}`)
 }

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { recordOf } from '../base/record'
-import { type OpenApiDocument, ownMember, type Schema } from '../openapi/document'
-import { operationParameters, operationsOf, type PlacedOperation } from '../openapi/operations-of'
-import { dereference } from '../openapi/references/resolve-reference'
-import { answerSchema } from '../request/model/schemas/answer-schema'
-import { pruneSchemaForDirection } from '../request/model/schemas/operation-schemas'
-import { createSchemaValidator } from '../request/model/schemas/schema-validator'
+import { recordOf } from '../../base/record'
+import { type OpenApiDocument, ownMember, type Schema } from '../../openapi/document'
+import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { answerSchema } from '../../request/model/schemas/answer-schema'
+import { pruneSchemaForDirection } from '../../request/model/schemas/operation-schemas'
+import { createSchemaValidator } from '../../request/model/schemas/schema-validator'
+import { publishedDocuments, someOf } from '../test/published-documents'
 import { exampleRequest } from './example-request'
-import { publishedDocuments, someOf } from './test/published-documents'
 
 /** What of the request its document would refuse. */
 function wrongParts(document: OpenApiDocument, placed: PlacedOperation): string[] {
