@@ -1,3 +1,4 @@
+import type { ScriptRequest } from '../../../request/model/script-report'
 import type { Repetition, ScenarioEvent, ScenarioReport } from './scenario-report'
 
 // The console's English. The run card finds these words again to say them in the user's language.
@@ -55,7 +56,16 @@ export function eventLines(
 }
 
 function finishLines(step: NonNullable<ScenarioEvent['step']>, label: string): LogLine[] {
-  const { ref, status, response, durationMs, assertions = [], extracted = {}, error } = step
+  const {
+    ref,
+    status,
+    response,
+    durationMs,
+    assertions = [],
+    extracted = {},
+    scriptRequests = [],
+    error,
+  } = step
   const hasPassed = status === 'passed'
   const detail = [
     ...(response?.status ? [`(${response.status})`] : []),
@@ -64,6 +74,7 @@ function finishLines(step: NonNullable<ScenarioEvent['step']>, label: string): L
   const names = Object.keys(extracted)
   return [
     outcome(hasPassed, `  ${mark(hasPassed)} ${ref}${label}${detail && `  ${detail}`}`),
+    ...scriptRequests.map(scriptLine),
     ...assertions.map(({ name, passed, error: problem }) =>
       outcome(passed, `      ${mark(passed)} ${name}${!passed && problem ? ` — ${problem}` : ''}`),
     ),
@@ -71,6 +82,12 @@ function finishLines(step: NonNullable<ScenarioEvent['step']>, label: string): L
     ...(!hasPassed && error ? [outcome(false, `      ${error}`)] : []),
   ]
 }
+
+/** What went out beside the plan must not be missed. */
+const scriptLine = ({ method, url, status, error }: ScriptRequest): LogLine => ({
+  level: 'warn',
+  text: `      ⇢ ${method} ${url}  ${status ? `(${status})` : `— ${error}`}`,
+})
 
 const mark = (passed: boolean): string => (passed ? '✓' : '✕')
 const outcome = (passed: boolean, text: string): LogLine => ({ level: passed ? 'pass' : 'fail', text })

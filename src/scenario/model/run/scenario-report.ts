@@ -1,3 +1,5 @@
+import type { ScriptRequest } from '../../../request/model/script-report'
+
 /** Values by name. */
 export type Variables = Readonly<Record<string, string>>
 
@@ -67,6 +69,8 @@ export interface ReportStep extends Repetition {
   assertions?: CheckedAssertion[]
   request?: ReportRequest
   response?: ReportResponse
+  /** What its scripts have sent beside it, or wanted to. */
+  scriptRequests?: ScriptRequest[]
   extracted?: Variables
   variablesAfter?: Variables
 }
