@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { prepare, root } from './setup.mjs'
+import { alone, prepare, root } from './setup.mjs'
 
 /** Packages with files of their own, native or of grammars, which are loaded from beside the program. */
 export const unbundled = ['@napi-rs/keyring', '@lydell/node-pty', '@vscode/tree-sitter-wasm']
@@ -23,9 +23,15 @@ function sources() {
     .map((entry) => join(entry.parentPath, entry.name))
   return [
     ...files,
-    ...['package-lock.json', 'vite.config.ts', 'scripts/build.mjs', 'scripts/browser.mjs'].map((name) =>
-      join(root, name),
-    ),
+    // The program tells its version.
+    ...[
+      'package.json',
+      'package-lock.json',
+      'vite.config.ts',
+      'scripts/build.mjs',
+      'scripts/browser.mjs',
+      'scripts/one-owner.mjs',
+    ].map((name) => join(root, name)),
   ]
     .map((path) => {
       const { size, mtimeMs } = statSync(path)
@@ -89,8 +95,15 @@ export async function buildSpecprobe(outDir = join(root, 'build/page/specprobe')
 const vite = () => import('vite')
 
 /** Bundles something else than the page, which has a configuration of its own. */
-const bundle = async (options) =>
-  (await vite()).build({ configFile: false, root, logLevel: 'warn', publicDir: false, ...options })
+const bundle = async ({ build, ...options }) =>
+  (await vite()).build({
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    publicDir: false,
+    build: { ...build, rolldownOptions: { ...build.rolldownOptions, checks: { bundlerTimings: false } } },
+    ...options,
+  })
 
 /** What runs beside the host, so that it may take long. */
 const buildProgram = (entry, outDir, external = [], output = {}) =>
@@ -123,7 +136,14 @@ const buildScript = (entry, outDir, name) =>
 /** `parts` names what to build; a development server builds no page. */
 export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp']) {
   const wanted = `${parts}\n${sources()}`
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  const isBuilt = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted
+  if (isBuilt()) return
+  await alone(async () => {
+    if (!isBuilt()) await buildAnew(parts, wanted)
+  })
+}
+
+async function buildAnew(parts, wanted) {
   console.log('Building…')
   // Removed first: a build that fails half-way must not count as made.
   rmSync(stamp, { force: true })
@@ -159,6 +179,6 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
 }
 
 if (import.meta.filename === process.argv[1]) {
-  prepare()
+  await prepare()
   await build()
 }
