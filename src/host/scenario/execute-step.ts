@@ -7,7 +7,6 @@ import type { SentRequest } from '../../request/model/sent-request'
 import type { DataRow } from '../../scenario/model/plan/scenario-plan'
 import { bodyValue, headerOf } from '../../scenario/model/run/answer'
 import { judgeAnswer } from '../../scenario/model/run/judge-answer'
-import { refusalOf } from '../../scenario/model/run/refusal'
 import type {
   CheckedAssertion,
   ReportRequest,
@@ -17,6 +16,7 @@ import type {
 } from '../../scenario/model/run/scenario-report'
 import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
+import { judge } from '../judge/judge'
 
 export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'knownHosts' | 'mayReach'>
 
@@ -49,7 +49,7 @@ export async function executeStep(
   const given = { ...before.variables, ...cells }
   const started = performance.now()
   try {
-    const { call, protocol } = stepCall({ ...order, variables: given })
+    const { call, found } = stepCall({ ...order, variables: given })
     const sent = await callOperation(
       call,
       { ...road, transport: config.transport, cookies: before.cookies },
@@ -73,7 +73,12 @@ export async function executeStep(
     const seen = new Map(Object.entries({ ...variables, ...cells }))
     const verdict = judgeAnswer(
       step.request ?? {},
-      { response: answer, durationMs, refusal: refusalOf(protocol, answer), tested },
+      {
+        response: answer,
+        durationMs,
+        judgement: judge(order.document, found, response, sent.request),
+        tested,
+      },
       (name) => seen.get(name),
     )
     const problem = scripts?.test[0]?.error?.message

@@ -4,6 +4,7 @@ import { type ScenarioDefinition, type ScenarioStep, stepRef } from '../../scena
 import { knownHosts } from '../../scenario/model/run/known-hosts'
 import type { RunConfig } from '../../scenario/model/run/run-config'
 import {
+  isFailure,
   notStarted,
   type Repetition,
   type ReportStep,
@@ -97,7 +98,7 @@ export async function runScenario(
         isCancelled ||= signal.aborted && !outcome.response
         const variablesAfter = carried.variables
         finish('step:finish', place, { index, ...namesOf(step), ...outcome, variablesAfter })
-        if (stopOnFailure && outcome.status !== 'passed' && !signal.aborted) {
+        if (stopOnFailure && isFailure(outcome.status) && !signal.aborted) {
           halt = { status: outcome.status, run, step: index, row }
         }
       }
@@ -166,6 +167,6 @@ const inShort = ({ request: _, variablesAfter: __, response, assertions, ...step
   ...step,
   ...(response && { response: { status: response.status } }),
   ...(assertions && {
-    assertions: assertions.map(({ name, passed, error }) => ({ name, passed, ...(error && { error }) })),
+    assertions: assertions.map(({ evidence: _, ...assertion }) => assertion),
   }),
 })
