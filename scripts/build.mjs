@@ -41,9 +41,19 @@ function sources() {
     .join('\n')
 }
 
-/** The program of the process that sends requests. */
-export const buildEngine = (outDir = join(root, 'build/engine')) =>
-  buildProgram('src/host/protocol/engine/main.ts', outDir)
+/** The program of the process that sends requests, and beside it the two halves of the one that runs their scripts. */
+export async function buildEngine(outDir = join(root, 'build/engine')) {
+  const scripts = 'src/host/protocol/script-realm'
+  await buildProgram('src/host/protocol/engine/main.ts', outDir, [], { chunkFileNames: '[name]-[hash].js' })
+  await Promise.all([
+    buildProgram(`${scripts}/outside.ts`, join(outDir, 'scripts/outside'), [], {
+      format: 'cjs',
+      // A function that isn't strict could be found by those it calls.
+      banner: "'use strict'",
+    }),
+    buildScript(`${scripts}/inside/main.ts`, join(outDir, 'scripts/inside'), 'main'),
+  ])
+}
 
 /** The program of the threads that turn collections and commands into documents. */
 export const buildConverter = (outDir = join(root, 'build/converter')) =>
@@ -96,7 +106,7 @@ const bundle = async ({ build, ...options }) =>
   })
 
 /** What runs beside the host, so that it may take long. */
-const buildProgram = (entry, outDir, external = []) =>
+const buildProgram = (entry, outDir, external = [], output = {}) =>
   bundle({
     ssr: { noExternal: true, external },
     build: {
@@ -105,18 +115,19 @@ const buildProgram = (entry, outDir, external = []) =>
       target: 'node20',
       ssr: entry,
       rolldownOptions: {
-        // Only who changes the library that runs scripts needs these.
-        external: ['browserify', 'terser'],
-        output: { entryFileNames: 'main.js' },
+        // Only who changes the library that runs scripts needs the first two; the third is Node's own.
+        external: ['browserify', 'terser', 'internal/test/binding'],
+        output: { entryFileNames: 'main.js', ...output },
       },
     },
   })
 
-/** A script that a page loads as it stands. */
-const buildScript = (entry, folder, name) =>
+/** A script that runs as it stands, in a page or where there is nothing else. */
+const buildScript = (entry, outDir, name) =>
   bundle({
     build: {
-      outDir: `build/${folder}`,
+      outDir,
+      emptyOutDir: true,
       target: 'es2023',
       lib: { entry, formats: ['iife'], name: 'korrindal', fileName: () => `${name}.js` },
     },
@@ -146,8 +157,8 @@ async function buildAnew(parts, wanted) {
     specprobe: () => buildSpecprobe(),
     window: () =>
       Promise.all([
-        buildScript('src/bridge/window-script.ts', 'window', 'bridge'),
-        buildScript('src/bridge/cloud/opener.ts', 'cloud-hosting', 'opener'),
+        buildScript('src/bridge/window-script.ts', 'build/window', 'bridge'),
+        buildScript('src/bridge/cloud/opener.ts', 'build/cloud-hosting', 'opener'),
       ]),
     host: () =>
       bundle({

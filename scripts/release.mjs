@@ -12,12 +12,13 @@ import { pathToFileURL } from 'node:url'
 import { build } from './build.mjs'
 import { installTo } from './install.mjs'
 import { prepare, root } from './setup.mjs'
+import { tar } from './tar.mjs'
 
 /** Packs an installed program; its folder's name is what unpacking makes. Answers the archive's name. */
 export function pack(program, version, folder) {
   const file = `korrindal-${version}.tgz`
   mkdirSync(folder, { recursive: true })
-  execFileSync('tar', ['-czf', join(folder, file), '-C', dirname(program), basename(program)])
+  execFileSync(tar, ['-czf', join(folder, file), '-C', dirname(program), basename(program)])
   return file
 }
 

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { ConnectionTransport } from 'puppeteer-core'
 import { entranceCookie } from '../bridge/entrance'
+import { profileFolder } from './profile-folder'
 import { inUtf8 } from './utf8-locale'
 import { placing, type WindowPlace } from './window-place'
 
@@ -101,7 +102,7 @@ export class BrowserProcess {
 
   constructor({ path, folder, address, port, key, headless, place, develop }: BrowserOptions) {
     this.path = path
-    const profile = join(folder, 'window')
+    const profile = profileFolder(folder)
     if (!existsSync(profile)) {
       mkdirSync(join(profile, 'Default'), { recursive: true })
       writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
@@ -116,6 +117,7 @@ export class BrowserProcess {
       ...(headless ? [] : placing(place)),
       ...(develop ? [] : asApplication),
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...(process.env.KORRINDAL_BROWSER_FLAGS?.split(' ') ?? []),
     ]
     const child = spawn(path, args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -144,6 +146,16 @@ export class BrowserProcess {
     )
     process.once('exit', kill)
     void this.ended.then(() => process.off('exit', kill))
+  }
+
+  /**
+   * Opens an address in the user's own windows of this browser. A Mac hands links of other programs to any instance that
+   * runs, and so to ours.
+   */
+  openWithoutProfile(url: string): void {
+    spawn(this.path, [url], { detached: true, stdio: 'ignore' })
+      .on('error', () => {})
+      .unref()
   }
 
   kill(): void {
