@@ -18,7 +18,7 @@ import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
 import { judge } from '../judge/judge'
 
-export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder'>
+export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'knownHosts' | 'mayReach'>
 
 /** What a step leaves to the next ones. */
 export interface Carried {
@@ -29,7 +29,7 @@ export interface Carried {
 export interface Execution {
   outcome: Pick<
     ReportStep,
-    'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response'
+    'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response' | 'scriptRequests'
   >
   carried: Carried
 }
@@ -58,10 +58,11 @@ export async function executeStep(
     const { response, scripts, cookies = before.cookies } = sent
     const variables = afterScripts(before.variables, given, scripts)
     const request = sent.request && reportedRequest(sent.request)
+    const { requests: scriptRequests } = scripts ?? {}
     if (!response) {
       const error = signal.aborted ? 'Cancelled before the answer came.' : sent.error
       return {
-        outcome: { status: 'error', durationMs: since(started), error, request },
+        outcome: { status: 'error', durationMs: since(started), error, request, scriptRequests },
         carried: { variables, cookies },
       }
     }
@@ -88,6 +89,7 @@ export async function executeStep(
         durationMs,
         request,
         response: answer,
+        scriptRequests,
       },
       carried: { variables: { ...variables, ...verdict.extracted }, cookies },
     }
