@@ -30,7 +30,11 @@ async function beginAnew(page: Page, path: string): Promise<void> {
   })
   // What the old page still writes as it goes must not be there for the new one.
   const { origin } = new URL(page.url())
-  await page.goto(`${origin}/bridge.js`)
+  // The page goes by itself: where somebody else takes it away, it asks first.
+  await Promise.all([
+    page.waitForNavigation(),
+    page.evaluate(() => void setTimeout(() => location.assign('/bridge.js'))),
+  ])
   const secret = await page.evaluate(() => localStorage.getItem('korrindal.session')!)
   const session = await page.createCDPSession()
   await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'local_storage,indexeddb' })
