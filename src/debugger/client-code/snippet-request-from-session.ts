@@ -1,3 +1,4 @@
+import { hasBraces } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { splitUrl } from '../../openapi/server-url'
@@ -81,7 +82,7 @@ function bodyOf({ body }: RequestState, mediaType: string, t: Translate): Snippe
   if (!body) return undefined
   if (isFormType(mediaType)) return { mediaType, value: formOf(parseFormRows(body)) }
   // Only to find mistakes: parsing would round long numbers.
-  if (mediaType.includes('json') && !body.includes('{{') && tryJson(body) === undefined) {
+  if (mediaType.includes('json') && !hasBraces(body) && tryJson(body) === undefined) {
     throw requestError('invalid_request', t('debug.schemaEditor.validJson'))
   }
   return { mediaType, value: body }

@@ -10,7 +10,12 @@ import { callContext, type OperationCall } from '../../request/model/sending/ope
 import { parseMessage } from '../../request/model/sending/parse-message'
 import { prepareRequest } from '../../request/model/sending/prepare-request'
 import type { PreparedRequest } from '../../request/model/sending/prepared-request'
-import { filledIn, isSessionProtocol, type RequestContext } from '../../request/model/sending/request-context'
+import {
+  filledIn,
+  isSessionProtocol,
+  type RequestContext,
+  withGenerated,
+} from '../../request/model/sending/request-context'
 import { sessionOrder } from '../../request/model/sending/session-order'
 import type { SentRequest } from '../../request/model/sent-request'
 import type { TransportOptions } from '../../request/model/transport-options'
@@ -53,7 +58,8 @@ export async function callOperation(
     // The call has no word of its own in this.
     const strictSSL = road.transport.tls?.strictSSL !== false
     const settings = { strictSSL, ...call.settings }
-    const { context, parsed } = callContext({ ...call, settings }, englishText)
+    const { context: given, parsed } = callContext({ ...call, settings }, englishText)
+    const context = given.isLiteral ? given : await withGenerated(given)
     checkRequest(context)
     const prepared = prepareRequest(context)
     request = sentRequest(prepared, context)

@@ -1,7 +1,9 @@
 import { errorText } from '../../base/error-text'
+import { nestedValues } from '../../base/names-in-braces'
 import type { Opaque } from '../../bridge/answers'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { SessionEvent } from '../../bridge/services/session'
+import { generatedFor } from '../../request/model/generated-values'
 import type { ScriptReport } from '../../request/model/script-report'
 import type { SentRequest } from '../../request/model/sent-request'
 import type { DataRow } from '../../scenario/model/plan/scenario-plan'
@@ -38,18 +40,27 @@ export interface Execution {
  * Sends one request of a step and looks at its answer. Never fails: what went wrong is the outcome.
  *
  * @param order.cells of the step's own row: they win over the variables, and are gone after it
+ * @param order.written the variables as the plan has them: only their values hold names themselves
  */
 export async function executeStep(
-  order: Omit<StepOrder, 'variables'> & { cells: DataRow },
+  order: Pick<StepOrder, 'step' | 'document' | 'config'> & { cells: DataRow; written: Variables },
   before: Carried,
   road: ScenarioRoad,
   signal: AbortSignal,
 ): Promise<Execution> {
-  const { step, config, cells } = order
+  const { step, config, cells, written } = order
   const given = { ...before.variables, ...cells }
+  const isWrittenIn = (values: Variables) => (name: string) =>
+    values[name] !== undefined && values[name] === (cells[name] ?? written[name])
   const started = performance.now()
   try {
-    const { call, protocol } = stepCall({ ...order, variables: given })
+    const generated = await generatedFor([step, given])
+    const { call, protocol } = stepCall({
+      ...order,
+      variables: given,
+      isWritten: isWrittenIn(given),
+      generated,
+    })
     const sent = await callOperation(
       call,
       { ...road, transport: config.transport, cookies: before.cookies },
@@ -69,11 +80,11 @@ export async function executeStep(
     const { durationMs } = response
     const answer = reportedResponse(response, sent.events)
     const tested = scripts?.assertions.filter(({ skipped }) => !skipped).map(asAssertion)
-    const seen = new Map(Object.entries({ ...variables, ...cells }))
+    const seen: Variables = { ...variables, ...cells }
     const verdict = judgeAnswer(
       step.request ?? {},
       { response: answer, durationMs, refusal: refusalOf(protocol, answer), tested },
-      (name) => seen.get(name),
+      nestedValues((name) => (Object.hasOwn(seen, name) ? seen[name] : undefined), isWrittenIn(seen)),
     )
     const problem = scripts?.test[0]?.error?.message
     return {

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
+import { fillBraces, nestedValues } from '../../base/names-in-braces'
 import { timeText } from '../../locales/written'
 import type { AuthConfig, OAuth2Config, OAuth2ExtraParameter } from '../model/auth/auth-config'
 import { checkOAuth2Config, effectiveOAuth2Config, oauth2FailureText } from '../model/auth/oauth2-config'
@@ -37,12 +38,12 @@ export function useOAuth2TokenFlow(
   const savedTokens = auth.oauth2Tokens ?? []
   const update = (patch: Partial<OAuth2Config>) => onChange({ ...auth, oauth2: { ...config, ...patch } })
 
-  const fillIn = (text: string) =>
-    text.replace(/\{\{([^{}]+)\}\}/g, (_, name: string) => {
-      const variable = variables.findLast((each) => each.name === name)
-      if (!variable) throw new Error(t('auth.oauth2.varNotDefinedError', { name }))
-      return variable.value ?? ''
-    })
+  const valueFor = nestedValues((name) => {
+    const variable = variables.findLast((each) => each.name === name)
+    if (!variable) throw new Error(t('auth.oauth2.varNotDefinedError', { name }))
+    return variable.value ?? ''
+  })
+  const fillIn = (text: string) => fillBraces(text, valueFor)
 
   async function obtain(isRefresh: boolean) {
     const host = window.oauth2Api

@@ -1,3 +1,4 @@
+import { hasBraces } from '../../base/names-in-braces'
 import { tryJson } from '../../base/try-json'
 import type { Operation, Parameter, Schema } from '../../openapi/document'
 import { groupBy } from '../../openapi/import/group-by'
@@ -27,7 +28,7 @@ function queryParameters(url: string, parameters: readonly Parameter[]): Paramet
   const [, query = ''] = /^[^?#]*\?([^#]*)/.exec(url) ?? []
   const isKnown = (name: string) => parameters.some((known) => known.in === 'query' && known.name === name)
   return [...groupBy(readPairs(query), ({ name }) => name)]
-    .filter(([name]) => name.trim() && !name.includes('{{') && !isKnown(name))
+    .filter(([name]) => name.trim() && !hasBraces(name) && !isKnown(name))
     .map(([name, pairs]) => ({ name, in: 'query', schema: fieldSchema(pairs) }))
 }
 

@@ -1,3 +1,4 @@
+import { hasBraces } from '../../base/names-in-braces'
 import type { OpenApiDocument, Parameter, Schema } from '../../openapi/document'
 import { parameterExample } from './parameter-example'
 import { followed, resolveParameterSchema } from './parameter-schema'
@@ -53,7 +54,7 @@ export async function parameterIssues(
       return required || isPath ? [`${name}: ${t('debug.diagnostic.required')}`] : []
     }
     // Only sending knows what stands behind a variable.
-    if (typeof value === 'string' && /\{\{|\$\{/.test(value)) return []
+    if (typeof value === 'string' && (hasBraces(value) || value.includes('${'))) return []
     try {
       const failures = await check(schema, typedValue(value, schema))
       return failures.slice(0, mostOfOne).map(({ instancePath, keyword, params, message }) => {

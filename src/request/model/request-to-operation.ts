@@ -1,3 +1,4 @@
+import { inBraces, namesInBraces } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import type { Operation, Parameter } from '../../openapi/document'
 import { templateNames } from '../../openapi/path-template'
@@ -74,8 +75,8 @@ function aimAt({ serverUrl, path, method }: OperationTarget, { url, values }: Sa
 
 /** Where the URL had a variable, the path now has a parameter of its name: the variable is its value. */
 function variablesOfPath(path: string, url: string): ParameterValues {
-  const variables = templateNames(path).filter((name) => url.includes(`{{${name}}}`))
+  const variables = templateNames(path).filter((name) => namesInBraces(url).includes(name))
   return Object.fromEntries(
-    variables.map((name) => [parameterKey('path', name), { value: `{{${name}}}`, enabled: true }]),
+    variables.map((name) => [parameterKey('path', name), { value: inBraces(name), enabled: true }]),
   )
 }

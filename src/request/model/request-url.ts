@@ -1,7 +1,13 @@
+import { fillBraces, namesInBraces } from '../../base/names-in-braces'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { splitUrl } from '../../openapi/server-url'
 
-const baseReference = '{{baseUrl}}'
+/** The text with the base in place of {{baseUrl}}; undefined when it has none. */
+const withBase = (text: string, base: string): string | undefined =>
+  namesInBraces(text).includes('baseUrl')
+    ? fillBraces(text, (name) => (name === 'baseUrl' ? base : undefined))
+    : undefined
+
 const absoluteUrl = /^\s*(?:https?|wss?):\/\//i
 /** This machine, or a host with its port, as one types it in a hurry. */
 const bareHost = /^(?:localhost|[\w.-]+:\d+)(?=[:/?#]|$)/i
@@ -33,7 +39,8 @@ function validBase(base: string): string {
  */
 export function joinBaseUrl(target: string, base: string, previousBase?: string): string {
   const start = validBase(base)
-  if (target.includes(baseReference)) return target.replaceAll(baseReference, () => start)
+  const filled = withBase(target, start)
+  if (filled !== undefined) return filled
   if (target.startsWith('/')) return start + target
   const parts = URL.canParse(target) ? splitUrl(target) : undefined
   if (!parts || (previousBase && !URL.canParse(previousBase))) return `${start}/`
@@ -79,7 +86,7 @@ export function rebaseRequestUrl(
   newBase: string,
   previousBase = '',
 ): string {
-  const isRelative = !url.trim() || url.startsWith('/') || url.includes(baseReference)
+  const isRelative = !url.trim() || url.startsWith('/') || withBase(url, '') !== undefined
   if (!isRelative && !(URL.canParse(url) && splitUrl(url))) return url
   const isWebSocket = protocol === 'websocket'
   const left = httpFromWs(previousBase.trim())
@@ -119,7 +126,7 @@ export function resolveRequestUrl(
   // An address, not a URL.
   if (protocol === 'grpc') return typed
   const target = typed.trimStart()
-  const isRooted = target.startsWith('/') || target.includes(baseReference)
+  const isRooted = target.startsWith('/') || withBase(target, '') !== undefined
   const url = joinBaseUrl(isRooted ? target : `/${target}`, base)
   return protocol === 'websocket' ? wsFromHttp(url) : url
 }

@@ -1,4 +1,5 @@
 import { newId } from '../../base/id'
+import { fillBraces, nestedValues, type ValueFor } from '../../base/names-in-braces'
 import { isSecretName } from '../../base/secret-name'
 
 export type VariableScope = 'globals' | 'collection' | 'environment' | 'local'
@@ -81,39 +82,51 @@ export const variablesForServer = (
   ),
 ]
 
-/** Fills in every {{name}}. The name counts as written, blanks included. */
-export function substituteVariables(text: string, variables: readonly Variable[], baseUrl = ''): string {
-  const values = overlaidScopes(
-    {
-      globals: scopeValues(variables, 'globals'),
-      collection: scopeValues(variables, 'collection'),
-      environment: scopeValues(variables, 'environment'),
-      local: scopeValues(variables, 'local'),
-    },
-    baseUrl,
+/** Fills in every {{name}}. */
+export const substituteVariables = (
+  text: string,
+  variables: readonly Variable[],
+  baseUrl = '',
+  generated?: ValueFor,
+): string =>
+  fillBraces(
+    text,
+    valuesOfScopes(
+      {
+        globals: scopeValues(variables, 'globals'),
+        collection: scopeValues(variables, 'collection'),
+        environment: scopeValues(variables, 'environment'),
+        local: scopeValues(variables, 'local'),
+      },
+      baseUrl,
+      generated,
+    ),
   )
-  return fillPlaceholders(text, (name) => values.get(name))
-}
 
 /** The value of every name; narrower scopes win. */
-export const overlaidScopes = (
+export function valuesOfScopes(
   { globals, collection, environment, local }: Record<VariableScope, Record<string, string>>,
   baseUrl = '',
-): ReadonlyMap<string, string> =>
-  new Map([
+  generated?: ValueFor,
+): ValueFor {
+  const values = new Map([
     ...Object.entries(globals),
     ...Object.entries(collection),
     ...Object.entries(environment),
     ...(baseUrl ? [['baseUrl', baseUrl] as const] : []),
     ...Object.entries(local),
   ])
+  return nestedValues(defined((name) => values.get(name) ?? generated?.(name)))
+}
 
-export const fillPlaceholders = (text: string, valueFor: (name: string) => string | undefined): string =>
-  text.replace(/\{\{([^{}]+)\}\}/g, (_, name: string) => {
+/** Fails for a name that nobody has given a value: its braces would go out, and a server may well take them. */
+export const defined =
+  (valueFor: ValueFor): ValueFor =>
+  (name) => {
     const value = valueFor(name)
     if (value === undefined) throw new Error(`Variable ${name} is not defined.`)
     return value
-  })
+  }
 
 /**
  * The variables after a request's scripts have run. What the user changed while the request was under way stays as

@@ -5,7 +5,7 @@ import { encodeMessage } from '../../../request/model/sending/encode-message'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import { parseMessage } from '../../../request/model/sending/parse-message'
 import { isA2aStreaming } from '../../../request/model/sending/prepare-a2a'
-import { filledIn, isSessionProtocol } from '../../../request/model/sending/request-context'
+import { filledIn, isSessionProtocol, withGenerated } from '../../../request/model/sending/request-context'
 import type { Runner } from '../debug-session'
 import { createAwaitedReply } from './awaited-reply'
 import type { Connection } from './connection'
@@ -94,8 +94,8 @@ export function createRunner(source: RequestSource): Runner {
   }
 
   /** The message that is selected or, where there are none, the body. */
-  function nextMessage(): unknown {
-    const context = requestContext(source)
+  async function nextMessage(): Promise<unknown> {
+    const context = await withGenerated(requestContext(source))
     const { request } = context
     if (protocol !== 'websocket') return parseMessage(filledIn(request.body, context), protocol, t)
     const group = selectedMessageGroup(request)
@@ -122,7 +122,7 @@ export function createRunner(source: RequestSource): Runner {
     async sendMessage() {
       const { sending, awaitingMessage } = store.getState()
       if (sending || awaitingMessage) return
-      await use(async ({ send }) => send(nextMessage()), t('debug.errors.sendFailed'))
+      await use(async ({ send }) => send(await nextMessage()), t('debug.errors.sendFailed'))
     },
     async finishStream() {
       const own = run

@@ -1,4 +1,5 @@
 import { errorText } from '../../../base/error-text'
+import { fillJsonBraces } from '../../../base/names-in-braces'
 import { parseYaml as parseQuickly } from '../../../openapi/parse-spec'
 import { displayPath } from '../document-path'
 import { type EditorMode, maxAnalysedLength, notationOf } from '../editor-mode'
@@ -82,9 +83,10 @@ type Parsed = { value: unknown } | SyntaxFault
 
 /** The text with a number of the same length for each {{variable}} that stands for a value; those in quotes stay. */
 const withValues = (text: string): string =>
-  text.replace(
-    /("(?:[^"\\\n]|\\.)*")|\{\{[^{}"\n]*\}\}/g,
-    (found, quoted) => quoted ?? '0'.padEnd(found.length),
+  fillJsonBraces(
+    text,
+    () => undefined,
+    (_, written) => '0'.padEnd(written.length),
   )
 
 function parseJson(text: string, mode: EditorMode): Parsed {

@@ -1,4 +1,5 @@
 import { errorText } from '../../../base/error-text'
+import { fillBraces } from '../../../base/names-in-braces'
 import type {
   ProtocolResponse,
   ProtocolSendAnswer,
@@ -7,10 +8,11 @@ import type {
 } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
+import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 import type { SentRequest } from '../../../request/model/sent-request'
-import { fillPlaceholders, overlaidScopes } from '../../../request/model/variables'
+import { valuesOfScopes } from '../../../request/model/variables'
 import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
 import { transportFrom } from '../../network/transport'
@@ -80,9 +82,11 @@ export async function runRequest(
 
     // The page has filled in queries itself.
     const isOpen = protocol !== 'graphql' && fillsVariables(order)
-    const values = overlaidScopes(scripts?.scopes ?? scopesOf(order), order.baseUrl)
-    const filled = isOpen ? fillDraft(draft, values) : draft
-    const fill = (text: string) => (isOpen ? fillPlaceholders(text, (name) => values.get(name)) : text)
+    const scopes = scripts?.scopes ?? scopesOf(order)
+    const generated = isOpen ? await generatedFor([draft, order.auth, scopes]) : undefined
+    const valueFor = valuesOfScopes(scopes, order.baseUrl, generated)
+    const filled = isOpen ? fillDraft(draft, valueFor) : draft
+    const fill = (text: string) => (isOpen ? fillBraces(text, valueFor) : text)
     const credentials = order.auth && credentialsOf(order.auth, fill)
 
     const started = performance.now()

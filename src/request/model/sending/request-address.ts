@@ -1,3 +1,4 @@
+import { fillBraces, hasBraces } from '../../../base/names-in-braces'
 import { fillTemplate } from '../../../openapi/path-template'
 import type { SnippetParameter } from '../../../snippets/request'
 import { serializeParameter } from '../../../snippets/serialize-parameter'
@@ -11,12 +12,12 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   const { request, baseUrl, t } = context
   if (isLocalProcess(context)) return ''
   const fail = (message: string) => requestError('invalid_request', message)
-  const url = filledIn(request.url, context).replaceAll('{{baseUrl}}', () => baseUrl)
+  const url = fillBraces(filledIn(request.url, context), (name) => (name === 'baseUrl' ? baseUrl : undefined))
   const placeholders = pathPlaceholders(url)
   for (const name of Object.keys(pathValues)) {
     if (!placeholders.includes(name)) throw fail(t('debug.pathPlaceholderMissing', { name }))
   }
-  if (url.includes('{{')) throw fail(t('debug.errors.resolveUrlVars'))
+  if (hasBraces(url)) throw fail(t('debug.errors.resolveUrlVars'))
   return fillTemplate(url, (name) => {
     if (!Object.hasOwn(pathValues, name)) throw fail(t('debug.errors.enterPath', { name }))
     const value = pathValues[name]

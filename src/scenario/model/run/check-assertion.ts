@@ -1,17 +1,15 @@
 import { clipped, cutOff } from '../../../base/clipped'
 import { errorText } from '../../../base/error-text'
 import { quoteLargeIntegers } from '../../../base/large-integers'
+import { fillBraces, onlyNameInBraces, type ValueFor } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
-import { onlyPlaceholder, replacePlaceholders, withValues } from '../flow/placeholders'
+import { withValues } from '../flow/placeholders'
 import type { ScenarioAssertion } from '../plan/scenario-plan'
 import { writtenValue } from '../written-value'
 import { valueAtJsonPath } from './json-path'
 import { redactSensitiveHeaders } from './mask-secrets'
 import type { AssertionEvidence, CheckedAssertion, ReportHeaders, ReportResponse } from './scenario-report'
-
-/** The value of a variable by its name. */
-export type ValueFor = (name: string) => string | undefined
 
 export interface CheckedAnswer {
   response: ReportResponse
@@ -61,7 +59,7 @@ function compare(
   { response, durationMs = 0 }: CheckedAnswer,
   valueFor: ValueFor,
 ): Comparison {
-  const fill = (text: string) => replacePlaceholders(text, valueFor)
+  const fill = (text: string) => fillBraces(text, valueFor)
   switch (assertion.assert) {
     case 'status': {
       const { value } = assertion
@@ -130,10 +128,10 @@ function comparePath(
 /** Texts that hold nothing but a variable are compared as texts, as all variables are. */
 function isSame(actual: unknown, expected: unknown, valueFor: ValueFor): boolean {
   if (typeof expected === 'string') {
-    const name = onlyPlaceholder(expected)
+    const name = onlyNameInBraces(expected)
     const value = name && valueFor(name)
     return value === undefined || value === ''
-      ? actual === replacePlaceholders(expected, valueFor)
+      ? actual === fillBraces(expected, valueFor)
       : actual !== undefined && writtenValue(actual) === value
   }
   if (Array.isArray(expected)) {
