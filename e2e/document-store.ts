@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core'
-import type { DocumentStore } from '../src/documents/document-store'
+import type { DocumentStore } from '../src/documents/document-state'
 
 type Actions = {
   [Name in keyof DocumentStore as DocumentStore[Name] extends (...all: never[]) => unknown

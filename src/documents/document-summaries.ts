@@ -1,4 +1,4 @@
-import type { DocumentStore } from './document-store'
+import type { DocumentStore } from './document-state'
 import type { WorkspaceDocument } from './workspace-document'
 
 export type DocumentSummary = Pick<WorkspaceDocument, 'id' | 'name' | 'path' | 'closed'>

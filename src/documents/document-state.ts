@@ -1,0 +1,56 @@
+import type { StoreApi } from 'zustand'
+import type { OpenFailure } from '../bridge/services/workspace'
+import type { DiskChange, WorkspaceDocument } from './workspace-document'
+
+export interface DocumentStore {
+  /** In display order, closed ones included. */
+  documents: WorkspaceDocument[]
+  activeId: string | null
+  /** True once `initialize` has ended, well or not. */
+  ready: boolean
+  error: string | null
+  errorCode: 'save_failed' | null
+  /** What the user has to settle: at most one change per document. */
+  conflicts: DiskChange[]
+
+  initialize: () => Promise<void>
+  create: (title?: string) => Promise<void>
+  /** Shows the system's dialog; true when at least one document was opened. */
+  open: () => Promise<boolean>
+  openPaths: (paths: string[]) => Promise<{ failures: OpenFailure[] }>
+  importText: (name: string, text: string) => Promise<ImportOutcome>
+  /** Keeps a saved document in the list; an unsaved one goes for good. */
+  close: (id: string) => void
+  remove: (id: string) => Promise<boolean>
+  select: (id: string) => Promise<void>
+  update: (id: string, text: string) => void
+  rename: (id: string, name: string) => void
+  togglePin: (id: string) => void
+  save: (id: string) => Promise<boolean>
+  diskChanged: (change: DiskChange) => void
+  resolve: (id: string, takeDisk: boolean) => void
+}
+
+export type ImportOutcome = { ok: true; documentId: string } | { ok: false; code?: string; error: string }
+
+export type DocumentState = ReturnType<typeof stateOf>
+
+/** What every action of the document store does with its records. */
+export function stateOf({
+  getState: get,
+  setState: set,
+}: Pick<StoreApi<DocumentStore>, 'getState' | 'setState'>) {
+  const find = (id: string | null) => get().documents.find((document) => document.id === id)
+  const patch = (id: string, change: Partial<WorkspaceDocument>) =>
+    set(({ documents }) => ({
+      documents: documents.map((document) => (document.id === id ? { ...document, ...change } : document)),
+    }))
+  const say = (error: string | null, errorCode: DocumentStore['errorCode'] = null) =>
+    set({ error, errorCode })
+  const otherConflicts = (id: string) => get().conflicts.filter((conflict) => conflict.id !== id)
+  const dropConflict = (id: string) => {
+    const conflicts = otherConflicts(id)
+    if (conflicts.length < get().conflicts.length) set({ conflicts })
+  }
+  return { get, set, find, patch, say, otherConflicts, dropConflict }
+}
