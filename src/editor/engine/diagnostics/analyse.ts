@@ -10,6 +10,7 @@ import type { JsonSchema } from '../schema/json-schema'
 import { TextLines } from '../text-lines'
 import type { Position, TextRange } from '../text-range'
 import { load } from '../yaml/read'
+import { documentSchema } from '../yaml/tag-types'
 import { YamlError } from '../yaml/yaml-error'
 import type { EditorDiagnostic } from './diagnostic'
 import { diagnosticRange } from './diagnostic-range'
@@ -101,7 +102,7 @@ function parseJson(text: string, mode: EditorMode): Parsed {
 
 function parseYaml(text: string): Parsed {
   try {
-    return { value: load(text) }
+    return { value: load(text, { schema: documentSchema }) }
   } catch (error) {
     return error instanceof YamlError
       ? explainYamlError(error, text)
