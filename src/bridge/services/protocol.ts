@@ -2,14 +2,11 @@ import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { ScriptReport } from '../../request/model/script-report'
 import type { SentRequest } from '../../request/model/sent-request'
-import type { TransportOptions } from '../../request/model/transport-options'
 import type { Answer, Failure, Opaque, TextMap } from '../answers'
 import { operationsOver, runsLong, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
 import type { DiscoverOptions } from './discovery'
 import type { SessionEvent } from './session'
-
-export type { TransportOptions }
 
 export interface RunnerOptions {
   requester?: {
@@ -62,8 +59,6 @@ export interface ProtocolSendOptions {
   keptCookies?: Opaque[]
   auth?: AuthConfig
   runner?: RunnerOptions
-  /** The user's settings apply where it is missing. */
-  transport?: TransportOptions
 }
 
 export interface ProtocolResponse {

@@ -8,7 +8,7 @@ import type { CallValues } from '../../request/model/sending/operation-call'
 import { serverRows } from '../../request/model/server-rows'
 import { callOperation } from '../calls/call-operation'
 import { exampleRequest } from '../example-request'
-import { storedTransport } from '../settings/stored-transport'
+import { routed } from '../settings/stored-transport'
 import type { LocatedOperation } from './operations'
 import type { ToolContext } from './tool'
 
@@ -58,7 +58,7 @@ export async function callBackend(
       serverUrl,
       settings: { timeoutMs, maxStreamMs: timeoutMs, disableCookies: true },
     },
-    { engine, folder, transport: await storedTransport(folder) },
+    await routed({ engine, folder }, folder),
     signal,
   )
   if (response) return response

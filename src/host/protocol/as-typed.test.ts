@@ -92,7 +92,7 @@ async function byUs(url: string, { method = 'GET', headers = {}, body = '' }: Ty
   }
   const order = httpOrder(prepareRequest(edited), edited, parsed)
   const answer = await engine.send(
-    { ...order, sessionId: 'one', transport: {} },
+    { ...order, sessionId: 'one', network: {} },
     AbortSignal.timeout(60_000),
     () => {},
   )

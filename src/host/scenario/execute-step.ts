@@ -20,7 +20,7 @@ import type {
 import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
 
-export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder'>
+export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'network'>
 
 /** What a step leaves to the next ones. */
 export interface Carried {
@@ -48,7 +48,7 @@ export async function executeStep(
   road: ScenarioRoad,
   signal: AbortSignal,
 ): Promise<Execution> {
-  const { step, config, cells, written } = order
+  const { step, cells, written } = order
   const given = { ...before.variables, ...cells }
   const isWrittenIn = (values: Variables) => (name: string) =>
     values[name] !== undefined && values[name] === (cells[name] ?? written[name])
@@ -61,11 +61,7 @@ export async function executeStep(
       isWritten: isWrittenIn(given),
       generated,
     })
-    const sent = await callOperation(
-      call,
-      { ...road, transport: config.transport, cookies: before.cookies },
-      signal,
-    )
+    const sent = await callOperation(call, { ...road, cookies: before.cookies }, signal)
     const { response, scripts, cookies = before.cookies } = sent
     const variables = afterScripts(before.variables, given, scripts)
     const request = sent.request && reportedRequest(sent.request)

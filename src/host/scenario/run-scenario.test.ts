@@ -265,7 +265,7 @@ test('a wrong expectation says what was expected and what came', async () => {
 
 test('a request without an answer says why, and what was to go out', async () => {
   const secure = await serveSecurely((_, response) => response.end())
-  const { run } = openScenarios(engine)
+  const { run, route } = openScenarios(engine)
   const only = { steps: [{ ref: 'GET /a' }] }
   const outcome = async (
     config: Partial<RunConfig>,
@@ -286,11 +286,8 @@ test('a request without an answer says why, and what was to go out', async () =>
     expect.stringContaining('certificate'),
     `${secure}/a`,
   ])
-  expect(await outcome({ serverUrl: secure, transport: { tls: { strictSSL: false } } })).toEqual([
-    'passed',
-    undefined,
-    `${secure}/a`,
-  ])
+  route({ tls: { strictSSL: false } })
+  expect(await outcome({ serverUrl: secure })).toEqual(['passed', undefined, `${secure}/a`])
   expect(await outcome({ serverUrl: slow, timeout: 100 })).toEqual([
     'error',
     'Request timed out after 100 ms',

@@ -1,6 +1,7 @@
 import { answering } from '../answering'
 import type { Host } from '../host'
 import type { RequestEngine } from '../protocol/request-engine'
+import { routed } from '../settings/stored-transport'
 import { runScenario } from './run-scenario'
 
 /** Runs scenarios for the windows. A run ends with the window that has started it. */
@@ -11,7 +12,7 @@ export function serveScenario(host: Host, engine: RequestEngine): void {
     const cancelling = new AbortController()
     running.set(jobId, cancelling)
     const stopped = AbortSignal.any([cancelling.signal, caller.gone])
-    const road = { engine, folder: host.folder }
+    const road = await routed({ engine, folder: host.folder }, host.folder)
     try {
       return await answering(async () => ({
         report: await runScenario(order, road, stopped, (event) =>

@@ -8,7 +8,7 @@ import type { AuthConfig, OAuth2Config, OAuth2ExtraParameter } from '../model/au
 import { checkOAuth2Config, effectiveOAuth2Config, oauth2FailureText } from '../model/auth/oauth2-config'
 import { mergeOAuth2Token, refreshedToken, substituteAuthVariables } from '../model/auth/oauth2-token'
 import type { EditorVariable } from '../model/editor-variables'
-import { withOAuth2Transport } from '../oauth2-transport'
+import { withTimeout } from '../oauth2-timeout'
 
 const mostSavedTokens = 20
 
@@ -50,7 +50,7 @@ export function useOAuth2TokenFlow(
     if (!host) throw new Error(t('auth.oauth2.desktopAuthorizeError'))
     const resolved = substituteAuthVariables(config, fillIn)
     checkOAuth2Config(resolved, isRefresh, t)
-    const payload = withOAuth2Transport(resolved)
+    const payload = withTimeout(resolved)
     return isRefresh ? host.refresh(payload, auth.oauth2Token?.refreshToken ?? '') : host.authorize(payload)
   }
 

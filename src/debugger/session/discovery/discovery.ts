@@ -2,7 +2,6 @@ import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
 import { granted } from '../../../bridge/answers'
 import { i18n } from '../../../locales/i18n'
-import { settingsService } from '../../../platform/settings/settings-service'
 import type { DiscoveryResult } from '../../../request/model/discovery-result'
 import { isLocalFileError } from '../../../request/model/request-error'
 import { discoveryConnection } from '../../../request/model/sending/discovery-connection'
@@ -140,7 +139,7 @@ async function ask(
   }
   const { messages: _, ...config } = request.protocolConfig
   const { timeoutMs } = request.settings
-  const way = { ...config, ...overrides, timeoutMs, headers, transport: settingsService.buildTransport() }
+  const way = { ...config, ...overrides, timeoutMs, headers }
   const answer = await protocolApi.discover(
     protocol === 'grpc'
       ? { ...way, protocol, address: url, metadata: headers }

@@ -4,7 +4,6 @@ import type {
   ProtocolResponse,
   ProtocolSendAnswer,
   ProtocolSendOptions,
-  TransportOptions,
 } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
@@ -12,6 +11,7 @@ import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 import type { SentRequest } from '../../../request/model/sent-request'
+import type { Routed } from '../../../request/model/transport-options'
 import { valuesOfScopes } from '../../../request/model/variables'
 import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
@@ -32,7 +32,7 @@ import { type Received, type SendRules, send } from './send'
 const largestResponse = 32 * 1024 * 1024
 
 /** Options with everything that the page may leave to the user's settings. */
-export type RequestOrder = ProtocolSendOptions & { transport: TransportOptions }
+export type RequestOrder = Routed<ProtocolSendOptions>
 
 const scriptFailed = 'The script before the request failed, so nothing was sent.'
 
@@ -133,10 +133,10 @@ const sentRequest = ({ method, url, header, body }: Outgoing, draft: Draft): Sen
   ...(body && { body: bodyText(draft) }),
 })
 
-function rulesOf({ transport, runner, maxResponseSize }: RequestOrder, cookies: Cookies): SendRules {
+function rulesOf({ network, runner, maxResponseSize }: RequestOrder, cookies: Cookies): SendRules {
   const { followRedirects, maxRedirects, disableCookies } = runner?.requester ?? {}
   return {
-    transport: transportFrom(transport, runner),
+    transport: transportFrom(network, runner),
     maxResponseSize: Math.min(maxResponseSize ?? 2 * 1024 * 1024, largestResponse),
     followRedirects: followRedirects !== false,
     maxRedirects: maxRedirects ?? 10,
