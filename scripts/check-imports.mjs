@@ -63,6 +63,7 @@ const hostOrder = [
   'host/documents',
   'host/import',
   'host/oauth2',
+  'host/records',
   'host/codescan',
   'host/review',
   'host/terminal',
