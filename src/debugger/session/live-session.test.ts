@@ -174,6 +174,30 @@ test('a request follows the environment, and its own choice over that', async ()
 
 const response = { status: 200, headers: {}, body: '{"id":9007199254740993}', durationMs: 3 }
 
+test('the variables of the chosen environment apply wherever a request goes', async () => {
+  const { open, variables } = await page()
+  const named = (id: string, value: string) =>
+    ({ id, name: 'where', value, scope: 'environment', enabled: true, serverId: id }) as const
+  const servers = [
+    { id: 'bare', name: 'Imported', url: '' },
+    { id: 'b', name: '', url: 'http://b.example' },
+  ]
+  variables.setState({ servers, activeServerId: 'bare', variables: [named('bare', '1'), named('b', '2')] })
+  const { state, store, start } = open({}, '/where')
+  host.answers.request = { success: true, result: { response } }
+  const sent = async () => {
+    await start()
+    return host.asked.filter(([operation]) => operation === 'request').at(-1)![1] as object
+  }
+  expect(state().url).toBe('https://a.example/v1/where')
+  expect(await sent()).toMatchObject({ variables: { where: '1' }, serverUrl: 'https://a.example' })
+  store.setState({ serverOverrideId: '' })
+  state().setUrl('https://{{where}}.example/x')
+  expect(await sent()).toMatchObject({ variables: { where: '1' }, serverUrl: 'https://1.example' })
+  store.setState({ serverOverrideId: 'b' })
+  expect(await sent()).toMatchObject({ variables: { where: '2' } })
+})
+
 test('the host gets one request with everything it needs, and its answer is shown as it came', async () => {
   const { open, variables } = await page()
   const token = { id: 't', name: 'token', value: 'old', scope: 'environment', enabled: true } as const

@@ -65,15 +65,17 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   ]
   const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
 
-  const home = () =>
-    variableHome(target.documentId, store.getState().serverId, useVariablesStore.getState().servers)
+  const home = () => {
+    const { servers, activeServerId } = environments()
+    return variableHome(target.documentId, [store.getState().serverOverrideId, activeServerId], servers)
+  }
 
   const documentHome = () => homeOfDocument(target.documentId)
   const source = { store, protocol, parsed: found.getState, baseUrl, variableHome: home, documentHome }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
-  const server = followServer(store, protocol, servers, () => environments().activeServerId, tracker)
+  const server = followServer(store, protocol, servers, environments, tracker)
   const draft = keepDraft({ store, tracker, target: () => target, saved: operationOf(saved), build })
   const auth = keepAuth(store, () => target, found.getState)
   const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected

@@ -1,4 +1,4 @@
-import { fillBraces, namesInBraces } from '../../base/names-in-braces'
+import { fillBraces, findBraces, hasBraces, namesInBraces, type ValueFor } from '../../base/names-in-braces'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { splitUrl } from '../../openapi/server-url'
 
@@ -111,18 +111,35 @@ export function relativeRequestPath(url: string, base?: string): string {
   return path === undefined ? url : path + parts.suffix
 }
 
-/** The absolute URL of what was typed into the request bar. */
+/** With a scheme where somebody has left it out in a hurry: "localhost:3000" speaks HTTP. */
+export const withScheme = (url: string, protocol: Protocol): string =>
+  protocol !== 'grpc' && bareHost.test(url) ? `${protocol === 'websocket' ? 'ws' : 'http'}://${url}` : url
+
+/**
+ * Whether the text begins with a variable that stands for a whole server. One that nobody has defined yet is taken for
+ * one: "{{api-url}}/pets" is what other clients write.
+ */
+function beginsWithServer(text: string, valueFor: ValueFor): boolean {
+  const [first] = findBraces(text)
+  if (first?.from !== 0 || first.name === 'baseUrl') return false
+  const value = valueFor(first.name)
+  if (value === undefined || hasBraces(value)) return true
+  const filled = value + text.slice(first.to)
+  return isAbsoluteUrl(filled) || bareHost.test(filled)
+}
+
+/** The absolute URL of what was typed into the request bar; one that begins with a variable stays as typed. */
 export function resolveRequestUrl(
   text: string | undefined,
   base: string | undefined,
   protocol: Protocol,
+  valueFor: ValueFor = () => undefined,
 ): string {
   const typed = text ?? ''
-  if (protocol !== 'grpc' && bareHost.test(typed.trim())) {
-    return `${protocol === 'websocket' ? 'ws' : 'http'}://${typed.trim()}`
-  }
+  const complete = withScheme(typed.trim(), protocol)
+  if (complete !== typed.trim()) return complete
   if (!base) return typed
-  if (isAbsoluteUrl(typed)) return typed.trim()
+  if (isAbsoluteUrl(typed) || beginsWithServer(typed.trim(), valueFor)) return typed.trim()
   // An address, not a URL.
   if (protocol === 'grpc') return typed
   const target = typed.trimStart()

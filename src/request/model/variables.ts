@@ -54,14 +54,18 @@ export function scopeValues(variables: readonly Variable[], scope: VariableScope
 }
 
 /**
- * To whom the environment variables of a request belong: to the environment that the user has chosen, else to its
- * document. All documents call their first server the same.
+ * To whom the environment variables of a request belong: to the environment that was chosen for it, else to the one for
+ * all, else to its document. Where the request goes has no say: an environment need not name a server, and an address may
+ * lie elsewhere.
+ *
+ * @param chosen of the request, then of all; null or empty for none
  */
 export const variableHome = (
   documentId: string,
-  serverId: string,
+  chosen: readonly (string | null)[],
   environments: readonly EnvironmentProfile[],
-): string => (environments.some(({ id }) => id === serverId) ? serverId : homeOfDocument(documentId))
+): string =>
+  chosen.find((wanted) => environments.some(({ id }) => id === wanted)) ?? homeOfDocument(documentId)
 
 export const homeOfDocument = (documentId: string): string => `document:${documentId}`
 

@@ -4,15 +4,19 @@ import type { SnippetParameter } from '../../../snippets/request'
 import { serializeParameter } from '../../../snippets/serialize-parameter'
 import { encodeComponent } from '../../../snippets/text'
 import { requestError } from '../request-error'
+import { withScheme } from '../request-url'
 import { filledIn, isLocalProcess, type RequestContext } from './request-context'
 import { pathPlaceholders } from './url-parameters'
 
 /** The URL with its variables and {placeholders} filled in. */
 export function requestAddress(context: RequestContext, pathValues: Record<string, unknown>): string {
-  const { request, baseUrl, t } = context
+  const { request, protocol, baseUrl, t } = context
   if (isLocalProcess(context)) return ''
   const fail = (message: string) => requestError('invalid_request', message)
-  const url = fillBraces(filledIn(request.url, context), (name) => (name === 'baseUrl' ? baseUrl : undefined))
+  const filled = fillBraces(filledIn(request.url, context), (name) =>
+    name === 'baseUrl' ? baseUrl : undefined,
+  )
+  const url = withScheme(filled, protocol)
   const placeholders = pathPlaceholders(url)
   for (const name of Object.keys(pathValues)) {
     if (!placeholders.includes(name)) throw fail(t('debug.pathPlaceholderMissing', { name }))
