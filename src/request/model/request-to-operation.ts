@@ -1,5 +1,5 @@
 import { inBraces, namesInBraces } from '../../base/names-in-braces'
-import { isRecord } from '../../base/record'
+import { isRecord, recordOf } from '../../base/record'
 import type { Operation, Parameter } from '../../openapi/document'
 import { templateNames } from '../../openapi/path-template'
 import { joinUrl, splitUrl } from '../../openapi/server-url'
@@ -38,7 +38,7 @@ export function requestToOperation(
   const { parameters = request.parameters, requestBody } = isAimed ? describeRequest(request) : {}
   return dropAbsentMembers({
     ...operation,
-    parameters: parameters.filter(isNamed),
+    parameters: eachOnce(parameters.filter(isNamed)),
     ...(requestBody && { requestBody }),
     [debugRequestKey]: { ...request, parameters, ...aim?.request },
     ...(urlMember && {
@@ -51,6 +51,21 @@ export function requestToOperation(
     }),
     ...(aim && { servers: aim.servers }),
   })
+}
+
+/** A document has each parameter once: what several rows send is a list. */
+function eachOnce(parameters: readonly Parameter[]): Parameter[] {
+  const found = new Map<string, Parameter>()
+  for (const parameter of parameters) {
+    const key = parameter.$ref ?? parameterKey(parameter.in ?? '', parameter.name ?? '')
+    const first = found.get(key)
+    const isList = first && recordOf(first.schema).type !== 'array'
+    found.set(
+      key,
+      isList ? { ...first, schema: { type: 'array', items: first.schema ?? {} } } : (first ?? parameter),
+    )
+  }
+  return [...found.values()]
 }
 
 const isNamed = (parameter: Parameter | undefined): boolean =>

@@ -7,7 +7,7 @@ import { scopeValues } from '../variables'
 import { formPairs } from './form-pairs'
 import type { ParsedOperation } from './parsed-operation'
 import type { PreparedRequest } from './prepared-request'
-import { queryWithout, typedQuery } from './request-address'
+import { queryWithout, typedPath, typedQuery } from './request-address'
 import { isResolvedByHost, type RequestContext } from './request-context'
 
 /**
@@ -19,7 +19,7 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
   const { settings, scripts, bodyType } = context.request
   const { url: address, method, headers, cookies, query, payload } = request
   const url = new URL(address)
-  const target = { path: url.pathname, method }
+  const target = { path: typedPath(address), method }
   const typed = typedQuery(address)
   const isOpen = isResolvedByHost(context)
   return {

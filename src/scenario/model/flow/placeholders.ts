@@ -1,4 +1,4 @@
-import { fillBraces, isGenerated, namesInBraces, type ValueFor } from '../../../base/names-in-braces'
+import { isGenerated, namesInBraces } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 
 /**
@@ -14,12 +14,4 @@ export function collectPlaceholders(value: unknown): string[] {
   }
   visit(value)
   return [...names].filter((name) => !isGenerated(name))
-}
-
-/** A copy of a value whose texts have the variables' values in them. */
-export function withValues(value: unknown, valueFor: ValueFor): unknown {
-  if (typeof value === 'string') return fillBraces(value, valueFor)
-  if (Array.isArray(value)) return value.map((item) => withValues(item, valueFor))
-  if (!isRecord(value)) return value
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withValues(member, valueFor)]))
 }

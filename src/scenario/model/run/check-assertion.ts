@@ -1,10 +1,9 @@
 import { clipped, cutOff } from '../../../base/clipped'
 import { errorText } from '../../../base/error-text'
 import { quoteLargeIntegers } from '../../../base/large-integers'
-import { fillBraces, onlyNameInBraces, type ValueFor } from '../../../base/names-in-braces'
+import { fillBraces, fillTexts, onlyNameInBraces, type ValueFor } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
-import { withValues } from '../flow/placeholders'
 import type { ScenarioAssertion } from '../plan/scenario-plan'
 import { writtenValue } from '../written-value'
 import { valueAtJsonPath } from './json-path'
@@ -118,10 +117,10 @@ function comparePath(
     return { expected, actual: isThere, passed: isThere === expected, problem }
   }
   return {
-    expected: withValues(equals, valueFor),
+    expected: fillTexts(equals, valueFor),
     actual,
     passed: isSame(actual, equals, valueFor),
-    ...(!isThere && { problem: `Expected ${shown(withValues(equals, valueFor))} at ${path}, found nothing` }),
+    ...(!isThere && { problem: `Expected ${shown(fillTexts(equals, valueFor))} at ${path}, found nothing` }),
   }
 }
 

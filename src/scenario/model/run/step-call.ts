@@ -1,4 +1,4 @@
-import { inBraces, nestedValues, type ValueFor } from '../../../base/names-in-braces'
+import { fillTexts, inBraces, nestedValues, type ValueFor } from '../../../base/names-in-braces'
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { OpenApiDocument, Operation } from '../../../openapi/document'
 import { operationProtocol, type Protocol } from '../../../openapi/operation-protocol'
@@ -16,7 +16,6 @@ import {
 } from '../../../request/model/sending/operation-call'
 import { defined } from '../../../request/model/variables'
 import { jsonTemplate } from '../flow/json-template'
-import { withValues } from '../flow/placeholders'
 import { type ScenarioStep, type ScenarioValues, stepRef } from '../plan/scenario-plan'
 import { webAddress } from '../plan/scenario-server-url'
 import { writtenValue } from '../written-value'
@@ -58,7 +57,7 @@ export function stepCall({ step, document, config, variables, isWritten, generat
     defined((name) => known.get(name) ?? generated?.(name)),
     isWritten,
   )
-  const filled = <Value>(value: Value) => withValues(value, valueFor) as Value
+  const filled = <Value>(value: Value) => fillTexts(value, valueFor) as Value
   const server =
     givenServer(filled(serverUrl)) ??
     givenServer(config.serverUrl) ??
@@ -104,11 +103,11 @@ interface Filling {
 
 function callValues(values: ScenarioValues, filling: Filling): CallValues {
   const { valueFor, isOpen } = filling
-  const fill = <Value>(value: Value) => (isOpen ? value : withValues(value, valueFor)) as Value
+  const fill = <Value>(value: Value) => (isOpen ? value : fillTexts(value, valueFor)) as Value
   const { path, query, header, cookie, querystring, body, contentType } = values
   return {
     ...fill({ path, query, header, cookie }),
-    ...(querystring && { querystring: queryText(withValues(querystring, valueFor)) }),
+    ...(querystring && { querystring: queryText(fillTexts(querystring, valueFor)) }),
     ...(contentType && { contentType }),
     ...(body !== undefined && { body: jsonBody(values, filling) ?? fill(body) }),
   }
@@ -120,7 +119,7 @@ function jsonBody({ body, contentType, header = {} }: ScenarioValues, filling: F
   const given = contentType ?? Object.entries(header).find(([name]) => /^content-type$/i.test(name))?.[1]
   const type = given ? String(given) : operationRequest(document, found, RunnerDefaults)!.bodyType
   if (!/[/+]json\b/i.test(type)) return undefined
-  const written = withValues(body, inBraces)
+  const written = fillTexts(body, inBraces)
   const schema = requestSchemaFor(found.operation, type, document)
   const text =
     typeof written === 'string' ? written : jsonTemplate(written, schema, document, (name) => known.get(name))
