@@ -174,6 +174,45 @@ test('a request follows the environment, and its own choice over that', async ()
 
 const response = { status: 200, headers: {}, body: '{"id":9007199254740993}', durationMs: 3 }
 
+test('a copied address or command lands in the fields of the request', async () => {
+  const { open } = await page()
+  const parameters = [
+    { name: 'key', in: 'path', required: true },
+    { name: 'format', in: 'query', schema: { type: 'string', default: 'png' } },
+    { name: 'X-Trace', in: 'header', example: 't' },
+  ]
+  const { state, paste, settleAddress, requestValues } = open({ parameters }, '/images/{key}')
+  expect(paste('https://a.example/v1/images/Ab%2FC?ids=1:2')).toBe(true)
+  expect(state().url).toBe('https://a.example/v1/images/{key}?ids=1:2')
+  expect(requestValues()).toEqual({ path: { key: 'Ab/C' }, header: { 'X-Trace': 't' } })
+
+  const command = `$ curl -X PUT 'https://b.example/images/9?format=svg' \\
+    -H 'x-trace: 1' -H 'X-More: {{more}}' -b 'a=1; b=2' -u 'me:p:w' --json '{"n": 9007199254740993}'`
+  expect(paste(command)).toBe(true)
+  expect(state()).toMatchObject({
+    url: 'https://b.example/images/{key}?format=svg',
+    requestMethod: 'PUT',
+    auth: { type: 'basic', username: 'me', password: 'p:w' },
+    body: '{"n": 9007199254740993}',
+    bodyType: 'application/json',
+    serverOverrideId: '',
+  })
+  expect(requestValues()).toEqual({
+    path: { key: '9' },
+    query: { format: 'svg' },
+    header: { 'X-Trace': '1', 'X-More': '{{more}}', Accept: 'application/json' },
+    cookie: { a: '1', b: '2' },
+  })
+  expect(['/pets', 'curls', 'a curl command'].map(paste)).toEqual([false, false, false])
+
+  state().setUrl('https://b.example/images/typed?format=svg')
+  settleAddress()
+  expect([state().url, requestValues().path]).toEqual([
+    'https://b.example/images/{key}?format=svg',
+    { key: 'typed' },
+  ])
+})
+
 test('the variables of the chosen environment apply wherever a request goes', async () => {
   const { open, variables } = await page()
   const named = (id: string, value: string) =>

@@ -55,7 +55,10 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
       isPending={isRunning}
       sendLabel={bar.sendLabel ?? t(connects ? 'debug.connect' : 'debug.send')}
       stopLabel={bar.stopLabel ?? t(connects ? 'debug.disconnect' : 'debug.stop')}
-      onSend={() => void session.start()}
+      onSend={() => {
+        address.onUrlBlur()
+        void session.start()
+      }}
       onStop={session.stop}
     />
   )
@@ -66,7 +69,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
  * address on another server is the request's own from then on: no environment moves it.
  */
 function useAddress(
-  { store, protocol }: DebugSession,
+  { store, protocol, paste, settleAddress }: DebugSession,
   currentBase: string | undefined,
   variables: readonly EditorVariable[],
 ) {
@@ -97,7 +100,11 @@ function useAddress(
       store.setState({ serverOverrideId: isElsewhere ? '' : serverOverrideId })
       store.getState().setUrl(resolved)
     },
-    onUrlBlur: () => setTyped(undefined),
+    onUrlPaste: paste,
+    onUrlBlur() {
+      setTyped(undefined)
+      settleAddress()
+    },
   }
 }
 
