@@ -41,7 +41,7 @@ export interface ProtocolSendOptions {
     querystring?: string | Record<string, unknown>
     header?: Record<string, unknown>
     cookie?: Record<string, unknown>
-    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file. */
+    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow. */
     body?: unknown
   }
   /** `session:close` with it ends the request. */

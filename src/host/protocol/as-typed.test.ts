@@ -2,7 +2,7 @@ import { execFile, spawnSync } from 'node:child_process'
 import { createServer } from 'node:net'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
-import type { Parameter } from '../../openapi/document'
+import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { parameterKey, parameterKeys } from '../../request/model/saved-debug-request'
 import { httpOrder } from '../../request/model/sending/http-order'
 import { callContext } from '../../request/model/sending/operation-call'
@@ -222,4 +222,40 @@ test.each<[string, Parameter[], (string | undefined)[], string]>([
   const [query, field] = expected.split('/ ')
   expect(line.replace(/\d{10}(?= )/, '00')).toBe(`GET /${query} HTTP/1.1`)
   if (field) expect(fields).toContain(field)
+})
+
+test('each part of a form has the type that the document gives it', async () => {
+  const { host, requests: recorded } = await startRecorder()
+  const document: OpenApiDocument = {
+    paths: {
+      '/': {
+        post: {
+          requestBody: {
+            content: {
+              'multipart/form-data': {
+                schema: { properties: { meta: { type: 'object' }, tag: {}, note: { type: 'string' } } },
+                encoding: { tag: { contentType: 'text/csv, text/plain' } },
+              },
+            },
+          },
+        },
+      },
+    },
+  }
+  const body = { meta: { a: 1 }, tag: 'a,b', note: 'n' }
+  const call = {
+    document,
+    place: { path: '/', method: 'post' },
+    serverUrl: `http://${host}`,
+    values: { body },
+  }
+  const { context, parsed } = callContext(call, englishText)
+  const order = httpOrder(prepareRequest(context), context, parsed)
+  await engine.send({ ...order, sessionId: 'one', network: {} }, AbortSignal.timeout(60_000), () => {})
+  const parts = recorded[0]!.split(/--korrindal-[\w-]+/).slice(2, 5)
+  expect(parts.map((part) => part.trim().replace('Content-Disposition: form-data; ', ''))).toEqual([
+    'name="meta"\r\nContent-Type: application/json\r\n\r\n{"a":1}',
+    'name="tag"\r\nContent-Type: text/csv\r\n\r\na,b',
+    'name="note"\r\n\r\nn',
+  ])
 })

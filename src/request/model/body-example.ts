@@ -1,3 +1,4 @@
+import { isJsonLines, isJsonType } from '../../base/media-type'
 import { isRecord, recordOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
@@ -26,7 +27,7 @@ export function bodyExample(
     return { body: rows.length > 0 ? JSON.stringify(rows) : '', bodyType }
   }
   const shown =
-    example === undefined && bodyType.includes('json')
+    example === undefined && (isJsonType(bodyType) || isJsonLines(bodyType))
       ? synthesizeExample(mediaType.schema, readerOf(document), true)
       : example
   return { body: shown === undefined ? '' : bodyText(shown, bodyType, document), bodyType }
@@ -41,5 +42,11 @@ function exampleOf({ example, examples }: MediaType, document: OpenApiDocument):
   return undefined
 }
 
-const bodyText = (example: unknown, bodyType: string, document: OpenApiDocument): string =>
-  typeof example === 'string' && !bodyType.includes('json') ? example : exactJson(example, document, 2)
+function bodyText(example: unknown, bodyType: string, document: OpenApiDocument): string {
+  if (typeof example === 'string' && !isJsonType(bodyType)) return example
+  if (!isJsonLines(bodyType)) return exactJson(example, document, 2)
+  return [example]
+    .flat()
+    .map((line) => `${exactJson(line, document)}\n`)
+    .join('')
+}

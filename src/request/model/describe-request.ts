@@ -1,3 +1,4 @@
+import { isJsonType } from '../../base/media-type'
 import { hasBraces } from '../../base/names-in-braces'
 import { tryJson } from '../../base/try-json'
 import type { Operation, Parameter, Schema } from '../../openapi/document'
@@ -42,7 +43,7 @@ export function bodySchema(body: string, bodyType: string): Schema {
     const properties = Object.fromEntries([...fields].map(([key, rows]) => [key, fieldSchema(rows)]))
     return { type: 'object', properties }
   }
-  if (!bodyType.includes('json')) return { type: 'string' }
+  if (!isJsonType(bodyType)) return { type: 'string' }
   const value = tryJson(body)
   if (value === undefined) return {}
   // A variable stands in quotes there, and is text. Before 3.1 there is but one type, and none for null.

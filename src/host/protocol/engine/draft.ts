@@ -24,7 +24,8 @@ export interface Field {
   value: string
 }
 
-export type FormField = Field | { key: string; type: 'file'; src: string }
+/** `contentType`: of the part, where somebody has said it. */
+export type FormField = (Field | { key: string; type: 'file'; src: string }) & { contentType?: string }
 
 export type DraftBody =
   | { mode: 'raw'; raw: string }
@@ -138,11 +139,12 @@ function bodyOf(value: unknown, contentType = ''): DraftBody | undefined {
   if (Array.isArray(value) && type === 'multipart/form-data') {
     return {
       mode: 'formdata',
-      formdata: value.map(([key, content]) =>
-        isRecord(content) && typeof content.__file === 'string'
-          ? { key, type: 'file', src: content.__file }
-          : { key, value: textOf(content) },
-      ),
+      formdata: value.map(([key, content, contentType]) => ({
+        ...(isRecord(content) && typeof content.__file === 'string'
+          ? { key, type: 'file' as const, src: content.__file }
+          : { key, value: textOf(content) }),
+        ...(contentType && { contentType: String(contentType) }),
+      })),
     }
   }
   return { mode: 'raw', raw: textOf(value) }

@@ -41,7 +41,7 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
       cookie: cookies,
       ...(typed !== undefined && { querystring: queryWithout(typed, Object.keys(query)) }),
       query,
-      body: Array.isArray(payload) ? formPairs(payload, bodyType) : payload,
+      body: Array.isArray(payload) ? formPairs(payload, bodyType, parsed) : payload,
     },
     timeoutMs: settings.timeoutMs,
     maxStreamMs: settings.maxStreamMs,
