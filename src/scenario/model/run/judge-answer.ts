@@ -1,8 +1,10 @@
 import { errorText } from '../../../base/error-text'
 import { fillBraces, type ValueFor } from '../../../base/names-in-braces'
+import type { CheckedAnswer } from '../checks/check-kind'
 import type { ScenarioExtract, ScenarioRequest } from '../plan/scenario-plan'
 import { writtenValue } from '../written-value'
-import { bodyOf, type CheckedAnswer, checkAssertion, headerOf } from './check-assertion'
+import { bodyOf, headerOf } from './answer'
+import { checkAssertion } from './check-assertion'
 import { valueAtJsonPath } from './json-path'
 import type { CheckedAssertion, ReportResponse, ReportStep } from './scenario-report'
 
