@@ -124,8 +124,10 @@ test('an operation that moves takes its session along; a session that was left s
   const { open, moveDebugSession, leaveDebugSession, liveSession } = await page()
   const { store } = open({}, '/old')
   store.getState().setBody('typed')
+  store.getState().setUrl('https://a.example/v1/old?mine=1')
   moveDebugSession('d', { path: '/old', method: 'POST' }, { path: '/new', method: 'post' })
   expect([open({}, '/new').store, liveSession('d::/old::post')]).toEqual([store, undefined])
+  expect(store.getState().url).toBe('https://a.example/v1/new?mine=1')
 
   leaveDebugSession('d::/new::post')
   const others = Array.from({ length: 8 }, (_, index) => `/other${index}`)

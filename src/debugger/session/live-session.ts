@@ -11,7 +11,7 @@ import { followDocument } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
 import { readPasted, withPasted } from '../../request/model/pasted-request'
 import { realAddress } from '../../request/model/real-address'
-import { isValidBaseUrl, relativeRequestPath } from '../../request/model/request-url'
+import { isValidBaseUrl, relativeRequestPath, withMovedPath } from '../../request/model/request-url'
 import { parameterKey } from '../../request/model/saved-debug-request'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
@@ -179,6 +179,11 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     move(next) {
       clearJournal(sessionKeyOf(target))
       auth.move(next)
+      if ('path' in target && 'path' in next) {
+        const [from, to] = [target.path, next.path]
+        store.getState().setUrl((url) => withMovedPath(url, from, to))
+        tracker.changeSaved(({ url }) => ({ url: withMovedPath(url, from, to) }))
+      }
       target = next
       draft.flush()
     },

@@ -2,6 +2,7 @@ import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { reportPersistenceError } from '../../platform/persistence-error'
 import { type DebugDraft, debugDraftOf, draftWithoutCredentials } from '../../request/model/debug-draft'
+import { withMovedPath } from '../../request/model/request-url'
 
 const mostDrafts = 100
 
@@ -58,10 +59,14 @@ export function moveDebugDraft(documentId: string, from: EndpointLocation, to: E
   const newKey = draftKey(documentId, to.path, to.method)
   if (oldKey === newKey) return
   const draft = drafts.get(oldKey)
-  if (draft) remember(newKey, draft)
+  const moved = ({ request, ...others }: DebugDraft): DebugDraft => ({
+    ...others,
+    request: request?.url ? { ...request, url: withMovedPath(request.url, from.path, to.path) } : request,
+  })
+  if (draft) remember(newKey, moved(draft))
   try {
     const stored = localStorage.getItem(oldKey)
-    if (stored !== null) localStorage.setItem(newKey, stored)
+    if (stored !== null) localStorage.setItem(newKey, JSON.stringify(moved(JSON.parse(stored))))
   } catch {
     reportPersistenceError()
   }

@@ -99,6 +99,12 @@ export function rebaseRequestUrl(
   return isWebSocket ? wsFromHttp(moved) : moved
 }
 
+/** The URL of a request whose operation has got another path. One that leads elsewhere is the user's own. */
+export function withMovedPath(url: string, from: string, to: string): string {
+  const [, path = '', rest = ''] = /^([^?#]*)(.*)$/s.exec(url)!
+  return path.endsWith(from) ? path.slice(0, -from.length) + to + rest : url
+}
+
 /** The URL as seen from the base, or unchanged when it lies elsewhere. */
 export function relativeRequestPath(url: string, base?: string): string {
   if (!base || !URL.canParse(url)) return url
