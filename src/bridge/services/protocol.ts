@@ -61,6 +61,18 @@ export interface ProtocolSendOptions {
   runner?: RunnerOptions
 }
 
+/** Of an answer that takes its time: what has come since the last part. */
+export interface AnswerPart {
+  /** With the first one. */
+  head?: Pick<ProtocolResponse, 'status' | 'statusText' | 'headers'>
+  text: string
+  /** Of all that has come, in bytes. */
+  size: number
+}
+
+/** The kind of the session event that carries one. */
+export const answerPart = 'answer-part'
+
 export interface ProtocolResponse {
   status: number
   statusText: string

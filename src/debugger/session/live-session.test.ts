@@ -276,6 +276,35 @@ test('the host gets one request with everything it needs, and its answer is show
   expect([host.asked.at(-1)![0], host.listeners.size]).toEqual(['close', 0])
 })
 
+test('what has come of an answer is in view while it runs, and stays when it is cut', async () => {
+  const { open } = await page()
+  const { start, stop, state } = open({}, '/endless')
+  let answer = (_: unknown) => {}
+  host.answers.request = () => new Promise((resolve) => (answer = resolve))
+  const part = (data: object) => host.emit({ kind: 'answer-part', data })
+  const begin = async () => {
+    const running = start()
+    await soon()
+    part({ head: { status: 200, statusText: 'OK', headers: {} }, text: 'a', size: 1 })
+    part({ text: 'b', size: 2 })
+    return running
+  }
+  void begin()
+  await soon(60)
+  expect([state().result, state().running]).toMatchObject([{ status: 200, body: 'ab', size: 2 }, true])
+  stop()
+  expect(pick(state(), 'state', 'error', 'running')).toEqual(['Stopped', '', false])
+  expect(state().result).toMatchObject({ body: 'ab', cut: 'stop' })
+
+  const running = begin()
+  await soon(60)
+  const error = { code: 'maxResponseSize', message: 'x' }
+  answer({ success: false, error: 'x', result: { error } })
+  await running
+  expect(pick(state(), 'state', 'error')).toEqual(['Failed', ''])
+  expect(state().result).toMatchObject({ body: 'ab', cut: 'size' })
+})
+
 const gone = { method: 'POST', url: 'https://a.example/v1/signed', headers: {} }
 const failed = (error: object) => ({ success: false, error: 'x', result: { error, request: gone } })
 

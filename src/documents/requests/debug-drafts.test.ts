@@ -37,7 +37,10 @@ test('a draft stays in memory whole, and in storage without credentials', async 
   }
   expect(next.readDebugDraft('d1', '/pets', 'get')).toEqual(stored)
   next.moveDebugDraft('d1', { path: '/pets', method: 'get' }, { path: '/animals', method: 'get' })
-  expect((await open()).readDebugDraft('d1', '/animals', 'get')).toEqual(stored)
+  expect((await open()).readDebugDraft('d1', '/animals', 'get')).toEqual({
+    ...stored,
+    request: { ...stored.request, url: 'https://a.example/animals' },
+  })
   localStorage.setItem(key, '{')
   expect(next.readDebugDraft('d1', '/pets', 'get')).toBeNull()
 })

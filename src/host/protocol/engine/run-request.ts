@@ -1,15 +1,17 @@
 import { errorText } from '../../../base/error-text'
 import { fillBraces } from '../../../base/names-in-braces'
-import type {
-  ProtocolResponse,
-  ProtocolSendAnswer,
-  ProtocolSendOptions,
+import {
+  answerPart,
+  type ProtocolResponse,
+  type ProtocolSendAnswer,
+  type ProtocolSendOptions,
 } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
+import { largestResponse } from '../../../request/model/runner-settings'
 import type { SentRequest } from '../../../request/model/sent-request'
 import type { Routed } from '../../../request/model/transport-options'
 import { valuesOfScopes } from '../../../request/model/variables'
@@ -23,13 +25,11 @@ import { decodeText } from './decode-text'
 import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
 import { EventStream, HeardEnough } from './event-stream'
 import { fillDraft } from './fill-draft'
+import { GrowingAnswer } from './growing-answer'
 import { bodyText, type Outgoing, outgoingOf } from './outgoing'
 import { scopesOf } from './scopes'
 import type { ScriptContext, Scripts } from './scripts'
 import { type Received, type SendRules, send } from './send'
-
-/** The largest that the page offers. */
-const largestResponse = 32 * 1024 * 1024
 
 /** Options with everything that the page may leave to the user's settings. */
 export type RequestOrder = Routed<ProtocolSendOptions>
@@ -59,6 +59,10 @@ export async function runRequest(
   const log = new SessionLog(order.sessionId, onEvent, signal, order.maxEvents)
   const stream =
     protocol === 'graphql' ? undefined : new EventStream(log, mayEnd ? order.maxEvents : undefined)
+  const { sessionId } = order
+  const growing = new GrowingAnswer((data) =>
+    onEvent({ sessionId, seq: -1, at: Date.now(), direction: 'in', kind: answerPart, data }),
+  )
   const cookies = order.keptCookies ? new Cookies(order.keptCookies) : sharedCookies
   const rules = rulesOf(order, cookies)
   const { before = '', after = '' } = order.scripts ?? {}
@@ -92,6 +96,7 @@ export async function runRequest(
     const started = performance.now()
     const received = await send(await outgoingOf(filled), credentials, rules, signal, {
       stream,
+      growing,
       onSend: (sent) => {
         request = sentRequest(sent, filled)
       },
@@ -113,6 +118,8 @@ export async function runRequest(
       },
     }
   } catch (error) {
+    // The beginning is all there will be of it.
+    growing.flush()
     const isLate = late.signal.aborted && !stopped.aborted
     const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
     const code = reason instanceof RequestFailure ? reason.code : undefined
@@ -121,6 +128,7 @@ export async function runRequest(
     return { success: false, error: message, ...(code && { code }), result }
   } finally {
     clearTimeout(clock)
+    growing.end()
     log.flush()
     scripts?.end()
   }
