@@ -31,6 +31,9 @@ export interface ProtocolSendOptions {
   localVariables?: TextMap
   /** What {{baseUrl}} stands for. In none of the scopes: scripts would leave it there as a variable. */
   baseUrl?: string
+  /** What scripts hear of the request and of its environment. */
+  requestName?: string
+  environmentName?: string
   /** The origin of the URL. */
   serverUrl?: string
   /** Their texts may hold {{name}}, unless no scope of variables is given. */

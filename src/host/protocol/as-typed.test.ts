@@ -210,7 +210,7 @@ test.each<[string, Parameter[], (string | undefined)[], string]>([
   ['a list in a header', [{ ...ids, in: 'header' }], ['[1, 2]'], '/ ids: 1,2'],
   ['an object in a header', [{ ...filter, in: 'header', style: 'simple' }], ['{"a": 1}'], '/ filter: a,1'],
   ['a list of cookies', [{ ...ids, in: 'cookie' }], ['[1, "a b"]'], '/ Cookie: ids=1; ids=a b'],
-  ['a value that is made up', [{ name: 'id', in: 'query' }], ['{{$timestamp}}'], '?id=00'],
+  ['a value that is made up', [{ name: 'id', in: 'query' }], ['{{$timestamp}}'], '?id=now'],
 ])('%s arrives as its parameter wants it', async (_, parameters, typed, expected) => {
   const { host, requests: recorded } = await startRecorder()
   const keys = parameterKeys(parameters)
@@ -220,7 +220,7 @@ test.each<[string, Parameter[], (string | undefined)[], string]>([
   await sendEdited(`http://${host}/`, { parameters, values }, { a: '1', 'First name': 'Ann B' })
   const [line = '', ...fields] = recorded[0]!.split('\r\n')
   const [query, field] = expected.split('/ ')
-  expect(line.replace(/\d{10}(?= )/, '00')).toBe(`GET /${query} HTTP/1.1`)
+  expect(line.replace(/id=\d{10}(?= )/, 'id=now')).toBe(`GET /${query} HTTP/1.1`)
   if (field) expect(fields).toContain(field)
 })
 
@@ -252,7 +252,7 @@ test('each part of a form has the type that the document gives it', async () => 
   const { context, parsed } = callContext(call, englishText)
   const order = httpOrder(prepareRequest(context), context, parsed)
   await engine.send({ ...order, sessionId: 'one', network: {} }, AbortSignal.timeout(60_000), () => {})
-  const parts = recorded[0]!.split(/--korrindal-[\w-]+/).slice(2, 5)
+  const parts = recorded[0]!.split(/--korrindal-[\w-]+/).slice(1, 4)
   expect(parts.map((part) => part.trim().replace('Content-Disposition: form-data; ', ''))).toEqual([
     'name="meta"\r\nContent-Type: application/json\r\n\r\n{"a":1}',
     'name="tag"\r\nContent-Type: text/csv\r\n\r\na,b',

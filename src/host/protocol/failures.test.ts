@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type Server } from 'node:http'
+import { createServer as createNetServer } from 'node:net'
 import { expect, test } from 'vitest'
 import {
   type ErrorDisplayKind,
@@ -92,6 +93,16 @@ const cases: [
     'network',
     'tls',
     'clientCertificateRequired',
+  ],
+  [
+    'a server that speaks no HTTP',
+    async () => {
+      const server = createNetServer((socket) => void socket.on('error', () => {}).write('SSH-2.0-x\r\n'))
+      return [`http://${await listen(server as Server)}`]
+    },
+    'network',
+    undefined,
+    'notHttp',
   ],
   ['a proxy that is down', async () => [await quiet(), proxyAt('http://127.0.0.1:1')], 'network', 'proxy'],
   ['a proxy that refuses', async () => [await secure(), proxyAt(await refusingProxy())], 'network', 'proxy'],

@@ -88,7 +88,7 @@ test('what a server answers means what it says, braces included', async () => {
   })
   const { run } = openScenarios(engine)
   await run(shop, {
-    variables: { baseUrl: url, secret: 's3' },
+    variables: { baseUrl: url, secret: 's3', user: 'ana' },
     steps: [login, { ref: 'POST /login', request: { values: { body: { again: '{{token}}' } } } }].map(
       (step) => ({ ...step, request: { ...step.request, assertions: [] } }),
     ),

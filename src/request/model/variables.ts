@@ -113,13 +113,15 @@ export function valuesOfScopes(
   baseUrl = '',
   generated?: ValueFor,
 ): ValueFor {
-  const values = new Map([
+  const named = [
     ...Object.entries(globals),
     ...Object.entries(collection),
     ...Object.entries(environment),
     ...(baseUrl ? [['baseUrl', baseUrl] as const] : []),
     ...Object.entries(local),
-  ])
+  ]
+  // A script may have made one with blanks around its name.
+  const values = new Map(named.map(([name, value]) => [name.trim(), value]))
   return nestedValues(defined((name) => values.get(name) ?? generated?.(name)))
 }
 

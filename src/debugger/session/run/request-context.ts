@@ -43,7 +43,7 @@ export function requestContext({
   const state = store.getState()
   // A gRPC call sends the message that is selected.
   const body = protocol === 'grpc' ? (selectedMessageGroup(state)?.body ?? '') : state.body
-  const { variables } = useVariablesStore.getState()
+  const { variables, servers } = useVariablesStore.getState()
   return {
     request: { ...state, body },
     protocol,
@@ -52,6 +52,7 @@ export function requestContext({
     variables: variablesForServer(variables, variableHome(), documentHome()),
     variableHome: variableHome(),
     documentHome: documentHome(),
+    environmentName: servers.find(({ id }) => id === variableHome())?.name,
     baseUrl: baseUrl() || textOf(parsed().doc.servers?.[0]?.url),
     onDesktop: hostServices() !== undefined,
     t: i18n.t,

@@ -17,6 +17,7 @@ import { isResolvedByHost, type RequestContext } from './request-context'
 export function httpOrder(request: PreparedRequest, context: RequestContext, parsed: ParsedOperation) {
   const { variables, auth, baseUrl, isLiteral } = context
   const { settings, scripts, bodyType } = context.request
+  const { op } = parsed
   const { url: address, method, headers, cookies, query, payload } = request
   const url = new URL(address)
   const target = { path: typedPath(address), method }
@@ -26,6 +27,8 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
     spec: oneOperation(request, context, parsed, target.path),
     target,
     scripts,
+    requestName: context.request.summary || op.summary || op.operationId,
+    environmentName: context.environmentName,
     // What is filled in already may hold braces that mean nothing.
     ...(isOpen &&
       !isLiteral && {

@@ -20,6 +20,7 @@ export interface RequestContext {
   /** To whom those belong that a script adds to the environment, and to the narrower scopes. */
   variableHome?: string
   documentHome?: string
+  environmentName?: string | undefined
   /** Every brace means itself: whoever made the request knows no variables. */
   isLiteral?: boolean
   baseUrl: string
