@@ -202,8 +202,8 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
   const feed = join(folder, 'feed')
   const publish = (version: string, key: KeyObject) => {
     installTo(next)
-    const main = join(next, 'host/main.js')
     const { version: current } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+    const main = join(next, 'versions', current, 'host/main.js')
     writeFileSync(main, readFileSync(main, 'utf8').replaceAll(`"${current}"`, `"${version}"`))
     release({ program: next, feed, version, key, notes: 'Faster than before.' })
   }

@@ -5,7 +5,7 @@ import { build } from './build.mjs'
 import { sourceLoader } from './load-source.mjs'
 import { prepare, root } from './setup.mjs'
 
-prepare()
+await prepare()
 await build()
 const { preview } = await import('vite')
 const loader = await sourceLoader()

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type SpawnOptions, spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 
 /** Opens web addresses, files and folders with what the system has for them. No shell sees the text. */
@@ -23,16 +23,17 @@ export const revealInFileManager = (path: string): Promise<boolean> => {
     case 'darwin':
       return run('open', ['-R', path])
     case 'win32':
-      return run('explorer', [`/select,${path}`])
+      // Quotes of its own kind, which Node would escape; a path there holds none.
+      return run('explorer', [`/select,"${path}"`], { windowsVerbatimArguments: true })
     default:
       return run('xdg-open', [dirname(path)])
   }
 }
 
 /** True once the program has started: a viewer stays open for as long as the user likes. */
-const run = (command: string, args: string[]) =>
+const run = (command: string, args: string[], options: SpawnOptions = {}) =>
   new Promise<boolean>((resolve) => {
-    const child = spawn(command, args, { detached: true, stdio: 'ignore' })
+    const child = spawn(command, args, { detached: true, stdio: 'ignore', ...options })
     child.once('error', () => resolve(false))
     child.once('spawn', () => {
       child.unref()

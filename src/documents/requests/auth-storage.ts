@@ -1,5 +1,7 @@
 import { reportPersistenceError } from '../../platform/persistence-error'
+import { keepsSecrets } from '../../platform/secrets-of-page'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
+import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
 import { sanitizeStoredAuth } from '../../request/model/auth/stored-auth'
 
 const prefix = 'korrindal.auth:'
@@ -46,6 +48,10 @@ export function storeAuth(key: string, auth: AuthConfig): void {
     reportPersistenceError()
   }
 }
+
+/** What was entered to sign in, `{{names}}` of variables included. */
+export const secretsOfSignIns = (): string[] => [...inMemory.values()].flatMap(secretsOfAuth)
+keepsSecrets(secretsOfSignIns)
 
 /** Earlier versions may have left more than may lie here. */
 function cleanStoredAuth(): void {

@@ -1,6 +1,7 @@
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { ScriptProcess } from './engine/script-process'
-import { useEngine } from './test/engine-for-tests'
+import { builtEngine, useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { echo, fixture, serve } from './test/servers'
 
@@ -199,7 +200,7 @@ const block = (ms: number) => `Atomics.wait(new Int32Array(new SharedArrayBuffer
 
 test('a script that runs for ever is ended, honest work is not', async () => {
   const run = async (code: string, patienceMs?: number) => {
-    const script = new ScriptProcess()
+    const script = new ScriptProcess(join(builtEngine, 'scripts'))
     onTestFinished(() => script.end())
     const event = { listen: 'test' as const, script: { exec: [code] } }
     return script.execute(event, { context: {} }, new AbortController().signal, patienceMs)

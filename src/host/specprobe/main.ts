@@ -5,6 +5,7 @@ import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { typedBaseUrl } from '../../request/model/request-url'
 import { testDocument } from './test-document'
 import { type ReportFormat, reportFormats, writeReports } from './write-reports'
@@ -41,7 +42,7 @@ async function main(): Promise<void> {
 
   const document = await readDocument(spec)
   const report = await testDocument(document, { server: server && typedBaseUrl(server), bearer })
-  await writeReports(report, formats, output)
+  await writeReports(report, { formats, folder: output, secrets: bearer ? [bearer] : [] })
   process.exitCode = report.status === 'passed' ? 0 : 1
 }
 
@@ -59,7 +60,10 @@ async function readDocument(path: string): Promise<OpenApiDocument> {
   return document
 }
 
+// Else everybody on this machine could read the token in the list of processes.
+process.title = 'specprobe'
+
 main().catch((error) => {
-  console.error(errorText(error))
+  console.error(withoutSecrets(errorText(error)))
   process.exitCode = 2
 })

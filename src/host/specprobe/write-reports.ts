@@ -1,6 +1,5 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { publicValue } from '../../openapi/secrets/value'
 import { buildScenarioReportHtml } from '../../scenario/model/report/report-html'
 import { maskReport } from '../../scenario/model/run/mask-secrets'
 import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenario-report'
@@ -8,15 +7,19 @@ import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenar
 export const reportFormats = ['json', 'cli', 'html'] as const
 export type ReportFormat = (typeof reportFormats)[number]
 
-/** "cli" is what the job's log shows; the others become files. */
+/**
+ * "cli" is what the job's log shows; the others become files. Whoever may see the job gets them all.
+ *
+ * @param secrets what the job was given, wherever it stands in an answer
+ */
 export async function writeReports(
-  report: ScenarioReport,
-  formats: readonly ReportFormat[],
-  folder: string,
+  tested: ScenarioReport,
+  { formats, folder, secrets }: { formats: readonly ReportFormat[]; folder: string; secrets: string[] },
 ): Promise<void> {
+  const report = maskReport(tested, secrets)
   if (formats.includes('cli')) console.log(printed(report))
   const files = {
-    json: () => `${JSON.stringify(publicReport(report), null, 2)}\n`,
+    json: () => `${JSON.stringify(report, null, 2)}\n`,
     html: () => buildScenarioReportHtml(report),
   }
   for (const format of ['json', 'html'] as const) {
@@ -26,19 +29,6 @@ export async function writeReports(
     await writeFile(path, files[format]())
     console.log(`Written: ${path}`)
   }
-}
-
-/** Whoever may see the job gets its files. */
-function publicReport(report: ScenarioReport): ScenarioReport {
-  const masked = maskReport(report)
-  const openBody = <Message extends { body?: unknown }>(message: Message | undefined) =>
-    message && { ...message, body: publicValue(message.body) }
-  const steps = masked.steps.map((step) => ({
-    ...step,
-    request: openBody(step.request),
-    response: openBody(step.response),
-  }))
-  return { ...masked, steps }
 }
 
 const marks = { passed: '✓', failed: '✗', error: '✗', skipped: '-' }

@@ -1,5 +1,6 @@
 import { fillBraces, findBraces, hasBraces, namesInBraces, type ValueFor } from '../../base/names-in-braces'
 import type { Protocol } from '../../openapi/operation-protocol'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { splitUrl } from '../../openapi/server-url'
 
 /** The text with the base in place of {{baseUrl}}; undefined when it has none. */
@@ -61,7 +62,7 @@ export function typedBaseUrl(text: string): string | undefined {
   const [, scheme = 'http', rest] = /^(?:([a-z][a-z\d+.-]*):(?!\d)\/*|\/\/)?(.*)$/is.exec(typed)!
   const url = `${scheme}://${rest!.startsWith('/') ? '' : rest}`
   if (!isValidBaseUrl(url))
-    throw new Error(`"${typed}" is no base URL. Write one such as "http://localhost:8080".`)
+    throw new Error(`"${withoutSecrets(typed)}" is no base URL. Write one such as "http://localhost:8080".`)
   return validBase(url)
 }
 

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
-import { frameworksByLanguage } from '../../../codescan/model/frameworks-by-language'
+import { frameworksByLanguage } from '../../../codescan/model/frameworks'
 import type { ScanResult } from '../../../codescan/model/records'
 import { cloudOrigin } from '../../cloud-origin'
 import { askReader } from '../../source-code/ask-reader'

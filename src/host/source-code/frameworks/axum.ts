@@ -67,8 +67,6 @@ const layered: Native = (call) => {
 }
 
 export const axum: Framework = {
-  id: 'axum',
-  language: 'rust',
   style,
   uses: /\baxum(?:::|\b)/,
   calls: {

@@ -354,8 +354,6 @@ const dependency: Native = ({ args, named }) =>
   outside('fastapi.dependency', { data: args[0] ?? named.get('dependency') ?? unknown })
 
 export const fastapi: Framework = {
-  id: 'fastapi',
-  language: 'python',
   style,
   uses: /^\s*(?:from|import)\s+fastapi\b/m,
   calls: {

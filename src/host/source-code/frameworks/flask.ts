@@ -180,8 +180,6 @@ const response: Native = ({ args, named }) => {
 }
 
 export const flask: Framework = {
-  id: 'flask',
-  language: 'python',
   style,
   uses: /^\s*(?:from|import)\s+flask(?:_\w+)?\b/m,
   calls: {

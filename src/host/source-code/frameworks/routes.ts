@@ -1,3 +1,4 @@
+import type { FunctionCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import { type Module, type Outside, oneOf, outside, type Value } from '../program/values'
@@ -84,6 +85,16 @@ export class Routers {
     const router = this.#byValue.get(one) ?? this.make(style)
     this.#byValue.set(one, router)
     return router
+  }
+
+  /** The code that answers, as far as we know it by now. */
+  *handlers(): Generator<FunctionCode> {
+    for (const { entries } of this.#all) {
+      for (const one of entries) {
+        if (one.is !== 'route') continue
+        for (const handler of one.route.handlers) if (handler.is === 'function') yield handler.code
+      }
+    }
   }
 
   /** Every route with its whole path, once for each place where its router stands. */

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
+import { type FrameworkId, frameworkIds, serverFrameworks } from '../../../codescan/model/frameworks'
 import type {
   CodePlace,
   ScanOperation,
@@ -9,7 +10,6 @@ import type {
   UnresolvedFinding,
 } from '../../../codescan/model/records'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import type { Framework } from '../frameworks/framework'
 import { frameworks } from '../frameworks/frameworks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
@@ -45,8 +45,8 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 const tests =
   /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
 
-/** A handler that takes more steps than this says nothing new. */
-const handlerSteps = 20_000
+/** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
+const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
@@ -65,22 +65,24 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const program = new Program(sources, read)
   const starts = new Starts(program)
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
-  const users = new Map<Framework, string[]>()
+  const users = new Map<FrameworkId, string[]>()
   for (const path of sources) {
     const text = read(path) ?? ''
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
-    for (const framework of frameworks) {
-      if (framework.language !== language || !framework.uses.test(text)) continue
-      users.set(framework, [...(users.get(framework) ?? []), path])
+    for (const id of frameworkIds) {
+      if (serverFrameworks[id].language !== language || !frameworks[id].uses.test(text)) continue
+      const paths = users.get(id)
+      if (paths) paths.push(path)
+      else users.set(id, [path])
     }
   }
   await prepareFor(sources)
   report('extract')
   const found = new Findings(program, report)
-  for (const language of new Set([...users.keys()].map((one) => one.language))) {
-    const own = new Map([...users].filter(([framework]) => framework.language === language))
+  for (const language of new Set([...users.keys()].map((id) => serverFrameworks[id].language))) {
+    const own = new Map([...users].filter(([id]) => serverFrameworks[id].language === language))
     found.add(language, own, starts.above(language, new Set([...own.values()].flat())))
   }
   return found.result(titleOf(program, root), sources.length)
@@ -103,11 +105,15 @@ class Findings {
 
   add(
     language: LanguageId,
-    users: ReadonlyMap<Framework, readonly string[]>,
+    users: ReadonlyMap<FrameworkId, readonly string[]>,
     { starts, all: leading }: ReturnType<Starts['above']>,
   ): void {
     const packages = [builtins, ...librariesFor(language, this.program)]
-    const tracer = new Tracer(this.program, packages, [...users.keys()])
+    const tracer = new Tracer(
+      this.program,
+      packages,
+      [...users.keys()].map((id) => frameworks[id]),
+    )
     const schemas = new Schemas(tracer)
     tracer.found.set('schemas', schemas)
     const own = new Set([...users.values()].flat())
@@ -117,19 +123,27 @@ class Findings {
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     const matters = ({ path }: Module) => leading?.has(path) ?? true
     for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
+    const using = [...users].map(([id, paths]) => ({
+      framework: frameworks[id],
+      modules: paths.flatMap((path) => this.program.module(path) ?? []),
+    }))
+    for (const { framework, modules } of using) {
+      for (const module of modules) this.#alone({ file: module.path }, () => framework.read?.(tracer, module))
+    }
+    const routers = Routers.of(tracer)
+    tracer.leave(routers.handlers())
     // Then what nobody has called so far, those first that lead to the others.
     const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
     for (const module of rest) tracer.limited(300_000, () => tracer.startRest(module), matters)
-    for (const [framework, paths] of users) {
-      const own = paths.flatMap((path) => this.program.module(path) ?? [])
-      for (const module of own) this.#alone({ file: module.path }, () => framework.read?.(tracer, module))
-      this.#alone({ file: own[0]?.path ?? '' }, () => framework.readAll?.(tracer, own))
+    for (const { framework, modules } of using) {
+      this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const routers = Routers.of(tracer)
-    for (const found of routers.routes()) {
-      const { module, line } = found.route
-      this.#alone({ file: module.path, line }, () => this.#route(found, tracer, schemas))
-      for (const { id, style } of users.keys()) if (style === found.style) this.#frameworks.add(id)
+    const found = [...routers.routes()]
+    const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
+    for (const one of found) {
+      const { module, line } = one.route
+      this.#alone({ file: module.path, line }, () => this.#route(one, tracer, schemas, steps))
+      for (const id of users.keys()) if (frameworks[id].style === one.style) this.#frameworks.add(id)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.#fail(origin, message)
@@ -149,7 +163,7 @@ class Findings {
     this.#unresolved.set(`${origin.file}:${origin.line}`, { reason: 'not-followed', origin, message })
   }
 
-  #route(found: FoundRoute, tracer: Tracer, schemas: Schemas): void {
+  #route(found: FoundRoute, tracer: Tracer, schemas: Schemas, steps: number): void {
     const { route, style } = found
     if (isNoOperation(found)) return
     const origin = { file: route.module.path, line: route.line }
@@ -165,7 +179,7 @@ class Findings {
     const trimmed = style.isStrict ? path : path.replace(/(?<=.)\/+$/, '')
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
-      for (const contract of contractsOf(found, form, tracer)) {
+      for (const contract of contractsOf(found, form, tracer, steps)) {
         if (isDynamic) contract.gaps.add('path-dynamic')
         const operation = operationOf(found, known, contract, schemas)
         this.#operation({ ...operation, origin: this.#origin(found) ?? origin }, found)
@@ -240,14 +254,19 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
 }
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
-function contractsOf({ route, guards }: FoundRoute, { path, types }: PathForm, tracer: Tracer): Contract[] {
+function contractsOf(
+  { route, guards }: FoundRoute,
+  { path, types }: PathForm,
+  tracer: Tracer,
+  steps: number,
+): Contract[] {
   const follow = (method: string) => {
     const contract = new Contract(method)
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, path, guards }))
+    tracer.limited(steps, () => route.read({ tracer, contract, route, path, guards }))
     return contract
   }
   if (route.method !== '*') return [follow(route.method)]

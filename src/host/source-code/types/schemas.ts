@@ -14,13 +14,17 @@ import { typeRules } from './type-rules'
 const componentPrefix = '#/components/schemas/'
 /** Types that hold each other without end, and no person wrote. */
 const deepest = 40
+/** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
+const mostParts = 1500
 
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
   readonly #names = new Map<string, string>()
   /** Those of the values that are being written: one may hold itself, in many ways at once. */
-  readonly #values = new Map<Value, JsonObject>()
+  readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
+  /** Of the value that is being written. */
+  #parts = 0
 
   constructor(private readonly tracer: Tracing) {}
 
@@ -245,7 +249,8 @@ export class Schemas {
   }
 
   ofValue(value: Value | undefined, depth = 0): JsonObject {
-    if (!value || depth > deepest) return {}
+    if (depth === 0) this.#parts = 0
+    if (!value || depth > deepest || ++this.#parts > mostParts) return {}
     switch (value.is) {
       case 'text':
         return { type: 'string' }
@@ -282,11 +287,13 @@ export class Schemas {
 
   #once(value: Value, write: () => JsonObject): JsonObject {
     const known = this.#values.get(value)
-    if (known) return known
+    this.#parts += known?.parts ?? 0
+    if (known) return known.schema
     const isFirst = this.#values.size === 0
-    this.#values.set(value, {})
+    const before = this.#parts
+    this.#values.set(value, { schema: {}, parts: 0 })
     const schema = write()
-    this.#values.set(value, schema)
+    this.#values.set(value, { schema, parts: this.#parts - before })
     if (isFirst) this.#values.clear()
     return schema
   }

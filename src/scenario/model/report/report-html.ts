@@ -7,7 +7,7 @@ import { isReportLanguage } from './report-languages'
 import { dot, durationText, statusText, stepBlock, stepId } from './report-steps'
 import style from './report-style.css?raw'
 import { fillText, type ReportTexts, reportTexts } from './report-texts'
-import { muted, openText, variableList } from './report-values'
+import { muted, variableList } from './report-values'
 
 const website = onOfficialSite('/')
 
@@ -89,5 +89,5 @@ function failureList(executions: readonly ReportStep[], texts: ReportTexts): Htm
 
 function reasonOf({ error, assertions = [], status }: ReportStep, texts: ReportTexts): string {
   const reason = error || assertions.find((each) => !each.passed && each.error)?.error
-  return reason ? openText(reason) : statusText(status, texts)
+  return reason || statusText(status, texts)
 }

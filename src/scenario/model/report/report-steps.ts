@@ -2,7 +2,7 @@ import { effectiveStatus, worse } from '../cards/report-card'
 import type { CheckedAssertion, ReportRequest, ReportStep } from '../run/scenario-report'
 import { type Html, html } from './html'
 import { fillText, type ReportTexts } from './report-texts'
-import { bodyBlock, headerList, openText, pairList, variableList } from './report-values'
+import { bodyBlock, headerList, pairList, variableList } from './report-values'
 
 export const statusText = (status: string, texts: ReportTexts): string =>
   ({ passed: texts.assertionPassed, failed: texts.failed, error: texts.errors })[status] ?? texts.skipped
@@ -92,7 +92,7 @@ function factsOf(execution: ReportStep, texts: ReportTexts): [string, string][] 
     [texts.url, url],
     [texts.status, response && `${response.status} ${response.statusText ?? ''}`.trim()],
     [texts.duration, durationText(durationMs)],
-    notRun && notRunReason ? [texts.notRun, notRunReason] : [texts.errors, error && openText(error)],
+    notRun && notRunReason ? [texts.notRun, notRunReason] : [texts.errors, error],
   ]
   return facts.filter((fact): fact is [string, string] => Boolean(fact[1]))
 }
@@ -100,4 +100,4 @@ function factsOf(execution: ReportStep, texts: ReportTexts): [string, string][] 
 const assertionItem = ({ passed, name, error }: CheckedAssertion, texts: ReportTexts): Html =>
   html`<li class="${passed ? 'ok' : 'bad'}"><span class="mark">${passed ? '✓' : '✗'}</span> ${
     name || (passed ? texts.assertionPassed : texts.assertionFailed)
-  }${!passed && error && html` <span class="assertError">${openText(error)}</span>`}</li>`
+  }${!passed && error && html` <span class="assertError">${error}</span>`}</li>`

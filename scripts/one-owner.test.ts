@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { claimInstance } from './single-instance'
+import { claimFolder } from './one-owner.mjs'
 
 const crash = `require('net').createServer().listen(process.argv[1], () => process.kill(process.pid, 'SIGKILL'))`
 
@@ -14,7 +14,7 @@ test.each([
   const home = mkdtempSync(join(tmpdir(), 'korrindal-'))
   onTestFinished(() => rmSync(home, { recursive: true }))
   const folder = join(home, name)
-  const start = () => claimInstance(folder, async () => 'running')
+  const start = () => claimFolder(folder, async () => 'running')
 
   const first = await start()
   expect(existsSync(join(folder, 'instance.sock'))).toBe(true)

@@ -1,27 +1,35 @@
+// A folder that only one process may change at a time: the user's data, and the packages and the build of a clone.
 import { createHash } from 'node:crypto'
 import { mkdirSync, openSync, rmSync } from 'node:fs'
-import { connect, createServer, type Server, type Socket } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 
-/** Settings, documents and drafts have one owner, so a second start only wakes the first. */
-export type Instance = { first: true; release(): void } | { first: false; said: string }
+/** @typedef {{ first: true, release(): void } | { first: false, said: string }} Claim */
 
-/** Makes the folder, too. `onSecondStart` answers a line that the second start prints. */
-export async function claimInstance(folder: string, onSecondStart: () => Promise<string>): Promise<Instance> {
+/**
+ * The first gets the folder, which is made for it, until it lets go or ends; others hear what it says.
+ *
+ * @param {string} folder
+ * @param {() => Promise<string>} onSecond answers the line that others hear
+ * @param {{ patience?: number }} [options] how many milliseconds others wait for it; 0 for as long as it takes
+ * @returns {Promise<Claim>}
+ */
+export async function claimFolder(folder, onSecond, { patience = 5000 } = {}) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const path = socketPath(folder)
   const server = createServer((client) => {
     client.on('error', () => {})
-    onSecondStart().then(
+    onSecond().then(
       (line) => client.end(line),
       () => client.destroy(),
     )
   })
-  const claim = async (): Promise<Instance | undefined> => {
+  /** @returns {Promise<Claim | undefined>} */
+  const claim = async () => {
     if (await listen(server, path)) return { first: true, release: () => void server.close() }
-    const said = await knock(path)
+    const said = await knock(path, patience)
     return said === undefined ? undefined : { first: false, said }
   }
   return (await claim()) ?? (await afterCrash(path, claim)) ?? { first: false, said: '' }
@@ -30,18 +38,19 @@ export async function claimInstance(folder: string, onSecondStart: () => Promise
 /**
  * Nobody answers: a crash left the socket behind. One start at a time may look again and remove it, or a second one
  * would remove what the first has just put in its place.
+ *
+ * @param {string} path
+ * @param {() => Promise<Claim | undefined>} claim
  */
-async function afterCrash(
-  path: string,
-  claim: () => Promise<Instance | undefined>,
-): Promise<Instance | undefined> {
+async function afterCrash(path, claim) {
   if (process.platform === 'win32') return claim()
   const guard = `${path}.guard`
-  const waiting: Socket[] = []
+  /** @type {import('node:net').Socket[]} */
+  const waiting = []
   const server = createServer((client) => void waiting.push(client.on('error', () => {})))
   while (!(await listen(server, guard))) {
     // Who guards it lets go when it has done.
-    await knock(guard)
+    await knock(guard, 5000)
     if (await isDead(guard)) rmSync(guard, { force: true })
   }
   try {
@@ -53,19 +62,25 @@ async function afterCrash(
   }
 }
 
-/** Left without an owner; but a new one exists for a moment before it answers. */
-async function isDead(path: string): Promise<boolean> {
+/**
+ * Left without an owner; but a new one exists for a moment before it answers.
+ *
+ * @param {string} path
+ * @returns {Promise<boolean>}
+ */
+async function isDead(path) {
   await pause(50)
   return new Promise((resolve) => {
     const client = connect(path, () => {
       client.destroy()
       resolve(false)
     })
-    client.on('error', ({ code }: NodeJS.ErrnoException) => resolve(code === 'ECONNREFUSED'))
+    client.on('error', (error) => resolve('code' in error && error.code === 'ECONNREFUSED'))
   })
 }
 
-function socketPath(folder: string): string {
+/** @param {string} folder */
+function socketPath(folder) {
   const name = `korrindal-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
   const beside = join(folder, 'instance.sock')
@@ -75,9 +90,14 @@ function socketPath(folder: string): string {
   return join(tmpdir(), `${name}.sock`)
 }
 
-const listen = (server: Server, path: string) =>
-  new Promise<boolean>((resolve, reject) => {
-    const failed = (error: NodeJS.ErrnoException) =>
+/**
+ * @param {import('node:net').Server} server
+ * @param {string} path
+ * @returns {Promise<boolean>}
+ */
+const listen = (server, path) =>
+  new Promise((resolve, reject) => {
+    const failed = (/** @type {NodeJS.ErrnoException} */ error) =>
       error.code === 'EADDRINUSE' ? resolve(false) : reject(error)
     server.once('error', failed)
     server.listen(path, () => {
@@ -86,11 +106,16 @@ const listen = (server: Server, path: string) =>
     })
   })
 
-const knock = (path: string) =>
-  new Promise<string | undefined>((resolve) => {
+/**
+ * @param {string} path
+ * @param {number} patience
+ * @returns {Promise<string | undefined>}
+ */
+const knock = (path, patience) =>
+  new Promise((resolve) => {
     let said = ''
     const client = connect(path)
-    client.setTimeout(5000, () => client.destroy())
+    client.setTimeout(patience, () => client.destroy())
     client.on('data', (data) => {
       said += data
     })
