@@ -1,10 +1,24 @@
 import { type SpawnOptions, spawn } from 'node:child_process'
-import { dirname } from 'node:path'
+import { mkdtemp, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { escapeHtml } from '../base/escape-html'
 
 /** Opens web addresses, files and folders with what the system has for them. No shell sees the text. */
 export const openExternal = async (url: string): Promise<boolean> => {
   if (!URL.canParse(url) || !['http:', 'https:', 'mailto:'].includes(new URL(url).protocol)) return false
   return openWithSystem(new URL(url).href)
+}
+
+/**
+ * Opens an address with a key in it. On macOS all users see what a program was started with: there it is a page in a
+ * folder of our own that leads on. On Linux the server knows its user, and Windows shows such things to nobody else.
+ */
+export async function openUnseen(url: string): Promise<boolean> {
+  if (process.platform !== 'darwin') return openExternal(url)
+  const page = join(await mkdtemp(join(tmpdir(), 'korrindal-')), 'open.html')
+  await writeFile(page, `<meta http-equiv="refresh" content="0;url=${escapeHtml(url)}">`, { mode: 0o600 })
+  return openWithSystem(page)
 }
 
 export const openWithSystem = (target: string): Promise<boolean> => {

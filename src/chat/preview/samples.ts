@@ -292,6 +292,8 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
           ...{ index: 1, ref: 'POST /orders', name: '', status: 'failed', totalIterations: 4 },
           ...{ assertions: 8, assertionsFailed: 2 },
         },
+        { index: 2, ref: 'POST /payments', name: '', status: 'refused', assertions: 1, assertionsFailed: 0 },
+        { index: 3, ref: 'GET /bill', name: '', status: 'unchecked', assertions: 1, assertionsFailed: 0 },
       ],
       report: { ...outcome, variables: {}, steps: [] },
     },

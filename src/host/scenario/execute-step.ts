@@ -9,7 +9,6 @@ import type { SentRequest } from '../../request/model/sent-request'
 import type { DataRow } from '../../scenario/model/plan/scenario-plan'
 import { bodyValue, headerOf } from '../../scenario/model/run/answer'
 import { judgeAnswer } from '../../scenario/model/run/judge-answer'
-import { refusalOf } from '../../scenario/model/run/refusal'
 import type {
   CheckedAssertion,
   ReportRequest,
@@ -19,6 +18,7 @@ import type {
 } from '../../scenario/model/run/scenario-report'
 import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
+import { judge } from '../judge/judge'
 
 export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'network'>
 
@@ -55,7 +55,7 @@ export async function executeStep(
   const started = performance.now()
   try {
     const generated = await generatedFor([step, given])
-    const { call, protocol } = stepCall({
+    const { call, found } = stepCall({
       ...order,
       variables: given,
       isWritten: isWrittenIn(given),
@@ -79,7 +79,12 @@ export async function executeStep(
     const seen: Variables = { ...variables, ...cells }
     const verdict = judgeAnswer(
       step.request ?? {},
-      { response: answer, durationMs, refusal: refusalOf(protocol, answer), tested },
+      {
+        response: answer,
+        durationMs,
+        judgement: judge(order.document, found, response, sent.request),
+        tested,
+      },
       nestedValues((name) => (Object.hasOwn(seen, name) ? seen[name] : undefined), isWrittenIn(seen)),
     )
     const problem = scripts?.test[0]?.error?.message

@@ -3,6 +3,7 @@ import { parseOperationRef } from '../../openapi/operation-ref'
 import { type ScenarioDefinition, type ScenarioStep, stepRef } from '../../scenario/model/plan/scenario-plan'
 import type { RunConfig } from '../../scenario/model/run/run-config'
 import {
+  isFailure,
   notStarted,
   type Repetition,
   type ReportStep,
@@ -90,7 +91,7 @@ export async function runScenario(
         isCancelled ||= signal.aborted && !outcome.response
         const variablesAfter = carried.variables
         finish('step:finish', place, { index, ...namesOf(step), ...outcome, variablesAfter })
-        if (stopOnFailure && outcome.status !== 'passed' && !signal.aborted) {
+        if (stopOnFailure && isFailure(outcome.status) && !signal.aborted) {
           halt = { status: outcome.status, run, step: index, row }
         }
       }
@@ -146,6 +147,6 @@ const inShort = ({ request: _, variablesAfter: __, response, assertions, ...step
   ...step,
   ...(response && { response: { status: response.status } }),
   ...(assertions && {
-    assertions: assertions.map(({ name, passed, error }) => ({ name, passed, ...(error && { error }) })),
+    assertions: assertions.map(({ evidence: _, ...assertion }) => assertion),
   }),
 })

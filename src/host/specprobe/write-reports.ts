@@ -31,11 +31,18 @@ export async function writeReports(
   }
 }
 
-const marks = { passed: '✓', failed: '✗', error: '✗', skipped: '-' }
+const marks = { passed: '✓', failed: '✗', error: '✗', refused: '⊘', unchecked: '?', skipped: '-' }
 
 function printed({ name, steps, summary }: ScenarioReport): string {
-  const { total, passed, failed, errors, skipped, durationMs } = summary
-  const sum = `${total} operations: ${passed} passed, ${failed + errors} failed, ${skipped} skipped (${(durationMs / 1000).toFixed(1)} s)`
+  const { total, passed, failed, errors, refused = 0, unchecked = 0, skipped, durationMs } = summary
+  const counts = [
+    `${passed} passed`,
+    `${failed + errors} failed`,
+    refused > 0 && `${refused} refused`,
+    unchecked > 0 && `${unchecked} unchecked`,
+    `${skipped} skipped`,
+  ]
+  const sum = `${total} operations: ${counts.filter(Boolean).join(', ')} (${(durationMs / 1000).toFixed(1)} s)`
   return [name, '', ...steps.flatMap(linesOf), '', sum, ''].join('\n')
 }
 
@@ -43,6 +50,7 @@ function linesOf({ status, ref, response, error, notRunReason, assertions = [] }
   const reasons = [
     error ?? notRunReason,
     ...assertions.map((each) => !each.passed && `${each.name}: ${each.error}`),
+    ...assertions.map((each) => each.unchecked && `${each.name}? ${each.unchecked}`),
   ]
   return [
     `${marks[status]} ${ref}${response ? `  ${response.status}` : ''}`,

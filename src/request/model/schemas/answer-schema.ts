@@ -26,10 +26,9 @@ export function answerSchema(written: unknown, document: OpenApiDocument): Answe
   }
   function visit(value: unknown): unknown {
     if (!isRecord(value)) return value
-    // Both would change what references below them mean.
     const { $ref } = value
     const said = typeof $ref === 'string' ? besideReference(value, document) : value
-    const { $id, $schema, nullable, ...members } = said
+    const { nullable, ...members } = rulesOf(said)
     const plain = withNumericBounds(mapInnerSchemas(withoutSecretMembers(members, document), visit))
     for (const key of ['anyOf', 'oneOf']) {
       const alternatives = plain[key]
@@ -50,6 +49,12 @@ export function answerSchema(written: unknown, document: OpenApiDocument): Answe
   }
   return { schema: isRecord(schema) ? { ...schema, $defs } : ((schema ?? true) as Schema), missing }
 }
+
+/** These would change what references mean; and in examples, too, an "$id" would be taken for a schema's. */
+const noRules = new Set(['$id', '$schema', '$anchor', '$dynamicAnchor', 'default', 'example', 'examples'])
+
+const rulesOf = (schema: JsonObject): JsonObject =>
+  Object.fromEntries(Object.entries(schema).filter(([name]) => !noRules.has(name) && !name.startsWith('x-')))
 
 /** Nobody gets back what a server keeps to itself, though it may be required in a request. */
 function withoutSecretMembers(schema: JsonObject, document: JsonObject): JsonObject {

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, listOf, textOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import { type OpenApiDocument, type Operation, ownMember, setMember } from '../../../openapi/document'
+import { identifierIn } from '../../../openapi/identifier-in'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
 import { dereference, readerOf } from '../../../openapi/references/resolve-reference'
@@ -61,9 +62,9 @@ export function buildTestPlan(
       const place = places[index]!
       const isSource = place.method === 'post' || onlyReads
       if (!isSource || `${place.path.replace(/\/$/, '')}/` !== collection) continue
-      const path = identifierIn(exampleAnswer(place, document), name)
-      if (!path) continue
-      request.extract = [...(request.extract ?? []), { name: variable, from: 'body', path }]
+      const keys = identifierIn(exampleAnswer(place, document), name)
+      if (!keys) continue
+      request.extract = [...(request.extract ?? []), { name: variable, from: 'body', path: asJsonPath(keys) }]
       return
     }
   }
@@ -116,12 +117,9 @@ function exampleAnswer({ operation, method }: PlacedOperation, document: OpenApi
   return synthesizeExample(schema, readerOf(document))
 }
 
-/** Where an answer names the thing that it tells of, or the first of several: `bookId` may be the `id` of a book. */
-function identifierIn(answer: unknown, name: string): string | undefined {
-  const [thing, start] = Array.isArray(answer) ? [answer[0], '$[0]'] : [answer, '$']
-  const key = [name, /id$/i.test(name) ? 'id' : name].find((key) => ownMember(thing, key) !== undefined)
-  return key && `${start}.${key}`
-}
+/** A list's first item is `$[0]`. */
+const asJsonPath = (keys: string[]): string =>
+  `$${keys.map((key) => (/^\d+$/.test(key) ? `[${key}]` : `.${key}`)).join('')}`
 
 /** Of the first JSON body that the operation describes. */
 function requiredProperties(operation: Operation, document: OpenApiDocument): string[] {

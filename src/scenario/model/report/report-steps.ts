@@ -5,7 +5,13 @@ import { fillText, type ReportTexts } from './report-texts'
 import { bodyBlock, headerList, pairList, variableList } from './report-values'
 
 export const statusText = (status: string, texts: ReportTexts): string =>
-  ({ passed: texts.assertionPassed, failed: texts.failed, error: texts.errors })[status] ?? texts.skipped
+  ({
+    passed: texts.assertionPassed,
+    failed: texts.failed,
+    error: texts.errors,
+    refused: texts.refused,
+    unchecked: texts.unchecked,
+  })[status] ?? texts.skipped
 
 export const dot = (status: string): Html => html`<span class="dot" data-status="${status}"></span>`
 
@@ -97,7 +103,7 @@ function factsOf(execution: ReportStep, texts: ReportTexts): [string, string][] 
   return facts.filter((fact): fact is [string, string] => Boolean(fact[1]))
 }
 
-const assertionItem = ({ passed, name, error }: CheckedAssertion, texts: ReportTexts): Html =>
-  html`<li class="${passed ? 'ok' : 'bad'}"><span class="mark">${passed ? '✓' : '✗'}</span> ${
+const assertionItem = ({ passed, name, error, unchecked }: CheckedAssertion, texts: ReportTexts): Html =>
+  html`<li class="${passed ? 'ok' : 'bad'}"><span class="mark">${passed ? (unchecked ? '?' : '✓') : '✗'}</span> ${
     name || (passed ? texts.assertionPassed : texts.assertionFailed)
-  }${!passed && error && html` <span class="assertError">${error}</span>`}</li>`
+  }${!passed && error && html` <span class="assertError">${error}</span>`}${unchecked && html` — ${unchecked}`}</li>`

@@ -1,3 +1,5 @@
+import type { Verdict } from '../../../openapi/judge/verdict'
+
 /** Values by name. */
 export type Variables = Readonly<Record<string, string>>
 
@@ -21,6 +23,8 @@ export interface CheckedAssertion {
   name: string
   passed: boolean
   error?: string
+  /** What of it nobody could judge. */
+  unchecked?: string
   evidence?: AssertionEvidence
 }
 
@@ -49,7 +53,11 @@ export interface ReportResponse {
   events?: unknown[]
 }
 
-export type StepStatus = 'passed' | 'failed' | 'error' | 'skipped'
+/** "error": there was no answer. */
+export type StepStatus = Verdict | 'error' | 'skipped'
+
+/** Whoever is refused has not got what was wanted. */
+export const isFailure = (status: string): boolean => ['failed', 'error', 'refused'].includes(status)
 
 /** One execution of a step. */
 export interface ReportStep extends Repetition {
@@ -83,6 +91,9 @@ export interface ReportSummary {
   failed: number
   errors: number
   skipped: number
+  /** Absent in older reports. */
+  refused?: number
+  unchecked?: number
   /** In percent. */
   passRate: number
   durationMs: number

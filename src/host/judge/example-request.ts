@@ -1,9 +1,9 @@
-import { mediaTypeOf } from '../base/media-type'
-import type { OpenApiDocument } from '../openapi/document'
-import { operationParameters, type PlacedOperation } from '../openapi/operations-of'
-import { currentPart } from '../openapi/upgrade/current-part'
-import { normalize } from '../snippets/normalize'
-import type { SnippetBody, SnippetRequest } from '../snippets/request'
+import { mediaTypeOf } from '../../base/media-type'
+import type { OpenApiDocument } from '../../openapi/document'
+import { operationParameters, type PlacedOperation } from '../../openapi/operations-of'
+import { currentPart } from '../../openapi/upgrade/current-part'
+import { normalize } from '../../snippets/normalize'
+import type { SnippetBody, SnippetRequest } from '../../snippets/request'
 
 /** The request that the document's examples make of an operation: with no more than it needs, and no credentials. */
 export function exampleRequest(document: OpenApiDocument, placed: PlacedOperation): SnippetRequest {
