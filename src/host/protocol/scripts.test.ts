@@ -153,6 +153,28 @@ test('the whole interface that the editor offers works', async () => {
   ])
 })
 
+test('a test that is async counts when it is over', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(echo)
+  const after = `pm.test("holds", async () => { await new Promise((done) => setTimeout(done, 5)); pm.expect(1).to.eql(1) })
+    pm.test("fails", async () => { await crypto.subtle.digest("SHA-1", new Uint8Array(1)); pm.expect(1).to.eql(2) })
+    pm.test("throws", async () => { throw new TypeError("early") }).test("next", () => {})
+    pm.test("called back", (done) => setTimeout(done, 1))`
+  const { scripts } = (await send(url, { scripts: { after } })).result
+  expect(scripts!.test[0]!.error).toBeUndefined()
+  const outcomes = scripts!.assertions.map(({ name, passed, error }) => [name, passed, error?.message])
+  expect(new Map(outcomes.map(([name, ...outcome]) => [name, outcome]))).toEqual(
+    new Map([
+      ['holds', [true, undefined]],
+      ['fails', [false, 'expected 1 to deeply equal 2']],
+      ['throws', [false, 'TypeError: early']],
+      ['next', [true, undefined]],
+      ['called back', [true, undefined]],
+    ]),
+  )
+  expect(scripts!.passed).toBe(false)
+})
+
 test('a script may write an address as people do', async () => {
   const { send } = openProtocol(engine)
   const url = await serve(({ url }, response) => response.end(url))

@@ -20,7 +20,7 @@ import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
 import { judge } from '../judge/judge'
 
-export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'network'>
+export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'network' | 'knownHosts' | 'mayReach'>
 
 /** What a step leaves to the next ones. */
 export interface Carried {
@@ -31,7 +31,7 @@ export interface Carried {
 export interface Execution {
   outcome: Pick<
     ReportStep,
-    'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response'
+    'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response' | 'scriptRequests'
   >
   carried: Carried
 }
@@ -65,10 +65,11 @@ export async function executeStep(
     const { response, scripts, cookies = before.cookies } = sent
     const variables = afterScripts(before.variables, given, scripts)
     const request = sent.request && reportedRequest(sent.request)
+    const { requests: scriptRequests } = scripts ?? {}
     if (!response) {
       const error = signal.aborted ? 'Cancelled before the answer came.' : sent.error
       return {
-        outcome: { status: 'error', durationMs: since(started), error, request },
+        outcome: { status: 'error', durationMs: since(started), error, request, scriptRequests },
         carried: { variables, cookies },
       }
     }
@@ -95,6 +96,7 @@ export async function executeStep(
         durationMs,
         request,
         response: answer,
+        scriptRequests,
       },
       carried: { variables: { ...variables, ...verdict.extracted }, cookies },
     }

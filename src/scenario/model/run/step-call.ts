@@ -29,8 +29,8 @@ export interface StepOrder {
   document: OpenApiDocument
   config: RunConfig
   variables: Variables
-  /** Whether a variable's value comes from a person or a plan, and may hold names in turn. */
-  isWritten: (name: string) => boolean
+  /** Whether a variable's value comes from a person or a plan, and may hold names in turn; all do where it is missing. */
+  isWritten?: (name: string) => boolean
   /** What {{$guid}} and its like make up. */
   generated?: ValueFor
 }
