@@ -9,7 +9,9 @@ test('the mocks of published documents keep their contracts', async () => {
   let count = 0
   for await (const { file, document } of publishedDocuments()) {
     const wanted = new Set(someOf(operationsOf(document)).map(({ path }) => path))
-    const paths = Object.fromEntries(Object.entries(document.paths ?? {}).filter(([path]) => wanted.has(path)))
+    const paths = Object.fromEntries(
+      Object.entries(document.paths ?? {}).filter(([path]) => wanted.has(path)),
+    )
     const mock = await startMock(structuredClone(document), { basePath: '/' }, () => {})
     const { steps } = await testDocument({ ...document, paths }, { server: mock.describe().url })
     await mock.stop()
