@@ -1,7 +1,7 @@
+import { heldChangeOf } from '../base/held-edits'
 import { newId } from '../base/id'
 import { applyEdits } from '../editor/engine/apply-edits'
 import type { TextEdit } from '../editor/engine/text-range'
-import { heldChangeOf } from '../editor/pending-edits'
 import type { PageDatabase } from './page-database'
 import { cutIntoPieces, type TextPiece } from './text-pieces'
 import type { WorkspaceDocument } from './workspace-document'

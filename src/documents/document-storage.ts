@@ -1,5 +1,5 @@
 import type { PersistStorage, StorageValue } from 'zustand/middleware'
-import { flushEdits } from '../editor/pending-edits'
+import { flushEdits } from '../base/held-edits'
 import { onFarewell } from '../platform/last-writes'
 import { reportPersistenceError } from '../platform/persistence-error'
 import { createDocumentDrafts } from './document-drafts'

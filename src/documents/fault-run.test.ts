@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, w
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { flushEdits, holdEdit } from '../editor/pending-edits'
+import { flushEdits, holdEdit } from '../base/held-edits'
 import { readDiskText } from '../host/documents/disk-text'
 import { crashingDatabase } from './test/crashing-database'
 import { buildHost, openApplication } from './test/killable-application'

@@ -104,7 +104,7 @@ test('a change by somebody else is a step of its own', async () => {
   rerender(<SchemaTreeEditor value={{ ...pet, title: 'theirs' }} onChange={onChange} />)
   await userEvent.click(nameField('a'))
   await userEvent.keyboard('{Control>}z{/Control}')
-  expect(onChange.mock.calls).toEqual([[pet]])
+  expect(onChange.mock.calls.map(([schema]) => schema)).toEqual([pet])
 })
 
 test('edits go back and forth', async () => {
