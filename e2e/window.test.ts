@@ -59,7 +59,7 @@ test('the page finds every service in its fixed order, frozen, and reaches the h
     'mockApi terminalApi desktopApi workspaceApi protocolApi a2aApi sessionApi ' +
       'stdioPolicyApi cloudHostingApi appSettingsApi environmentStorageApi chatSessionsApi scenarioApi devmcpApi ' +
       'databaseApi accountApi qualityApi runnerApi aiToolApi aiChatApi importApi codeScanApi autoUpdateApi ' +
-      'shellApi oauth2Api aiModelApi',
+      'shellApi oauth2Api aiModelApi recordsApi',
   )
   expect(frozen).toBe(true)
   expect(state).toEqual({ maximized: false, fullscreen: false })

@@ -6,6 +6,7 @@ import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
 import type { ScenarioFixCard } from '../chat/model/cards'
+import { cardsOf } from '../chat/model/change-cards'
 import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
 import { type LiveConversation, openConversation } from './live-conversation'
@@ -70,8 +71,7 @@ const text = () => useDocumentStore.getState().documents[0]!.value
 const edit = (value: string) => useDocumentStore.getState().update('shop', value)
 const state = () => chat.store.getState()
 const cards = () => state().messages.flatMap(({ cards = [] }) => cards)
-const card = (words: string) =>
-  cards().findLast(({ summary, question: asks }) => [summary, asks].includes(words)) as never
+const card = (words: string) => cards().findLast((card) => Object.values(card).includes(words)) as never
 const status = (key: string, values?: object) =>
   vi.waitFor(() => expect(state().status).toBe(i18n.t(`aiChat.status.${key}`, { ...values })))
 const act = (type: string, words: string, action: unknown) =>
@@ -268,7 +268,7 @@ test('a model of the user’s own suggests what to do when it is asked to', asyn
     useAiBackend.setState({ backend: { kind } as AiBackend })
     chat.act({ type: 'capability', card: cards()[0], action: 'refresh' } as never)
     await vi.waitFor(() => expect(isRunning(state())).toBe(false))
-    expect([asked.length, cards().at(-1)?.greeting === 'Sell it']).toEqual(
+    expect([asked.length, cardsOf(state().messages, 'capability').at(-1)?.greeting === 'Sell it']).toEqual(
       kind === 'own' ? [1, true] : [0, false],
     )
   }
@@ -317,7 +317,7 @@ test('a failed step of a test becomes the task, whatever its names say', async (
   const refinePlan = async (...ask: string[]) => ({ ok: asks.push(ask) > 1 })
   for (const applied of [undefined, true]) {
     await applyScenarioFix(chat, { refinePlan }, fix)
-    expect(cards().at(-1)?.applied).toBe(applied)
+    expect(cards().at(-1)).toEqual({ ...fix, ...(applied && { applied }) })
   }
   expect(asks[0]).toEqual(['plan', 'Send a name'])
   await applyScenarioFix(chat, { refinePlan }, { ...fix, planCardId: undefined })
@@ -332,13 +332,13 @@ test('a changed plan asks for what it needs besides, and keeps what was typed be
   })
   const plan = (...names: string[]) => ({ scenario: { name: 'Buy', steps: names.map(step) } })
   const fill = (values: object) => {
-    const form = cards().findLast(({ type }) => type === 'data-form')
+    const form = cardsOf(state().messages, 'data-form').at(-1)
     chat.act({ type: 'data-form', card: form, action: values } as never)
   }
-  const isReady = () => cards().find(({ type }) => type === 'scenario-plan')?.ready
+  const isReady = () => cardsOf(state().messages, 'scenario-plan')[0]?.ready
   const asksFor = (...names: string[]) =>
     vi.waitFor(() => {
-      const form = cards().findLast(({ type }) => type === 'data-form') as { fields?: object[] } | undefined
+      const form = cardsOf(state().messages, 'data-form').at(-1)
       expect(form?.fields).toMatchObject(names.map((name) => ({ name })))
     })
 

@@ -22,7 +22,9 @@ export async function giveDocument(from: Conversation, open: Open): Promise<void
   to.store.setState({
     ...{ memory, workingTask, plan, lastRequest, elapsed },
     messages: changeCards(messages, (card) =>
-      card.status === 'pending' ? { ...card, baseSpecVersion, baseSpecFingerprint } : card,
+      card.type === 'patch' && card.status === 'pending'
+        ? { ...card, baseSpecVersion, baseSpecFingerprint }
+        : card,
     ),
   })
   reopen(to)

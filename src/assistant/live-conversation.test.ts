@@ -4,6 +4,7 @@ import { fingerprint } from '../base/fingerprint'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { deleteChatSession, ensureChatSession, storeChatSession } from '../chat/history/chat-sessions'
 import { useConversationStore } from '../chat/history/conversation-store'
+import type { ChatCard } from '../chat/model/cards'
 import type { ChatSession } from '../chat/model/chat-session'
 import { useDocumentStore } from '../documents/use-document-store'
 import { openConversation } from './live-conversation'
@@ -89,15 +90,16 @@ test('what is said while the stored conversation can not be read comes after it,
 
 test('one request runs at a time, goes on while others are shown, and can be stopped', async () => {
   const { store, run, stop, append, replaceCard } = await open()
+  const working = (title: string): ChatCard => ({ type: 'tool-trace', cardId: 'card 1', title, steps: [] })
   const signals: AbortSignal[] = []
   let finish = () => {}
   const request = run('request', async (signal) => {
     signals.push(signal)
-    append('Working', [{ type: 'note', cardId: 'card 1', text: 'half' }])
+    append('Working', [working('half')])
     await new Promise<void>((done) => {
       finish = done
     })
-    replaceCard('card 1', { type: 'note', cardId: 'card 1', text: 'whole' })
+    replaceCard('card 1', working('whole'))
   })
   await run('request', async () => append('Another'))
 
@@ -112,7 +114,7 @@ test('one request runs at a time, goes on while others are shown, and can be sto
   expect(isRunning(store.getState())).toBe(false)
   expect((await ensureChatSession(id))?.messages.at(-1)).toMatchObject({
     content: 'Working',
-    cards: [{ text: 'whole' }],
+    cards: [{ title: 'whole' }],
   })
 })
 
@@ -138,12 +140,12 @@ test('a removed conversation ends with its work, and nothing of it comes back', 
 })
 
 test('open questions and proposals wait for their answer over a restart, as long as the document is the same', async () => {
-  const patch = (cardId: string, made: string) => ({
+  const patch = (cardId: string, made: string): ChatCard => ({
     ...{ type: 'patch', cardId, summary: 'Name it', status: 'pending', baseSpecVersion: 3 },
     ops: [{ op: 'add', path: ['info'], value: { title: 'Pets', version: '1' } }],
     ...{ affects: { paths: [], resources: [] }, baseSpecFingerprint: fingerprint(made) },
   })
-  const question = { type: 'question', cardId: 'question', question: 'Why?', options: [] }
+  const question: ChatCard = { type: 'question', cardId: 'question', question: 'Why?', options: [] }
   const cards = [patch('fits', text), patch('late', ''), question]
   storeChatSession(id, {
     messages: [asked, { id: 'm2', role: 'assistant', content: '', timestamp: 2, cards }],
@@ -162,7 +164,7 @@ test('a test that ran comes back, though nobody has said a word', async () => {
   const session = { memory: { summary: '', turns: [] }, specVersion: 0, specFingerprint: fingerprint(text) }
   const restored = async (type: string) => {
     const conversationId = useConversationStore.getState().create('shop')
-    const cards = [{ type, cardId: type }]
+    const cards = [{ type, cardId: type }] as ChatCard[]
     storeChatSession(conversationId, { ...session, messages: messages.map((each) => ({ ...each, cards })) })
     return said((await open(conversationId)).store.getState())
   }

@@ -12,7 +12,7 @@ const password =
   /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|db|ftp|mail|my|root|smtp|sql|user) ?)pass ?\d*$/
 
 /** "dbPass" and "DB_PASS" are "db pass". */
-const spoken = (name: string): string =>
+export const spokenName = (name: string): string =>
   name
     .replace(/([a-z\d])([A-Z])/g, '$1 $2')
     .replace(/[^a-z\d]+/gi, ' ')
@@ -21,11 +21,11 @@ const spoken = (name: string): string =>
 
 /** Whether what goes by this name is a secret, whatever else is said of it. */
 export const isSecretName = (name: string): boolean =>
-  secretName.test(name) || (/pass|pwd/i.test(name) && password.test(spoken(name)))
+  secretName.test(name) || (/pass|pwd/i.test(name) && password.test(spokenName(name)))
 
 /** "key" names many things, but these open a door. */
 const keyName =
-  /(?:access|account|auth|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])|(?:^|[-_. ])(?:jwt|credentials?|pat|salt|session|sid)$|sess(?:ion)?[-_ ]?id$/i
+  /(?:access|account|auth|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])|client[-_]key[-_]data$|(?:^|[-_. ])(?:jwt|credentials?|pat|salt|session|sid)$|sess(?:ion)?[-_ ]?id$/i
 
 /** Whether a secret can go by this name at all. */
 export const mayNameSecret = (name: string): boolean => isSecretName(name) || keyName.test(name)
@@ -37,7 +37,7 @@ const alwaysSecret = new RegExp(
 
 /** "secret_type" and "cookieName" tell about a secret, not the secret itself. */
 const aboutSecret =
-  / (?:type|name|url|uri|link|endpoint|status|policy|format|strength|length|count|(?:expires|changed|created|updated) (?:at|in|on))$/
+  / (?:type|name|url|uri|link|endpoint|status|policy|format|strength|length|count|header|prefix|field|label|title|message|placeholder|path|template|subject|size|seconds|ms|ttl|(?<=(?:key|password|secret|token) )id|(?:expires|changed|created|updated) (?:at|in|on))$/
 
 /** "pageToken" opens no door. */
 const harmlessToken = /(?:page|next|prev|previous|continuation|sync|cursor) tokens?$/
@@ -57,7 +57,7 @@ export const looksRandom = (value: unknown): boolean =>
 export function isSecretValue(name: string, value: unknown): boolean {
   const text = textOf(value)
   if (!mayNameSecret(name) || harmlessValue.test(text)) return false
-  const words = spoken(name)
+  const words = spokenName(name)
   if (aboutSecret.test(words)) return looksRandom(value)
   // "pass: 12" counts tests.
   if (typeof value === 'number' && value < 1000 && words === 'pass') return false

@@ -16,6 +16,7 @@ import type { MockEvents, MockRequests } from './services/mock'
 import type { OAuth2Requests } from './services/oauth2'
 import type { ProtocolRequests } from './services/protocol'
 import type { QualityEvents, QualityRequests } from './services/quality'
+import type { RecordsEvents, RecordsRequests } from './services/records'
 import type { ScenarioEvents, ScenarioRequests } from './services/scenario'
 import type { SessionEvents, SessionRequests } from './services/session'
 import type { ShellEvents, ShellRequests } from './services/shell'
@@ -42,6 +43,7 @@ export interface Requests
     OAuth2Requests,
     ProtocolRequests,
     QualityRequests,
+    RecordsRequests,
     ScenarioRequests,
     SessionRequests,
     ShellRequests,
@@ -58,6 +60,7 @@ export interface Events
     DesktopEvents,
     MockEvents,
     QualityEvents,
+    RecordsEvents,
     ScenarioEvents,
     SessionEvents,
     ShellEvents,

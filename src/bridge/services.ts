@@ -17,6 +17,7 @@ import { mockApi } from './services/mock'
 import { oauth2Api } from './services/oauth2'
 import { protocolApi } from './services/protocol'
 import { qualityApi, runnerApi } from './services/quality'
+import { recordsApi } from './services/records'
 import { scenarioApi } from './services/scenario'
 import { sessionApi } from './services/session'
 import { shellApi } from './services/shell'
@@ -60,6 +61,7 @@ export const createServices = (line: Line, window: WindowFacts) => ({
   shellApi: shellApi(line, window),
   oauth2Api: oauth2Api(line),
   aiModelApi: aiModelApi(line),
+  recordsApi: recordsApi(line),
 })
 
 /** What the page finds on its window on the desktop; in a browser tab nothing of it exists. */

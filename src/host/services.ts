@@ -13,6 +13,7 @@ import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
+import { serveRecords } from './records/serve-records'
 import { serveReview } from './review/serve-review'
 import { serveScenario } from './scenario/serve-scenario'
 import { serveFolders } from './serve-folders'
@@ -27,6 +28,7 @@ import { serveVariables } from './variables/serve-variables'
 export async function serveAll(host: Host): Promise<void> {
   serveWindow(host)
   serveFolders(host)
+  serveRecords(host)
   serveSettings(host)
   serveAccount(host)
   const documents = serveDocuments(host)

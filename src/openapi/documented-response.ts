@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '../base/record'
-import { targetOf } from './references/resolve-reference'
+import { dereference } from './references/resolve-reference'
 
 export interface DocumentedResponse {
   status: number
@@ -26,7 +26,7 @@ export function documentedResponse(
   const wanted = [/^2\d\d$/, /^[1-5]\d\d$/, ...(others ? [/^2XX$/i, /^default$/, /^[1-5]XX$/i] : [])]
   const code = wanted.map((pattern) => codes.find((each) => pattern.test(each))).find(Boolean)
   if (code === undefined) return undefined
-  const response = targetOf(responses[code], recordOf(document))
+  const response = dereference(responses[code], document)
   const contents = isRecord(response) ? recordOf(response.content) : {}
   return {
     status: code === 'default' ? 200 : Number(code.replace(/XX/i, '00')),

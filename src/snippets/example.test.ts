@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { processorTime } from '../base/test/processor-time'
+import { readerOf } from '../openapi/references/resolve-reference'
 import { synthesizeExample } from './example'
-import { RefResolver } from './ref-resolver'
 
 const schemas = {
   'List<Pet>': { type: 'array', items: { $ref: '#/schemas/Pet' } },
@@ -15,7 +15,7 @@ const schemas = {
   },
 }
 const example = (schema: unknown, inRequestBody?: boolean) =>
-  synthesizeExample(schema, new RefResolver({ schemas }), inRequestBody)
+  synthesizeExample(schema, readerOf({ schemas }), inRequestBody)
 
 test.each([
   [{ type: 'string' }, 'lo'],
@@ -73,8 +73,8 @@ test('a schema that grows without end gives an answer at once', () => {
   const itself = { $ref: '#/schemas/itself' }
   const twice = { itself: { allOf: [itself, { ...itself }] } }
   const answer = () => {
-    synthesizeExample(wide.s0, new RefResolver({ schemas: wide }))
-    expect(synthesizeExample(itself, new RefResolver({ schemas: twice }))).toBeNull()
+    synthesizeExample(wide.s0, readerOf({ schemas: wide }))
+    expect(synthesizeExample(itself, readerOf({ schemas: twice }))).toBeNull()
     expect(example({ type: 'array', minItems: 1e12, items: {} })).toHaveProperty('length')
     expect(example({ type: 'string', minLength: 1e12, pattern: '^(\\w+\\s?)*!$' })).toHaveProperty(
       'length',

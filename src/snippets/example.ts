@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject, recordOf } from '../base/record'
 import { setMember } from '../openapi/document'
+import type { ReadReference } from '../openapi/references/resolve-reference'
 import { formatSamples } from '../openapi/schemas/format-samples'
-import type { RefResolver } from './ref-resolver'
 import type { FileValue } from './request'
 
 const maxDepth = 64
@@ -28,16 +28,16 @@ const mostChoices = 4
 const maxTestedLength = 8
 
 /** The documented example of a parameter or a body, else one made from its schema. */
-export function exampleOf(holder: JsonObject, resolver: RefResolver, inRequestBody = false): unknown {
+export function exampleOf(holder: JsonObject, read: ReadReference, inRequestBody = false): unknown {
   if (Object.hasOwn(holder, 'example')) return holder.example
-  const named = firstExampleValue(holder.examples, resolver)
-  return named === undefined ? synthesizeExample(holder.schema, resolver, inRequestBody) : named
+  const named = firstExampleValue(holder.examples, read)
+  return named === undefined ? synthesizeExample(holder.schema, read, inRequestBody) : named
 }
 
-function firstExampleValue(examples: unknown, resolver: RefResolver): unknown {
+function firstExampleValue(examples: unknown, read: ReadReference): unknown {
   if (!isRecord(examples)) return undefined
   for (const member of Object.values(examples)) {
-    const example = resolver.deref(member)
+    const example = read(member)
     if (!isRecord(example)) return example
     if (Object.hasOwn(example, 'value')) return example.value
   }
@@ -45,7 +45,7 @@ function firstExampleValue(examples: unknown, resolver: RefResolver): unknown {
 }
 
 /** A value that the schema allows, always the same one; nothing where there is no schema. */
-export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequestBody = false): unknown {
+export function synthesizeExample(schema: unknown, read: ReadReference, inRequestBody = false): unknown {
   /** The schemas around the one at hand: one that comes back is a circle. */
   const around = new Set<unknown>()
   let schemasLeft = maxSchemas
@@ -54,7 +54,7 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
   function sampleOf(unresolved: unknown): unknown {
     if (around.size >= maxDepth || schemasLeft <= 0) return null
     schemasLeft--
-    const schema = resolver.deref(unresolved)
+    const schema = read(unresolved)
     if (typeof schema === 'boolean') return schema ? {} : null
     if (!isRecord(schema)) return undefined
     if (around.has(schema)) return null
@@ -77,7 +77,7 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
     const alternatives = [schema.oneOf, schema.anyOf].find(isFilledList)
     if (alternatives) return sampleOf(alternatives[0])
     if (isFilledList(schema.allOf)) {
-      const merged = mergeAllOf(schema, schema.allOf, resolver)
+      const merged = mergeAllOf(schema, schema.allOf, read)
       return merged ? sampleOf(merged) : null
     }
     if (isFilledList(schema.prefixItems)) return schema.prefixItems.map(sampleOf)
@@ -113,7 +113,7 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
     const value: JsonObject = {}
     for (const [name, member] of membersOf(schema.properties)) {
       if (schemasLeft <= 0) break
-      const { readOnly } = inRequestBody ? recordOf(resolver.deref(member)) : {}
+      const { readOnly } = inRequestBody ? recordOf(read(member)) : {}
       if (!readOnly) setMember(value, name, sampleOf(member))
     }
     for (const [pattern, member] of membersOf(schema.patternProperties).slice(0, 1)) {
@@ -190,10 +190,10 @@ function sampleNumber(
  * One schema in place of a schema and the members of its "allOf", which win over what stands beside them.
  * Nothing when one of them allows no value, or none says anything.
  */
-function mergeAllOf(schema: JsonObject, members: unknown[], resolver: RefResolver): JsonObject | undefined {
+function mergeAllOf(schema: JsonObject, members: unknown[], read: ReadReference): JsonObject | undefined {
   const merged: JsonObject = {}
   for (const unresolved of members) {
-    const member = resolver.deref(unresolved)
+    const member = read(unresolved)
     if (member === false) return undefined
     for (const [key, value] of membersOf(member)) setMember(merged, key, joined(key, merged[key], value))
   }

@@ -3,8 +3,8 @@ import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
 import { findOperation, operationParameters, operationServers } from '../openapi/operations-of'
 import { isMethodToken } from '../openapi/path-item'
+import { type ReadReference, readerOf, strictReaderOf } from '../openapi/references/resolve-reference'
 import { exampleOf, sampleFile } from './example'
-import { RefResolver } from './ref-resolver'
 import type { FieldEncoding, SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
 import { encodeIllegal, isFileValue, isStructure, jsonText, nonBlankText } from './text'
 
@@ -27,21 +27,21 @@ export function normalize(options: OperationToSample): SnippetRequest {
   if (!isRecord(options)) throw new TypeError('normalize options must be an object')
   const { document, securityValues } = options
   if (!isRecord(document)) throw new TypeError('OpenAPI document root must be a plain object')
-  const resolver = new RefResolver(document, options.softRefMode === true)
+  const read = options.softRefMode === true ? readerOf(document) : strictReaderOf(document)
   const path = nonBlankText(options.path)
   if (!path) throw new TypeError('OpenAPI path must be a non-empty string')
   const method = nonBlankText(options.method)?.toUpperCase()
   if (!isMethodToken(method)) throw new Error(`Unsupported HTTP method: ${options.method}`)
   if (!isRecord(document.paths)) throw new Error('OpenAPI document does not define a valid paths object')
   if (!Object.hasOwn(document.paths, path)) throw new Error(`Path not found: ${path}`)
-  const pathItem = resolver.deref(document.paths[path])
+  const pathItem = read(document.paths[path])
   if (!isRecord(pathItem)) throw new Error(`Invalid Path Item Object: ${path}`)
   const found = findOperation(document, { path, method })
   if (!found) throw new Error(`Operation not found: ${method} ${path}`)
-  const operation = resolver.deref(found.operation) as Operation
+  const operation = read(found.operation) as Operation
 
   const parameters = operationParameters(document, found).flatMap(
-    (parameter) => parameterOf(parameter, resolver) ?? [],
+    (parameter) => parameterOf(parameter, read) ?? [],
   )
   return {
     method,
@@ -50,18 +50,18 @@ export function normalize(options: OperationToSample): SnippetRequest {
     path,
     parameters,
     headers: parameters.filter((parameter) => parameter.in === 'header'),
-    body: bodyOf(operation, resolver),
+    body: bodyOf(operation, read),
     security: securityOf(
       [operation.security, document.security].find(Array.isArray),
       document,
-      resolver,
+      read,
       securityValues,
     ),
   }
 }
 
-function parameterOf(unresolved: unknown, resolver: RefResolver): SnippetParameter | undefined {
-  const parameter = resolver.deref(unresolved)
+function parameterOf(unresolved: unknown, read: ReadReference): SnippetParameter | undefined {
+  const parameter = read(unresolved)
   if (!isRecord(parameter)) return undefined
   const name = nonBlankText(parameter.name)
   const place = nonBlankText(parameter.in)?.toLowerCase()
@@ -70,7 +70,7 @@ function parameterOf(unresolved: unknown, resolver: RefResolver): SnippetParamet
   return {
     name,
     in: place,
-    value: parameterExample(parameter, resolver),
+    value: parameterExample(parameter, read),
     style: nonBlankText(parameter.style),
     ...(typeof explode === 'boolean' && { explode }),
     ...(typeof allowReserved === 'boolean' && { allowReserved }),
@@ -78,10 +78,10 @@ function parameterOf(unresolved: unknown, resolver: RefResolver): SnippetParamet
 }
 
 /** What is described as a document of its own is sent as that document's text. */
-function parameterExample(parameter: JsonObject, resolver: RefResolver): unknown {
+function parameterExample(parameter: JsonObject, read: ReadReference): unknown {
   const [mediaType, media] = Object.entries(recordOf(parameter.content))[0] ?? []
-  if (mediaType === undefined || Object.hasOwn(parameter, 'schema')) return exampleOf(parameter, resolver)
-  const value = exampleOf(parameter, resolver) ?? exampleOf(recordOf(resolver.deref(media)), resolver)
+  if (mediaType === undefined || Object.hasOwn(parameter, 'schema')) return exampleOf(parameter, read)
+  const value = exampleOf(parameter, read) ?? exampleOf(recordOf(read(media)), read)
   return typeof value === 'object' && value !== null && isJson(mediaType) ? jsonText(value) : value
 }
 
@@ -96,33 +96,31 @@ const preferredMedia = [
   /^application\/octet-stream\s*(;|$)/i,
 ] as const
 
-function bodyOf(operation: JsonObject, resolver: RefResolver): SnippetBody | undefined {
-  const content = ownMember(resolver.deref(operation.requestBody), 'content')
+function bodyOf(operation: JsonObject, read: ReadReference): SnippetBody | undefined {
+  const content = ownMember(read(operation.requestBody), 'content')
   const mediaTypes = isRecord(content) ? Object.keys(content).filter((key) => key.trim()) : []
   const preferred = preferredMedia
     .map((pattern) => mediaTypes.find((mediaType) => pattern.test(mediaType.trim())))
     .find(Boolean)
   const mediaType = preferred ?? mediaTypes[0]
   if (mediaType === undefined) return undefined
-  const media = recordOf(resolver.deref(ownMember(content, mediaType)))
-  const value = isFile(mediaType, media, resolver)
-    ? sampleFile
-    : withoutPaths(exampleOf(media, resolver, true))
-  const encoding = encodingOf(media, resolver)
+  const media = recordOf(read(ownMember(content, mediaType)))
+  const value = isFile(mediaType, media, read) ? sampleFile : withoutPaths(exampleOf(media, read, true))
+  const encoding = encodingOf(media, read)
   return { mediaType, value, ...(encoding && { encoding }) }
 }
 
 /** Where nothing is said of a body but its type, only text can be written here. */
-function isFile(mediaType: string, media: JsonObject, resolver: RefResolver): boolean {
-  const { description, title, ...rules } = recordOf(resolver.deref(media.schema))
+function isFile(mediaType: string, media: JsonObject, read: ReadReference): boolean {
+  const { description, title, ...rules } = recordOf(read(media.schema))
   const isDescribed = 'example' in media || 'examples' in media || Object.keys(rules).length > 0
   return !isDescribed && !/json|xml|yaml|text|form|script|graphql|\*\/\*/i.test(mediaType)
 }
 
 /** What a document says of the fields of a form. Of several types for a field the first one will do. */
-function encodingOf(media: JsonObject, resolver: RefResolver): SnippetBody['encoding'] {
+function encodingOf(media: JsonObject, read: ReadReference): SnippetBody['encoding'] {
   const encoding = Object.entries(recordOf(media.encoding)).flatMap(([name, written]) => {
-    const { contentType, style, explode } = recordOf(resolver.deref(written))
+    const { contentType, style, explode } = recordOf(read(written))
     const mediaType = /^[\w.+-]+\/[\w.+-]+(?=\s*(?:[,;]|$))/.exec(textOf(contentType).trim())?.[0]
     const field: FieldEncoding = {
       ...(mediaType && { mediaType }),
@@ -150,7 +148,7 @@ function withoutPaths(value: unknown): unknown {
 function securityOf(
   requirements: unknown,
   { components }: OpenApiDocument,
-  resolver: RefResolver,
+  read: ReadReference,
   values: Record<string, string> | undefined,
 ): SnippetSecurity[] {
   const schemes = ownMember(components, 'securitySchemes')
@@ -159,7 +157,7 @@ function securityOf(
   )
   const found: SnippetSecurity[] = []
   for (const name of names) {
-    const scheme = resolver.deref(ownMember(schemes, name))
+    const scheme = read(ownMember(schemes, name))
     if (!isRecord(scheme)) continue
     const type = nonBlankText(scheme.type)
     if (!type) continue

@@ -1,9 +1,9 @@
 import { hasModel } from '../../ai/ai-backend'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { QueuedSend } from '../../chat/conversation/conversation-state'
-import type { ToolConfirmCard } from '../../chat/model/cards'
-import { changeCards } from '../../chat/model/change-cards'
-import type { ChatCard, ChatQuote } from '../../chat/model/chat-session'
+import type { PatchCard, ToolConfirmCard } from '../../chat/model/cards'
+import { cardsOf, changeCards } from '../../chat/model/change-cards'
+import type { ChatQuote } from '../../chat/model/chat-session'
 import { withTurns } from '../../chat/model/conversation-memory'
 import { mentionedRefs } from '../../openapi/operation-ref'
 import { asksForTest, parseScenarioInstruction } from '../../scenario/model/chat-instruction'
@@ -52,12 +52,12 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   function directAnswer(text: string): (() => void) | undefined {
     const reply = readShortReply(text)
     const { messages } = store.getState()
-    const cards = messages.findLast(({ role }) => role === 'assistant')?.cards ?? []
-    const proposed = cards.findLast(({ type, status }) => type === 'patch' && status === 'pending')
-    const tool = cards.find(({ type, status }) => type === 'tool-confirm' && status === 'awaiting')
+    const latest = messages.filter(({ role }) => role === 'assistant').slice(-1)
+    const proposed = cardsOf(latest, 'patch').findLast(({ status }) => status === 'pending')
+    const tool = cardsOf(latest, 'tool-confirm').find(({ status }) => status === 'awaiting')
     if (reply && proposed) return () => decide(reply, proposed)
     if (tool && (reply === 'no' || reply === 'reject all' || (reply && isToolConfirmation(text)))) {
-      return () => confirmTool(tool as ToolConfirmCard, isToolConfirmation(text))
+      return () => confirmTool(tool, isToolConfirmation(text))
     }
     // Descriptions of requests ask for help, too.
     const bring = importOf(text)
@@ -66,7 +66,7 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     return isHelpRequest(text) || (isFirst && isGreeting(text)) ? showMenu : undefined
   }
 
-  function decide(reply: ShortReply, { cardId = '' }: ChatCard) {
+  function decide(reply: ShortReply, { cardId = '' }: PatchCard) {
     const act = reply === 'yes' || reply === 'apply all' ? proposals.apply : proposals.reject
     if (reply === 'yes' || reply === 'no') return act(cardId)
     for (const id of store.getState().pendingPatches.keys()) {

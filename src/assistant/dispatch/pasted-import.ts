@@ -3,6 +3,7 @@ import type { JsonObject } from '../../base/record'
 import { granted } from '../../bridge/answers'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
+import type { PatchCard } from '../../chat/model/cards'
 import { planImport } from '../../chat/model/import/plan-import'
 import { importFormatOf } from '../../documents/import/import-format'
 import { i18n } from '../../locales/i18n'
@@ -58,7 +59,7 @@ async function convert(conversation: Conversation, kind: Source, text: string, s
       pendingPatches: new Map(pendingPatches).set(cardId, { ...patch, imported: true }),
     }))
     const paths = new Set(addedOperations.map(({ path }) => pointerTo(['paths', path])))
-    const card = {
+    const card: PatchCard = {
       ...{ type: 'patch', cardId, summary, ops, imported: true, status: 'pending' },
       affects: { paths: [...paths], resources: addedSchemas },
       ...{ baseSpecVersion: version, baseSpecFingerprint: fingerprint },

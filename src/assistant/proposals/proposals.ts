@@ -1,9 +1,8 @@
 import { errorText } from '../../base/error-text'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ConversationState } from '../../chat/conversation/conversation-state'
-import type { PatchCard } from '../../chat/model/cards'
+import type { ChatCard, PatchCard } from '../../chat/model/cards'
 import { changeCards, findCard } from '../../chat/model/change-cards'
-import type { ChatCard } from '../../chat/model/chat-session'
 import { withTurns } from '../../chat/model/conversation-memory'
 import {
   applyPendingProposal,
@@ -176,18 +175,14 @@ const marksOf = ({ baseVersion, baseFingerprint, taskId }: PendingPatch) => ({
   ...{ baseSpecVersion: baseVersion, baseSpecFingerprint: baseFingerprint, taskId },
 })
 
-const withStatus = (
-  { note: _, ...card }: ChatCard,
-  status: PatchCard['status'],
-  note?: string,
-): ChatCard => ({
-  ...card,
-  status,
-  ...(note && { note }),
-})
+function withStatus(card: ChatCard, status: PatchCard['status'], note?: string): ChatCard {
+  if (card.type !== 'patch') return card
+  const { note: _, ...proposal } = card
+  return { ...proposal, status, ...(note && { note }) }
+}
 
 /** What a proposal says of itself. */
 export function summaryOf({ messages }: ConversationState, cardId: string): string | undefined {
   const card = findCard(messages, cardId)
-  return card?.type === 'patch' ? (card as PatchCard).summary : undefined
+  return card?.type === 'patch' ? card.summary : undefined
 }

@@ -26,7 +26,7 @@ export function answerQuestion(
     questions,
     memory: withTurns(memory, { role: 'user', content: text }),
     messages: changeCards(messages, (card) =>
-      card.cardId === cardId ? { ...card, answered: true, answer } : card,
+      card.type === 'question' && card.cardId === cardId ? { ...card, answered: true, answer } : card,
     ),
   }))
   say(text)

@@ -1,6 +1,5 @@
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { PendingQuestion } from '../../chat/conversation/conversation-state'
-import type { PatchCard, QuestionCard } from '../../chat/model/cards'
 import type { PendingPatch } from '../../chat/model/proposal/pending-proposals'
 import { i18n } from '../../locales/i18n'
 import { documentState } from '../document-text'
@@ -19,11 +18,11 @@ export function reopen(conversation: Conversation): void {
     const { cardId } = card
     if (!cardId) continue
     if (card.type === 'question' && !card.answered) {
-      const { question, options } = card as QuestionCard
+      const { question, options } = card
       questions.set(cardId, { question, options })
     }
     if (card.type === 'patch' && card.status === 'pending') {
-      const { ops, imported, taskId, baseSpecVersion, baseSpecFingerprint } = card as PatchCard
+      const { ops, imported, taskId, baseSpecVersion, baseSpecFingerprint } = card
       if (baseSpecVersion !== version || baseSpecFingerprint !== fingerprint) continue
       pendingPatches.set(cardId, {
         ...{ ops, base, baseVersion: version, baseFingerprint: fingerprint, baseRevisionId },

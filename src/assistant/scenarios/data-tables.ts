@@ -1,4 +1,4 @@
-import type { DataTableCard } from '../../chat/model/cards'
+import { cardsOf } from '../../chat/model/change-cards'
 import type { ChatMessage } from '../../chat/model/chat-session'
 import type { PlanTable } from '../../scenario/model/plan/plan-tables'
 
@@ -7,18 +7,13 @@ const mostTables = 5
 
 /** The tables of a conversation, which the user has filled. A plan takes their rows by name. */
 export const dataTables = (messages: readonly ChatMessage[]): PlanTable[] =>
-  messages
-    .flatMap(({ cards = [] }) => cards)
-    .filter(({ type }) => type === 'data-table')
+  cardsOf(messages, 'data-table')
     .slice(-mostTables)
-    .map((card, index) => {
-      const { title, ref, columns, rows } = card as unknown as DataTableCard
-      return {
-        name: `table ${index + 1}`,
-        about: [title, ref].filter(Boolean).join(' · '),
-        columns: columns.map(({ key }) => key),
-        rows: rows.map((cells) =>
-          Object.fromEntries(columns.map(({ key }, column) => [key, String(cells[column] ?? '')])),
-        ),
-      }
-    })
+    .map(({ title, ref, columns, rows }, index) => ({
+      name: `table ${index + 1}`,
+      about: [title, ref].filter(Boolean).join(' · '),
+      columns: columns.map(({ key }) => key),
+      rows: rows.map((cells) =>
+        Object.fromEntries(columns.map(({ key }, column) => [key, String(cells[column] ?? '')])),
+      ),
+    }))

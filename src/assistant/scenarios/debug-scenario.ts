@@ -1,8 +1,8 @@
 import { newId } from '../../base/id'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
-import type { ScenarioFailure } from '../../chat/model/scenario-failure'
 import { i18n } from '../../locales/i18n'
+import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import { documentState } from '../document-text'
 
 /** Makes a failed step the task of the conversation, and asks what is wrong with it. */

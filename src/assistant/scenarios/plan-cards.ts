@@ -1,7 +1,7 @@
 import { createStore } from 'zustand'
 import { newId } from '../../base/id'
 import type { Conversation } from '../../chat/conversation/conversation'
-import { findCard } from '../../chat/model/change-cards'
+import { cardsOf, findCard } from '../../chat/model/change-cards'
 import { readText } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { i18n } from '../../locales/i18n'
@@ -39,14 +39,11 @@ export function createPlanCards(conversation: Conversation) {
 
   const find = (cardId: string): ScenarioPlanCard | undefined => {
     const card = findCard(store.getState().messages, cardId)
-    return card?.type === 'scenario-plan' ? (card as unknown as ScenarioPlanCard) : undefined
+    return card?.type === 'scenario-plan' ? card : undefined
   }
 
   const latestId = (): string | undefined =>
-    store
-      .getState()
-      .messages.flatMap(({ cards = [] }) => cards)
-      .findLast(({ type }) => type === 'scenario-plan')?.cardId
+    cardsOf(store.getState().messages, 'scenario-plan').at(-1)?.cardId
 
   /** Nothing where it has no operations. */
   async function readPlanned(): Promise<PlannedDocument | undefined> {
@@ -68,7 +65,7 @@ export function createPlanCards(conversation: Conversation) {
     stamp: { specVersion?: number; stale?: boolean },
   ) {
     const isReady = analysis.dataInputs.length === 0
-    replaceCard(cardId, { ...scenarioPlanCard(cardId, analysis, isReady, plan, stamp) })
+    replaceCard(cardId, scenarioPlanCard(cardId, analysis, isReady, plan, stamp))
   }
 
   const formFor = (planCardId: string, analysis: ScenarioDataFlow, cardId = newId()) => ({
@@ -78,12 +75,7 @@ export function createPlanCards(conversation: Conversation) {
 
   /** The newest form that asks for a plan's values. */
   const formOf = (planCardId: string): DataFormCard | undefined =>
-    store
-      .getState()
-      .messages.flatMap(({ cards = [] }) => cards)
-      .findLast((card) => card.type === 'data-form' && card.planCardId === planCardId) as
-      | DataFormCard
-      | undefined
+    cardsOf(store.getState().messages, 'data-form').findLast((card) => card.planCardId === planCardId)
 
   /** What the user has typed into fields for secrets. */
   const secretsOf = (planCardId: string): string[] => {
@@ -94,12 +86,11 @@ export function createPlanCards(conversation: Conversation) {
 
   /** Marks the plans that were made for another state of the document. */
   function markStale() {
-    const cards = store.getState().messages.flatMap(({ cards = [] }) => cards)
-    const fresh = cards.filter(({ type, stale }) => type === 'scenario-plan' && !stale)
+    const fresh = cardsOf(store.getState().messages, 'scenario-plan').filter(({ stale }) => !stale)
     if (fresh.length === 0) return
     const { version } = documentState(conversation)
     for (const card of fresh) {
-      if (card.specVersion !== version) replaceCard(card.cardId!, { ...card, stale: true })
+      if (card.specVersion !== version) replaceCard(card.cardId, { ...card, stale: true })
     }
   }
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -123,7 +114,7 @@ export function createPlanCards(conversation: Conversation) {
       const isReady = analysis.dataInputs.length === 0
       const stamp = { specVersion: planned.version }
       append(intro(analysis), [
-        { ...scenarioPlanCard(cardId, analysis, isReady, plan, stamp) },
+        scenarioPlanCard(cardId, analysis, isReady, plan, stamp),
         ...(isReady ? [] : [formFor(cardId, analysis)]),
       ])
     },

@@ -3,8 +3,8 @@ import { recordOf } from '../../base/record'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { findCard } from '../../chat/model/change-cards'
-import type { ChatCard } from '../../chat/model/chat-session'
 import { withTurns } from '../../chat/model/conversation-memory'
+import { runDigest } from '../../chat/model/run-digest'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { parseOperationRef } from '../../openapi/operation-ref'
@@ -15,7 +15,6 @@ import { scenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { resolveScenarioServerUrl } from '../../scenario/model/plan/scenario-server-url'
-import { runDigest } from '../../scenario/model/run/run-digest'
 import { useRunHostChooser } from '../../scenario/run/run-host-chooser'
 import { chooseRunHost } from '../../scenario/run/run-hosts'
 import { runOnHost } from '../../scenario/run/run-on-host'
@@ -121,7 +120,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       ...{ ...target, ...order, signal, secrets: [...secrets, ...plans.secretsOf(planCardId)] },
       onProgress(state) {
         error = state.error
-        const card = { ...scenarioRunCard(runCardId, state, planCardId) }
+        const card = scenarioRunCard(runCardId, state, planCardId)
         if (isNew) append('', [card])
         else replaceCard(runCardId, card)
         isNew = false
@@ -136,7 +135,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       cancelled: i18n.t('aiChat.cards.scenario.runCancelled'),
       passed: say('passedReport'),
     }
-    const card: ChatCard = { ...scenarioReportCard(newId(), report, runCardId, planCardId) }
+    const card = scenarioReportCard(newId(), report, runCardId, planCardId)
     append(said[report.status as keyof typeof said] ?? say('failedReport'), [card])
   }
 

@@ -3,8 +3,7 @@ import type { CardHandlers } from '../../chat/cards/card-actions'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { SemanticButton } from '../../chat/model/action-buttons'
-import { changeCards } from '../../chat/model/change-cards'
-import type { ScenarioFailure } from '../../chat/model/scenario-failure'
+import { cardsOf, changeCards } from '../../chat/model/change-cards'
 import { openInTest } from '../../documents/active-document/current-operation'
 import { i18n } from '../../locales/i18n'
 import { useCiGuideStore } from '../../scenario/ci/ci-guide-store'
@@ -14,6 +13,7 @@ import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
 import { planLimits, type ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { isReportLanguage } from '../../scenario/model/report/report-languages'
 import { firstFailure } from '../../scenario/model/run/failure'
+import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { Variables } from '../../scenario/model/run/scenario-report'
 import { useReportExportStore } from '../../scenario/report/report-export-store'
 import { downloadReport } from '../../scenario/report/report-file'
@@ -94,12 +94,6 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     await setMeta(planCardId, {})
   }
 
-  const reportCards = () =>
-    store
-      .getState()
-      .messages.flatMap(({ cards = [] }) => cards)
-      .filter(({ type }) => type === 'scenario-report') as unknown as ScenarioReportCard[]
-
   function debugFailure({ report, planCardId }: ScenarioReportCard) {
     const plan = planCardId ? plans.find(planCardId) : undefined
     if (!report || !plan) return append(say('detailsUnavailable'))
@@ -148,7 +142,7 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     restore() {
       store.setState(({ messages }) => ({
         messages: changeCards(messages, (card) =>
-          card.type === 'scenario-run' && card.phase === 'running' ? { ...asCancelled(card as never) } : card,
+          card.type === 'scenario-run' && card.phase === 'running' ? asCancelled(card) : card,
         ),
       }))
       plans.markStale()
@@ -161,7 +155,7 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
       return card && planOf(card)
     },
     exportReport(language) {
-      const report = reportCards().at(-1)?.report
+      const report = cardsOf(store.getState().messages, 'scenario-report').at(-1)?.report
       if (!report) return false
       if (isReportLanguage(language)) downloadReport(report, language)
       else useReportExportStore.getState().openExport(report, useAssistantPreferences.getState().language)

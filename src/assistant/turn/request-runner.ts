@@ -4,7 +4,7 @@ import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
-import type { ChatCard } from '../../chat/model/chat-session'
+import type { ChatCard, ToolTraceCard } from '../../chat/model/cards'
 import { detectGlobalIntent } from '../../chat/model/global-intent'
 import { resolveWorkingTask } from '../../chat/model/working-task'
 import { readText } from '../../documents/read-document'
@@ -101,7 +101,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
   function toolCards(): ChatCard[] {
     const steps = tools?.drainTrace() ?? []
     const shown = steps.map(({ label, ok }) => ({ label, ok }))
-    const trace = { type: 'tool-trace', cardId: newId(), steps: shown }
+    const trace: ToolTraceCard = { type: 'tool-trace', cardId: newId(), steps: shown }
     return [...(tools?.takeCards() ?? []), ...(steps.length > 0 ? [trace] : [])]
   }
 }

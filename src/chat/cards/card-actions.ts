@@ -1,13 +1,10 @@
 import type { EndpointLocation } from '../../openapi/move-operation'
-import type { DataFormCard, DataValue } from '../../scenario/model/cards/data-form-card'
-import type { ScenarioPlanCard } from '../../scenario/model/cards/plan-card'
-import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
-import type { ScenarioRunCard } from '../../scenario/model/cards/run-card'
+import type { DataValue } from '../../scenario/model/cards/data-form-card'
 import type { ActionButton } from '../model/action-buttons'
-import type { CapabilityItem, HostCard, ModelCard } from '../model/cards'
+import type { CapabilityItem, CardOf, CardType } from '../model/cards'
 import type { DataTable } from '../model/data-table'
 
-/** What a card's view can ask for, by the type of the card. A type that is missing here is not shown. */
+/** What a card's view can ask for, by the type of the card. */
 export interface CardActions {
   patch: 'preview' | 'apply' | 'reject' | 'inspect'
   /** One value, or all that were chosen in the order of choosing. */
@@ -40,11 +37,6 @@ export type PlanSide = 'data' | 'variables' | 'assertions'
 interface OpenRef {
   open: string
 }
-
-export type CardType = keyof CardActions
-
-type AnyCard = ModelCard | HostCard | DataFormCard | ScenarioPlanCard | ScenarioRunCard | ScenarioReportCard
-export type CardOf<Type> = Extract<AnyCard, { type: Type }>
 
 /** Something that the user asked for on a card. */
 export type CardEvent = {

@@ -1,5 +1,6 @@
 import { type ComponentType, lazy } from 'react'
-import type { CardProps, CardType } from './card-actions'
+import type { CardType } from '../model/cards'
+import type { CardProps } from './card-actions'
 
 type CardTable = { [Type in CardType]: ComponentType<CardProps<Type>> }
 

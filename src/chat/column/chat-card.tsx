@@ -1,9 +1,9 @@
 import { type ComponentType, useContext } from 'react'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { Skeleton } from '../../ui-kit/skeleton'
-import type { CardEvent, CardProps, CardType } from '../cards/card-actions'
+import type { CardEvent, CardProps } from '../cards/card-actions'
 import { cardTable } from '../cards/card-table'
-import type { ChatCard as StoredCard } from '../model/chat-session'
+import type { CardType, ChatCard as StoredCard } from '../model/cards'
 import { CardsDisabled, FollowNext, useChat, useChatState } from './chat-context'
 
 type AnyCard = CardProps<CardType>
@@ -17,11 +17,11 @@ export function ChatCard({ card }: { card: StoredCard }) {
   const error = useChatState(({ patchErrors }) => patchErrors.get(cardId))
   const hasDiff = useChatState(({ appliedDiffs }) => appliedDiffs.has(cardId))
   if (!Object.hasOwn(cardTable, type)) return null
-  const View = cardTable[type as CardType] as ComponentType<AnyCard>
+  const View = cardTable[type] as ComponentType<AnyCard>
   return (
     <ChunkErrorBoundary scope="chat-card" shows={card} loading={<Skeleton width="100%" height={96} />}>
       <View
-        card={card as unknown as AnyCard['card']}
+        card={card}
         act={(action) => {
           // What somebody chooses from a menu comes at the end, and the menu may be far above.
           if (type === 'capability') followNext()

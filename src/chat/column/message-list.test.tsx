@@ -5,7 +5,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { newId } from '../../base/id'
 import { i18nReady } from '../../platform/texts-ready'
 import { createConversation } from '../conversation/conversation'
-import type { ChatCard, ChatMessage } from '../model/chat-session'
+import type { ChatCard } from '../model/cards'
+import type { ChatMessage } from '../model/chat-session'
 import { type Chat, ChatContext } from './chat-context'
 import { groupMessages } from './message-groups'
 import { MessageList } from './message-list'
@@ -55,7 +56,7 @@ test('operations in a text can be opened, and its other words stay as they are',
 
 test('an answered question shows what was chosen, commas and all', async () => {
   const options = ['Yes, now', 'Later', 'No'].map((label) => ({ label, value: label }))
-  const question = { type: 'question', cardId: 'q', question: 'When?', options, multiSelect: true }
+  const question: ChatCard = { type: 'question', cardId: 'q', question: 'When?', options, multiSelect: true }
   await show(message('assistant', '', { cards: [{ ...question, answered: true, answer: 'No; Yes, now' }] }))
   const chosen = await screen.findAllByRole('button', { pressed: true })
   expect(chosen.map(({ textContent }) => textContent)).toEqual(['Yes, now', 'No'])
@@ -65,7 +66,7 @@ test('a card asks for what its user chose; a damaged or unknown one takes nothin
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const options = ['a', 'b', 'c'].map((value) => ({ value, label: value.toUpperCase() }))
   const question = { type: 'question', cardId: 'q', question: 'Which?', options, multiSelect: true }
-  const cards: ChatCard[] = [{ type: 'patch', summary: 'Half a card' }, { type: 'constructor' }, question]
+  const cards = [{ type: 'patch', summary: 'Half a card' }, { type: 'constructor' }, question] as ChatCard[]
   const { act: asked, store } = await show(message('assistant', 'Hello', { cards }))
   for (const name of ['C', 'A', 'B', 'A']) await userEvent.click(await screen.findByRole('button', { name }))
   await userEvent.click(screen.getByRole('button', { name: 'Confirm' }))

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { ChatCard, ChatMessage } from '../model/chat-session'
+import type { ChatMessage } from '../model/chat-session'
 import { useChat } from './chat-context'
 
 /** Reads a new answer out to whoever can't see it, once: what changes in it later is no news. */
@@ -25,5 +25,8 @@ export function NewReply() {
 const spoken = ({ content, cards = [] }: ChatMessage) =>
   [content, ...cards.map(titleOf)].filter(Boolean).join('\n')
 
-const titleOf = ({ summary, question, title, greeting }: ChatCard) =>
+/** Several types have one, under a name of their own. */
+type Titled = { type: string } & { [name in 'summary' | 'question' | 'title' | 'greeting']?: unknown }
+
+const titleOf = ({ summary, question, title, greeting }: Titled) =>
   [summary, question, title, greeting].find((text) => typeof text === 'string') as string | undefined

@@ -11,8 +11,9 @@ import {
   getCachedChatSession,
   storeChatSession,
 } from '../history/chat-sessions'
+import type { ChatCard } from '../model/cards'
 import { changeCards } from '../model/change-cards'
-import type { ChatCard, ChatMessage, ChatQuote, ChatSession } from '../model/chat-session'
+import type { ChatMessage, ChatQuote, ChatSession } from '../model/chat-session'
 import { withTurns } from '../model/conversation-memory'
 import { appliedDiffs } from '../model/document-revisions'
 import {

@@ -1,3 +1,7 @@
+import type { DataFormCard } from '../../scenario/model/cards/data-form-card'
+import type { ScenarioPlanCard } from '../../scenario/model/cards/plan-card'
+import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
+import type { ScenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ActionButton, ButtonAction } from './action-buttons'
 
 // Records are plain data: they are stored with the conversation. Those of scenarios stand with the scenarios.
@@ -46,6 +50,7 @@ export type QuestionCard = {
 
 export type SummaryCard = {
   type: 'summary'
+  cardId?: string
   items: { action: 'add' | 'modify' | 'delete'; target: string }[]
   ops: []
 }
@@ -53,11 +58,13 @@ export type SummaryCard = {
 /** What the model thinks of its own work; no validator has said so. */
 export type ValidationCard = {
   type: 'validation'
+  cardId?: string
   checks: { status: 'pass' | 'warn' | 'error'; message: string }[]
 }
 
 export type ActionCard = {
   type: 'action'
+  cardId?: string
   title: string
   description?: string
   actions: ActionButton[]
@@ -88,7 +95,7 @@ export type ScenarioFixCard = {
   applied?: true
 }
 
-/** What a model may put into its reply; `normalizeCard` lets it in. */
+/** What a model may put into its reply: `normalizeCard` lets it in, and `turnDigest` remembers it. */
 export type ModelCard =
   PatchCard | QuestionCard | SummaryCard | ValidationCard | ActionCard | DataTableCard | ScenarioFixCard
 
@@ -175,4 +182,13 @@ export type ClientCodeCard = {
 export type HostCard =
   CapabilityCard | OfficialLinkCard | OperationListCard | ToolConfirmCard | ToolTraceCard | ClientCodeCard
 
-export type CardOf<Type> = Extract<ModelCard | HostCard, { type: Type }>
+/** What a test scenario shows of itself. */
+export type ScenarioCard = DataFormCard | ScenarioPlanCard | ScenarioRunCard | ScenarioReportCard
+
+/**
+ * A part of an answer with a look of its own, as it is stored. It is changed by putting another one with its id in its
+ * place. One that a newer version has stored may have a type that nobody here knows.
+ */
+export type ChatCard = ModelCard | HostCard | ScenarioCard
+export type CardType = ChatCard['type']
+export type CardOf<Type extends CardType> = Extract<ChatCard, { type: Type }>

@@ -1,15 +1,8 @@
 import { isRecord, isText } from '../../base/record'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
+import type { ChatCard } from './cards'
 import { type DocumentRevision, mostRevisions } from './document-revisions'
-import type { ScenarioFailure } from './scenario-failure'
-
-/** A part of an answer with a look of its own, as it is stored; `cards.ts` has the record of each type. */
-export interface ChatCard {
-  type: string
-  /** A card is changed by putting another one with its id in its place. */
-  cardId?: string
-  [field: string]: unknown
-}
 
 /** What the next message is about. */
 export interface ChatQuote {

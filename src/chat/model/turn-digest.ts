@@ -1,7 +1,7 @@
 import { clipped } from '../../base/clipped'
 import { publicPart } from '../../openapi/secrets/document'
 import type { ActionButton } from './action-buttons'
-import type { ModelCard, PatchOp } from './cards'
+import type { CardOf, ModelCard, PatchOp } from './cards'
 import type { WorkingTask } from './chat-session'
 import { longestTurn } from './conversation-memory'
 
@@ -51,23 +51,20 @@ const taskLine = ({ mode, type, target, intent }: WorkingTask): string =>
 
 const buttonName = (button: ActionButton): string => ('route' in button ? button.route : button.action)
 
-function cardLine(card: ModelCard): string | undefined {
-  switch (card.type) {
-    case 'patch':
-      return `[patch] ${card.summary} :: ${opsDigest(card.ops, true)}`
-    case 'question': {
-      const options = card.options.slice(0, 6).map(({ label, value }) => `${label}=${value}`)
-      return `[question] ${card.question} Options: ${options.join(' | ')}`
-    }
-    case 'validation':
-      return `[validation] ${clip(card.checks.map(({ status, message }) => `${status}: ${message}`).join('; '), 700)}`
-    case 'action':
-      return `[actions] ${card.title} (${card.actions.map(buttonName).join(', ')})`
-    case 'summary':
-      return `[summary] ${card.items.map(({ action, target }) => `${action} ${target}`).join('; ')}`
-    case 'scenario-fix':
-      return `[scenario-fix] ${card.summary} :: ${clip(card.instruction, 500)}`
-    case 'data-table':
-      return undefined
-  }
+const cardLine = (card: ModelCard) => (lines[card.type] as (card: ModelCard) => string | null)(card)
+
+/** What is remembered of each; null where the message says enough. */
+const lines: { [Type in ModelCard['type']]: (card: CardOf<Type>) => string | null } = {
+  patch: ({ summary, ops }) => `[patch] ${summary} :: ${opsDigest(ops, true)}`,
+  question({ question, options }) {
+    const offered = options.slice(0, 6).map(({ label, value }) => `${label}=${value}`)
+    return `[question] ${question} Options: ${offered.join(' | ')}`
+  },
+  validation({ checks }) {
+    return `[validation] ${clip(checks.map(({ status, message }) => `${status}: ${message}`).join('; '), 700)}`
+  },
+  action: ({ title, actions }) => `[actions] ${title} (${actions.map(buttonName).join(', ')})`,
+  summary: ({ items }) => `[summary] ${items.map(({ action, target }) => `${action} ${target}`).join('; ')}`,
+  'scenario-fix': ({ summary, instruction }) => `[scenario-fix] ${summary} :: ${clip(instruction, 500)}`,
+  'data-table': () => null,
 }

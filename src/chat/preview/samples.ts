@@ -1,6 +1,6 @@
 import type { PlanCardStep } from '../../scenario/model/cards/plan-card'
-import type { CardOf, CardType } from '../cards/card-actions'
-import type { ChatCard, ChatMessage } from '../model/chat-session'
+import type { CardOf, CardType } from '../model/cards'
+import type { ChatMessage } from '../model/chat-session'
 
 const outcome = {
   name: 'A customer orders a pet',
@@ -322,42 +322,41 @@ const message = (
   ...{ id: `message-${count}`, role, content, timestamp: start + count++ * 47_000 },
   ...more,
 })
-const stored = (list: unknown[]) => list as ChatCard[]
 
 /** One message for each type of card. */
 export const everyCard = (): ChatMessage[] => [
-  message('assistant', '', { cards: stored(cards.capability) }),
+  message('assistant', '', { cards: cards.capability }),
   message('user', 'The shop needs orders. A customer can cancel one until it ships.'),
   message(
     'assistant',
     'I would add POST /orders and DELETE /orders/{orderId}. Orders keep their own prices, so that a later change of GET /pets does not touch them.',
-    { cards: stored([...cards['tool-trace'], ...cards.patch]) },
+    { cards: [...cards['tool-trace'], ...cards.patch] },
   ),
-  message('assistant', 'Before I go on:', { cards: stored(cards.question) }),
+  message('assistant', 'Before I go on:', { cards: cards.question }),
   message('user', '宠物被卖掉之后，订单应该保留价格。', {
     quote: { kind: 'endpoint', target: 'POST /orders', title: 'POST /orders' },
   }),
   message('assistant', 'Done. This is what has changed.', {
-    cards: stored([...cards.summary, ...cards.validation, ...cards.action]),
+    cards: [...cards.summary, ...cards.validation, ...cards.action],
   }),
   message('system', 'The document was reloaded from the disk.'),
   message('user', 'Show me the operations, and how to call one from Python.'),
   message('assistant', '', {
-    cards: stored([...cards['operation-list'], ...cards['client-code'], ...cards['official-link']]),
+    cards: [...cards['operation-list'], ...cards['client-code'], ...cards['official-link']],
   }),
   message('user', 'Test that a customer can order.'),
   message('assistant', 'I prepared an ordered scenario.', {
-    cards: stored([
+    cards: [
       ...cards['scenario-plan'],
       ...cards['data-form'],
       ...cards['data-table'],
       ...cards['scenario-run'],
       ...cards['scenario-report'],
       ...cards['scenario-fix'],
-    ]),
+    ],
   }),
   message('user', 'Remove the staging environment.'),
-  message('assistant', '', { cards: stored(cards['tool-confirm']) }),
+  message('assistant', '', { cards: cards['tool-confirm'] }),
   message('assistant', 'The last request failed: the model could not be reached.', {
     actions: [{ id: 'open-ai-settings', label: 'Account and built-in models' }],
   }),

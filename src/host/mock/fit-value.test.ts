@@ -5,11 +5,10 @@ import type { MediaType, OpenApiDocument } from '../../openapi/document'
 import { documentedResponse } from '../../openapi/documented-response'
 import { findOperation } from '../../openapi/operations-of'
 import { parseSpec } from '../../openapi/parse-spec'
-import { dereference } from '../../openapi/references/resolve-reference'
+import { dereference, readerOf } from '../../openapi/references/resolve-reference'
 import { upgradeToOpenApi32 } from '../../openapi/upgrade/upgrade-to-32'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import { createSchemaValidator } from '../../request/model/schemas/schema-validator'
-import { RefResolver } from '../../snippets/ref-resolver'
 import { valueFitter } from './fit-value'
 import { mockRoutes } from './mock-routes'
 
@@ -92,7 +91,7 @@ test.each([
     ),
     endless: object({ next: { $ref: '#/endless' } }, { required: ['next'] }),
   }
-  const fitted = valueFitter(new RefResolver(document, true))(value, schema)
+  const fitted = valueFitter(readerOf(document))(value, schema)
   expect(fitted).toEqual(expected)
   if (Array.isArray(fitted))
     expect(new Set(fitted.map((item) => JSON.stringify(item))).size).toBe(fitted.length)

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util'
 import { isRecord, type JsonObject, listOf, textOf } from '../../base/record'
 import { setMember } from '../../openapi/document'
+import type { ReadReference } from '../../openapi/references/resolve-reference'
 import { synthesizeExample } from '../../snippets/example'
-import type { RefResolver } from '../../snippets/ref-resolver'
 import { fitNumber, fitText, numberOr } from './fit-scalar'
 import { textMatches } from './text-matches'
 import { variantsOf } from './variants-of'
@@ -22,7 +22,7 @@ const misfit = Symbol('misfit')
  * lack a member that was added later; the rest of them is worth keeping. Where schemas hold themselves, null marks the
  * end of an example that was made from them: there nothing is put that may be missing.
  */
-export function valueFitter(resolver: RefResolver): (value: unknown, schema: unknown) => unknown {
+export function valueFitter(read: ReadReference): (value: unknown, schema: unknown) => unknown {
   /** By schema; undefined for those that are being made. */
   const samples = new Map<unknown, unknown>()
   /** What is still not allowed: its schema wants something without an end, or contradicts itself. */
@@ -34,7 +34,7 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
   let isSparse = false
 
   function fit(value: unknown, unresolved: unknown): unknown {
-    const schema = resolver.deref(unresolved)
+    const schema = read(unresolved)
     if (!isRecord(schema) || --stepsLeft < 0 || depth > deepest) return value
     if (isUnfit(value)) {
       beforeChange()
@@ -67,10 +67,10 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
   }
   /** Nothing for a schema that asks for itself. */
   function sample(unresolved: unknown): unknown {
-    const schema = resolver.deref(unresolved)
+    const schema = read(unresolved)
     if (!samples.has(schema)) {
       samples.set(schema, undefined)
-      const example = synthesizeExample(schema, resolver)
+      const example = synthesizeExample(schema, read)
       const start = isRecord(example) && example.__file ? '' : example
       const made = fit(isSparse ? emptied(start) : start, schema)
       const isLong = typeof made === 'object' && JSON.stringify(made).length > longestSample
@@ -119,7 +119,7 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
     const count = countFitting(value)
     if (count === 1) return value
     beforeChange()
-    const wanted = alternatives.map((each) => listOf((resolver.deref(each) as JsonObject)?.required))
+    const wanted = alternatives.map((each) => listOf((read(each) as JsonObject)?.required))
     const changes = [
       (alternative: unknown) => fit(value, alternative),
       (_: unknown, at: number) => (isRecord(value) ? withoutOthers(value, wanted, at) : value),
@@ -188,7 +188,7 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
   function newSample(described: unknown, isNew: (item: unknown) => boolean): unknown {
     const first = sample(described)
     if (isNew(first)) return first
-    for (const other of variantsOf(first, resolver.deref(described))) {
+    for (const other of variantsOf(first, read(described))) {
       if (--stepsLeft < 0) break
       if (fits(other, described) && isNew(other)) return other
     }

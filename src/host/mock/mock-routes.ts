@@ -4,8 +4,8 @@ import type { MockOptions } from '../../bridge/services/mock'
 import { documentedResponse, isStreamedMedia } from '../../openapi/documented-response'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { operationsOf } from '../../openapi/operations-of'
+import { readerOf } from '../../openapi/references/resolve-reference'
 import { exampleOf } from '../../snippets/example'
-import { RefResolver } from '../../snippets/ref-resolver'
 import { chosenMedia } from './chosen-media'
 import { valueFitter } from './fit-value'
 import { xmlText } from './xml-text'
@@ -33,17 +33,17 @@ const noBody: MockAnswer = { body: '' }
 
 /** What the document's operations answer. */
 export function mockRoutes(document: unknown, overrides: MockOptions['overrides'] = {}): MockRoute[] {
-  const resolver = new RefResolver(document, true)
-  const fit = valueFitter(resolver)
+  const read = readerOf(document)
+  const fit = valueFitter(read)
 
   function documentedAnswer(content: unknown, media: string): MockAnswer {
-    const described = resolver.deref(content)
+    const described = read(content)
     const { itemSchema, ...rest } = isRecord(described) ? described : {}
     // Of a stream one event is enough.
     const holder = { schema: itemSchema, ...rest }
     const type = media.includes('*') ? 'application/json' : media
-    const value = fit(exampleOf(holder, resolver), holder.schema)
-    return { media: type, body: bodyText(value, type, () => xmlText(value, holder.schema, resolver)) }
+    const value = fit(exampleOf(holder, read), holder.schema)
+    return { media: type, body: bodyText(value, type, () => xmlText(value, holder.schema, read)) }
   }
 
   const routes: MockRoute[] = []

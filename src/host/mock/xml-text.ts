@@ -1,22 +1,22 @@
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { fragmentKeys } from '../../openapi/json-pointer'
-import type { RefResolver } from '../../snippets/ref-resolver'
+import type { ReadReference } from '../../openapi/references/resolve-reference'
 
 /** Bases that a schema builds on, one above the other. */
 const deepest = 8
 
 /** A value as XML, with the elements and attributes that its schema names. */
-export function xmlText(value: unknown, schema: unknown, resolver: RefResolver): string {
-  const read = (written: unknown): JsonObject => recordOf(resolver.deref(written))
+export function xmlText(value: unknown, schema: unknown, read: ReadReference): string {
+  const schemaAt = (written: unknown): JsonObject => recordOf(read(written))
 
   function propertiesOf({ allOf, properties }: JsonObject, depth = 0): JsonObject {
     const bases = Array.isArray(allOf) && depth < deepest ? allOf : []
-    return Object.assign({}, ...bases.map((base) => propertiesOf(read(base), depth + 1)), properties)
+    return Object.assign({}, ...bases.map((base) => propertiesOf(schemaAt(base), depth + 1)), properties)
   }
 
   /** @param usualName for what has no name of its own */
   function elements(content: unknown, written: unknown, usualName: string, isRoot = false): string {
-    const described = read(written)
+    const described = schemaAt(written)
     const { name, isElement } = notationOf(described, usualName)
     if (Array.isArray(content)) {
       const isWrapped = isRoot || isElement
@@ -29,7 +29,7 @@ export function xmlText(value: unknown, schema: unknown, resolver: RefResolver):
     let attributes = ''
     let inner = ''
     for (const [key, member] of Object.entries(content)) {
-      const notation = notationOf(read(properties[key]), key)
+      const notation = notationOf(schemaAt(properties[key]), key)
       if (notation.isAttribute) attributes += ` ${notation.name}="${escaped(member)}"`
       else inner += elements(member, properties[key], key)
     }

@@ -2,6 +2,14 @@
 
 export const removed = '[redacted]'
 
+/** What stands in place of a secret. */
+export type StandIn = (secret: string) => string
+
+export const asRedacted: StandIn = () => removed
+
+/** In source code: whoever reads it can tell that a secret is committed there. */
+export const asGivenInCode: StandIn = ({ length }) => `[secret: ${length} characters, given in the code]`
+
 /** A request that is sent with this fails with a sentence that names what is missing. */
 export const asReference = (name: string): string => `{{${name.replace(/[{}]/g, '')}}}`
 
@@ -17,12 +25,15 @@ const placeholder = new RegExp(
     '\\$\\{[^{}]+\\}|\\$\\w*(?:token|key|secret|pass(?:word)?)',
     '(?:[a-z]{1,9}[-_]){0,3}[*x•]{3,}|[\\w-]{0,20}(?:\\.{3}|…)\\w{0,9}',
     'string|your[-_ ][a-z_ -]+|(?:[-_ ]?(?:your|the|access|refresh|api|auth|client|secret|token|password|key|here))+',
+    '\\[(?:redacted|secret: [^\\]\\n]+)\\]',
   ]
     .map((form) => `^["']?(?:(?:basic|bearer|token) )?(?:${form})["']?$`)
     .join('|'),
   'i',
 )
 
+export const isPlaceholder = (value: string): boolean => placeholder.test(value)
+
 /** Placeholders stay: they tell what belongs there. */
 export const asRemoved = (_name: string, value: unknown): string =>
-  typeof value === 'string' && placeholder.test(value) ? value : removed
+  typeof value === 'string' && isPlaceholder(value) ? value : removed

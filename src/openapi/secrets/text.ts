@@ -1,6 +1,7 @@
 import { isSecretValue, looksRandom } from '../../base/secret-name'
 import { letsIn } from './credentials'
-import { asRemoved, holdsOnlyVariables, removed } from './stand-in'
+import { isOpen } from './open-value'
+import { asRedacted, asRemoved, type StandIn } from './stand-in'
 
 /**
  * Secrets that give themselves away: signed tokens, private keys, hashes of passwords, and the keys and bot addresses
@@ -36,10 +37,13 @@ const secretFormats = new RegExp(
 )
 
 /** A text for people, without the secrets that can be told from other words. */
-export const publicText = (text: string): string =>
+export const publicText = (text: string, standIn: StandIn = asRedacted): string =>
   text
-    .replace(secretFormats, removed)
-    .replace(/\b([a-z][a-z\d+.-]{1,20}:\/\/)[^\s/?#@"'<>]+:[^\s/?#@"'<>]+@/gi, '$1')
+    .replace(secretFormats, (secret) => standIn(secret))
+    .replace(
+      /\b([a-z][a-z\d+.-]{1,20}:\/\/)([^\s/?#@"'<>]+:[^\s/?#@"'<>]+)@/gi,
+      (all, scheme: string, user: string) => (isOpen(user) ? all : scheme),
+    )
 
 /** Nobody assigns such a word to a name in a sentence. */
 const isMixed = /^(?=.*\d)(?=.*[a-z])/i
@@ -71,17 +75,17 @@ export const publicMarkup = (text: string): string =>
   )
 
 /** The elements of XML whose names tell that they hold a secret. */
-export const publicElements = (text: string): string =>
+export const publicElements = (text: string, standIn: StandIn = asRedacted): string =>
   text.replace(
     /(<([\w:.-]{1,80})(?![\w:.-])[^<>]*>)([^<>]+)(?=<\/\2>)/g,
     (all, tag: string, name: string, value: string) =>
-      isSecretValue(name, value) && !holdsOnlyVariables(value) ? tag + asRemoved(name, value) : all,
+      isSecretValue(name, value) && !isOpen(value) ? tag + standIn(value) : all,
   )
 
 /** Any text: the parameters of the addresses in it. */
-export const publicUrl = (text: string, isSecret = letsIn): string =>
+export const publicUrl = (text: string, isSecret = letsIn, standIn: StandIn = asRedacted): string =>
   text.replace(
     /([?&])([^=?&#\s]{1,200})=([^&#\s"'`<>\\]+)/g,
     (all, sign: string, name: string, value: string) =>
-      isSecret(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved(name, value)}` : all,
+      isSecret(name, value) && !isOpen(value) ? `${sign}${name}=${standIn(value)}` : all,
   )

@@ -1,7 +1,9 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { processorTime } from '../../base/test/processor-time'
+import { asGivenInCode } from './stand-in'
 import { publicMarkup } from './text'
-import { withoutSecrets } from './without-secrets'
+import { secretsIn, withoutSecrets } from './without-secrets'
 
 const pem = '-----BEGIN RSA PRIVATE KEY-----\nMIIEow\n-----END RSA PRIVATE KEY-----'
 
@@ -74,6 +76,65 @@ test.each([
   '{"lines": ["1: const secretFile =", "2:   /env$/"], "more": ["password =" ], "path": "a.ts"}',
 ])('%s has none', (text) => {
   expect(withoutSecrets(text)).toBe(text)
+})
+
+test.each([
+  `define('DB_PASSWORD', '•'); $db = ['password' => env('DB_PASSWORD', '•')]`,
+  `new PDO($dsn, 'ana', '•'); mysqli_connect('db', 'ana', '•', 'shop')`,
+  '<add key="ApiKey" value="•"/><property name="password" value="•"/><entry key="db.password">•</entry>',
+  '<string name="api_key">•</string><key>ApiKey</key><string>•</string>',
+  `{ :password => '•', "password": "•" }`,
+  `token = os.environ.get("TOKEN", "•") or os.getenv("TOKEN") or "•"`,
+  `const apiKey: string = '•'; process.env.API_KEY ?? '•'`,
+  `ENV['API_KEY'] || '•'; ENV.fetch('API_KEY', '•')`,
+  `@Value("\${db.password:•}") String password = "•"; builder.setPassword("•").password("•")`,
+  `password = """•"""; secret = b'•'; #define API_KEY "•"`,
+  `CREATE USER 'app'@'%' IDENTIFIED BY '•'; ALTER USER ana WITH PASSWORD '•';`,
+  `INSERT INTO users (id, name, password) VALUES (1, 'ana', '•'), (2, 'it''s', '•');`,
+  'mysql -u root -p• shop; docker login -u ana -p • ghcr.io; redis-cli -a • ping',
+  `password: >-\n  •\nclient-key-data: •\npassword: \${DB_PASSWORD:-•}`,
+  'env:\n  - name: API_KEY\n    value: "•"\n  - name: LOG\n    value: all',
+  'variable "db_password" {\n  default = "•"\n}',
+  'FROM node\nENV API_TOKEN •\nENV LOG all',
+  '"Server=db;Database=shop;User Id=sa;Password=•;"; //registry.example/:_authToken=•',
+  `jwt.sign(payload, '•'); HTTPBasicAuth('ana', '•'); new NetworkCredential("ana", "•")`,
+  '{"auths": {"ghcr.io": {"auth": "•"}}}',
+])('source code leaves as %s', (open) => {
+  const mark = '[secret: 14 characters, given in the code]'
+  const left = withoutSecrets(open.replaceAll('•', 'YW5hOnN3b3JkOg'), [], asGivenInCode)
+  expect(left).toBe(open.replaceAll('•', mark))
+  expect(withoutSecrets(left)).toBe(left)
+})
+
+test('projects without secrets leave as they are', () => {
+  const folder = new URL('../../host/source-code/scan/projects/', import.meta.url)
+  const lines = readdirSync(folder).flatMap((name) => readFileSync(new URL(name, folder), 'utf8').split('\n'))
+  expect(lines.length).toBeGreaterThan(3000)
+  const open = withoutSecrets(lines.join('\n')).split('\n')
+  const changed = lines.filter((line, index) => line !== open[index])
+  expect(changed.filter((line) => !/secrets: 'seia'|SECRET_KEY='dev'/.test(line))).toEqual([])
+})
+
+test.each([
+  '"cookie": "^0.7.2", "jsonwebtoken": "^9.0.3", "token": "workspace:*"',
+  `const userToken = "user_token"; const sessionCookie = 'sessionId'; PASSWORD = 'PASSWORD'`,
+  `throw new Error('No token: ', { cause }); type: isNew ? 'password' : 'text'`,
+  `'password' => 'required|string|max:255', 'api_key' => 'encrypted'; t('login.password')`,
+  '/// <param name="token">The token to use.</param>',
+  `headers: { Authorization: \`Bearer \${token}\`, 'Authorization' => "Token {$this->token}" }`,
+  `git+ssh://git@github.com/a/b.git postgres://\${USER}:\${PASSWORD}@db postgres://%s:%s@%s`,
+  'token_url: https://a.test/oauth2/token\nsecret_file: /run/secrets/key\nuse --token to sign in',
+  `string token = "", string password = ''; this.secret = oAuth2Client.secret;`,
+  `password: 'Enter your password', token: "This token has expired."`,
+])('%s has none, either', (text) => {
+  expect(withoutSecrets(text)).toBe(text)
+})
+
+test('a text gives away what is to be found elsewhere, but no words', () => {
+  const text =
+    '{"token":"SEC14aaaa","password":"hunter","secret":"true"} db://me:q7Rt9vBx@db Bearer w8Yk3nPd5JsQ'
+  expect(secretsIn(text)).toEqual(expect.arrayContaining(['SEC14aaaa', 'q7Rt9vBx', 'w8Yk3nPd5JsQ']))
+  expect(secretsIn(text).filter((value) => !/\d/.test(value))).toEqual([])
 })
 
 test('known secrets go wherever they stand, but no words that mean something else', () => {

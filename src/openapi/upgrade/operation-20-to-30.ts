@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import { targetOf } from '../references/resolve-reference'
+import { dereference } from '../references/resolve-reference'
 import { mapMembers, present } from './members'
 import { isInBody, mediaTypesOf, parameterWithSchema, splitOperationParameters } from './request-20-to-30'
 import { serversOf } from './servers-20-to-30'
@@ -58,7 +58,7 @@ interface Listed {
 
 const listed = (parameters: unknown, { document, places }: Source): Listed[] =>
   (Array.isArray(parameters) ? parameters : []).map((given) => {
-    const parameter = targetOf(given, document) as JsonObject
+    const parameter = dereference(given, document) as JsonObject
     return { given: places.has(parameter) ? given : parameter, parameter }
   })
 
@@ -82,7 +82,7 @@ const isSame = (mediaTypes: string[], shared: unknown): boolean =>
 
 export function upgradeResponse(given: JsonObject, produces: unknown, source: Source): JsonObject {
   const { document } = source
-  const response = targetOf(given, document) as JsonObject
+  const response = dereference(given, document) as JsonObject
   const { schema, examples, headers, ...rest } = response
   const isFile = isRecord(schema) && schema.type === 'file'
   const mediaTypes = mediaTypesOf(

@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { listOperations, operationKeyPath } from '../path-item'
-import { dereference } from '../references/resolve-reference'
+import { dereference, dereferencePath } from '../references/resolve-reference'
 import { detectVersion } from '../version'
 import type { ValidationIssue } from './issue'
 
@@ -32,7 +32,7 @@ export function cookieParameterIssues(document: JsonObject): ValidationIssue[] {
   const visitPathItem = (value: unknown, path: string[]) => {
     if (seen.has(value)) return
     seen.add(value)
-    const pathItem = dereference(value, document)
+    const pathItem = dereferencePath(value, document)
     if (!isRecord(pathItem)) return
     visitParameters(pathItem, path)
     for (const [method, operation] of listOperations(pathItem)) {

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { listOperations, operationKeyPath } from '../path-item'
 import { templateNames } from '../path-template'
-import { dereference } from '../references/resolve-reference'
+import { dereference, dereferencePath } from '../references/resolve-reference'
 import { type ValidationIssue, withoutRepeats } from './issue'
 
 /** Path parameters and path templates that don't match each other. */
@@ -16,7 +16,7 @@ export function pathParameterIssues(document: JsonObject): ValidationIssue[] {
 
 /** Those of one path. */
 export function pathItemIssues(template: string, value: unknown, document: JsonObject): ValidationIssue[] {
-  const pathItem = dereference(value, document)
+  const pathItem = dereferencePath(value, document)
   if (!isRecord(pathItem)) return []
   const operations = listOperations(pathItem)
   if (operations.length === 0) return []

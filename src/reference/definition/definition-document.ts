@@ -4,7 +4,7 @@ import { dump } from '../../editor/engine/yaml/write'
 import type { OpenApiDocument, PathItem } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { getOperation, pathItemMethods, setOperation } from '../../openapi/path-item'
-import { dereference } from '../../openapi/references/resolve-reference'
+import { dereferencePath } from '../../openapi/references/resolve-reference'
 
 /**
  * A document of one operation, from the JSON text of its path item or of a part of a document with `paths`. Null for
@@ -23,7 +23,7 @@ export function onlyOperation(
 ): OpenApiDocument {
   const { paths = {}, ...rest } = document
   // Of a path that shares its description with others, only what is about to be written is shown.
-  const whole = (dereference(paths[path], document) ?? {}) as PathItem
+  const whole = (dereferencePath(paths[path], document) ?? {}) as PathItem
   const others = [...pathItemMethods, 'additionalOperations'].filter((name) => name !== method.toLowerCase())
   const pathItem: PathItem = { ...whole }
   for (const name of others) delete pathItem[name]

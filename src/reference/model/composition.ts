@@ -1,9 +1,9 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
-import { localKeys, resolveLocalPointer } from '../../openapi/references/local-reference'
+import { localKeys } from '../../openapi/references/local-reference'
+import { follow, isReference } from '../../openapi/references/resolve-reference'
 import { allowedValues } from './constraint-text'
 import { displayValue } from './display-value'
-import { isReference } from './local-reference'
 import { hasFields, resolveViewSchema, subtypes } from './schema-fields'
 import { schemaTypeLabel } from './schema-type'
 
@@ -32,16 +32,16 @@ export function compositionOptions(schema: unknown, document: unknown): Composit
   if (!isRecord(schema) || kind === 'allOf') return []
   if (!kind) {
     return subtypes(schema).flatMap(({ value, written }) => {
-      const target = followSchema(written, document)
-      return target ? [{ label: value, schema: target, written }] : []
+      const target = follow(written, document)
+      return isRecord(target) ? [{ label: value, schema: target, written }] : []
     })
   }
   const { mapping, propertyName } = isRecord(schema.discriminator) ? schema.discriminator : {}
   const { type, properties, patternProperties, required } = schema
   const shared = hasFields(schema) && { type, properties, patternProperties, required }
   return (schema[kind] as unknown[]).flatMap((member, index) => {
-    const target = followSchema(member, document)
-    if (!target) return []
+    const target = follow(member, document)
+    if (!isRecord(target)) return []
     const label =
       mappingKey(mapping, member) ??
       (typeof target.title === 'string' ? target.title : undefined) ??
@@ -52,19 +52,6 @@ export function compositionOptions(schema: unknown, document: unknown): Composit
       `Option ${index + 1}`
     return [{ label, schema: shared ? { allOf: [shared, target] } : target, written: member }]
   })
-}
-
-/** The schema behind any number of references; what stands beside a reference goes before the target's own. */
-function followSchema(
-  schema: unknown,
-  document: unknown,
-  followed = new Set<string>(),
-): JsonObject | undefined {
-  if (!isReference(schema)) return isRecord(schema) ? schema : undefined
-  const { $ref, ...beside } = schema
-  if (followed.has($ref)) return undefined
-  const target = followSchema(resolveLocalPointer($ref, document), document, followed.add($ref))
-  return target && Object.keys(beside).length > 0 ? { ...target, ...beside } : target
 }
 
 const mappingKey = (mapping: unknown, member: unknown): string | undefined =>

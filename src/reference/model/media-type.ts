@@ -1,6 +1,6 @@
 import { type JsonObject, recordOf } from '../../base/record'
 import { type MediaType, ownMember } from '../../openapi/document'
-import { followLocalRef } from './local-reference'
+import { follow } from '../../openapi/references/resolve-reference'
 import { resolveViewSchema } from './schema-fields'
 
 /** The entry that examples are made of: JSON where there is any, else the first. */
@@ -24,7 +24,7 @@ interface BodySchema {
 export function schemasByMediaType(content: Record<string, MediaType>, document: unknown): BodySchema[] {
   const groups = new Map<string, BodySchema>()
   for (const [type, entry] of Object.entries(content)) {
-    const media = followLocalRef(document, entry)
+    const media = follow(entry, document)
     const written = ownMember(media, 'schema') ?? ownMember(media, 'itemSchema')
     const schema = resolveViewSchema(written, document)
     if (!schema) continue

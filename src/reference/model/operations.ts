@@ -3,7 +3,7 @@ import { atOnce, mapInSteps, type Steps } from '../../base/steps'
 import type { OpenApiDocument, Operation, Parameter, RequestBody, Response } from '../../openapi/document'
 import { fragmentKeys } from '../../openapi/json-pointer'
 import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
-import { followLocalRef, isReference } from './local-reference'
+import { follow, isReference } from '../../openapi/references/resolve-reference'
 
 /** One operation as a reader meets it. Its objects are the document's own: read them, never change them. */
 export interface ReferenceOperation {
@@ -36,7 +36,7 @@ export function* readOperations(document: unknown): Steps<ReferenceOperation[]> 
 export function describeOperation(document: OpenApiDocument, found: PlacedOperation): ReferenceOperation {
   const { path, method, operation: raw } = found
   const operationId = textOf(raw.operationId) || undefined
-  const requestBody = followLocalRef(document, raw.requestBody)
+  const requestBody = follow(raw.requestBody, document)
   return {
     id: operationId || `${method}:${path}`,
     path,
@@ -60,7 +60,7 @@ const withSoundContent = <Holder extends RequestBody | Response>(holder: Holder)
 function resolvedResponses(document: unknown, responses: unknown): Map<string, Response> {
   const resolved = new Map<string, Response>()
   for (const [status, entry] of isRecord(responses) ? Object.entries(responses) : []) {
-    const response = followLocalRef(document, entry)
+    const response = follow(entry, document)
     if (isRecord(response)) resolved.set(status, withSoundContent(response))
   }
   return resolved

@@ -1,7 +1,7 @@
 import { isRecord } from '../../base/record'
 import { type MediaType, ownMember, type Response } from '../../openapi/document'
+import { follow } from '../../openapi/references/resolve-reference'
 import { displayValue } from './display-value'
-import { followLocalRef } from './local-reference'
 import { preferredMediaEntry } from './media-type'
 import { sampleFromSchema } from './sample-from-schema'
 
@@ -14,7 +14,7 @@ interface NamedExample {
 /** The `examples` whose value stands in the document. */
 export const namedExamples = (document: unknown, { examples }: MediaType): NamedExample[] =>
   Object.entries(isRecord(examples) ? examples : {}).flatMap(([name, entry]) => {
-    const example = followLocalRef(document, entry)
+    const example = follow(entry, document)
     if (!isRecord(example) || example.value === undefined) return []
     const label = typeof example.summary === 'string' ? example.summary : name
     return [{ name, label, value: example.value }]

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { follow } from '../../openapi/references/resolve-reference'
 import { compositionOptions } from './composition'
 import { allowedValues } from './constraint-text'
-import { followLocalRef } from './local-reference'
 import { resolveViewSchema } from './schema-fields'
 
 const deepest = 6
@@ -22,7 +22,7 @@ export function sampleFromSchema(schema: unknown, document: unknown): unknown {
   /** `around`: what holds it. A schema within itself says nothing new. */
   function sampleOf(unresolved: unknown, around: readonly unknown[]): unknown {
     if (schemasLeft-- <= 0 || around.length > deepest) return null
-    const source = followLocalRef(document, unresolved)
+    const source = follow(unresolved, document)
     const schema = resolveViewSchema(unresolved, document)
     if (!schema || around.includes(source)) return null
     const stated = statedValue(schema)

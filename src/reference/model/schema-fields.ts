@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
 import { resolveLocalPointer } from '../../openapi/references/local-reference'
-import { isReference } from './local-reference'
+import { besideReference, isReference } from '../../openapi/references/resolve-reference'
 
 export interface SchemaField {
   name: string
@@ -53,9 +53,9 @@ function createResolver(document: JsonObject) {
   function resolveAnew(schema: JsonObject, path: Set<unknown>): JsonObject | undefined {
     const { $ref, allOf, ...others } = schema
     if (typeof $ref === 'string') {
-      if (path.has($ref) || !$ref.startsWith('#/')) return undefined
+      if (path.has($ref)) return undefined
       const target = resolve(resolveLocalPointer($ref, document), path.add($ref))
-      const beside = allOf === undefined ? others : { ...others, allOf }
+      const beside = besideReference(schema, document)
       return target && Object.keys(beside).length > 0 ? mergeSchemas(target, beside) : target
     }
     if (!Array.isArray(allOf) || allOf.length === 0) return schema

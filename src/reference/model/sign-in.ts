@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember } from '../../openapi/document'
+import { follow } from '../../openapi/references/resolve-reference'
 import { displayValue } from './display-value'
-import { followLocalRef } from './local-reference'
 
 /** One thing that a caller has to show, such as a token. */
 export interface Credential {
@@ -48,7 +48,7 @@ export const allCredentials = (document: OpenApiDocument): Credential[] =>
   Object.keys(recordOf(document.components?.securitySchemes)).map((name) => credentialOf(document, name))
 
 function credentialOf(document: OpenApiDocument, name: string, wanted?: string[]): Credential {
-  const found = followLocalRef(document, ownMember(document.components?.securitySchemes, name))
+  const found = follow(ownMember(document.components?.securitySchemes, name), document)
   const scheme = recordOf(found)
   const flows = Object.entries(recordOf(scheme.flows)).map(([flow, it]) => [flow, recordOf(it)] as const)
   const meanings: JsonObject = Object.assign({}, ...flows.map(([, { scopes }]) => recordOf(scopes)))

@@ -3,9 +3,9 @@ import { useState } from 'react'
 import { isRecord, textOf } from '../../base/record'
 import type { Parameter, Response } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
+import { follow } from '../../openapi/references/resolve-reference'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
-import { followLocalRef } from '../model/local-reference'
 import type { ReferenceOperation } from '../model/operations'
 import { compareStatus, statusKind } from '../model/response-status'
 import { viewerProtocolOf } from '../model/viewer-protocol'
@@ -119,6 +119,6 @@ function ResponseCard({ status, response, startsOpen }: ResponseCardProps) {
 /** They are described like parameters, but for their names. */
 const responseHeaders = (response: Response, document: object): Parameter[] =>
   Object.entries(response.headers ?? {}).flatMap(([name, entry]) => {
-    const header = followLocalRef(document, entry)
+    const header = follow(entry, document)
     return isRecord(header) ? [{ ...header, name }] : []
   })

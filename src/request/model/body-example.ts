@@ -1,9 +1,8 @@
 import { isRecord, recordOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
-import { dereference } from '../../openapi/references/resolve-reference'
+import { dereference, readerOf } from '../../openapi/references/resolve-reference'
 import { synthesizeExample } from '../../snippets/example'
-import { RefResolver } from '../../snippets/ref-resolver'
 import { documentedFormRows } from './documented-form'
 import { isFormType } from './form-rows'
 
@@ -28,7 +27,7 @@ export function bodyExample(
   }
   const shown =
     example === undefined && bodyType.includes('json')
-      ? synthesizeExample(mediaType.schema, new RefResolver(document, true), true)
+      ? synthesizeExample(mediaType.schema, readerOf(document), true)
       : example
   return { body: shown === undefined ? '' : bodyText(shown, bodyType, document), bodyType }
 }

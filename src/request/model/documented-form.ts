@@ -3,7 +3,7 @@ import { isRecord } from '../../base/record'
 import type { OpenApiDocument, Schema } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
 import { isFileSchema } from '../../openapi/file-schema'
-import { targetOf } from '../../openapi/references/resolve-reference'
+import { dereference } from '../../openapi/references/resolve-reference'
 import type { FormFieldRow } from './form-rows'
 import { parameterExample } from './parameter-example'
 
@@ -29,10 +29,10 @@ export function documentedFormRows(
       enabled: true,
     }))
   const toFillIn = (key: string, written: unknown): FormFieldRow[] => {
-    const property = targetOf(written, document)
+    const property = dereference(written, document)
     const { readOnly, items } = isRecord(property) ? property : {}
     if (readOnly === true) return []
-    const isFile = isFileSchema(property) || isFileSchema(targetOf(items, document))
+    const isFile = isFileSchema(property) || isFileSchema(dereference(items, document))
     const value = isFile ? undefined : parameterExample({ schema: property as Schema }, document)
     if (value !== undefined) return filledIn(key, value)
     return [{ id: newId(), key, value: '', enabled: required.has(key), ...(isFile && { file: true }) }]
@@ -49,7 +49,7 @@ function fieldsOf(schema: unknown, document: OpenApiDocument) {
   const required = new Set<unknown>()
   const read = new Set<unknown>()
   function add(written: unknown) {
-    const part = targetOf(written, document)
+    const part = dereference(written, document)
     if (!isRecord(part) || read.has(part)) return
     read.add(part)
     if (Array.isArray(part.allOf)) part.allOf.forEach(add)

@@ -1,7 +1,8 @@
 import { isRecord } from '../../base/record'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
-import { followed, parameterMediaType, resolveParameterSchema } from './parameter-schema'
+import { follow } from '../../openapi/references/resolve-reference'
+import { parameterMediaType, resolveParameterSchema } from './parameter-schema'
 
 /** The documented example of a parameter; nothing when there is none, or when it lies in another file. */
 export function parameterExample(parameter: Parameter, document?: OpenApiDocument): unknown {
@@ -15,7 +16,7 @@ function readExample(parameter: Parameter, document?: OpenApiDocument): unknown 
   for (const holder of [parameter, parameterMediaType(parameter, document)]) {
     if (holder?.example !== undefined) return holder.example
     for (const written of Object.values(isRecord(holder?.examples) ? holder.examples : {})) {
-      const example = followed(written, document)
+      const example = follow(written, document)
       if (!isRecord(example)) continue
       const member = ['value', 'dataValue', 'serializedValue'].find((key) => Object.hasOwn(example, key))
       if (member) return example[member]

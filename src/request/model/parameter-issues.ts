@@ -1,6 +1,7 @@
 import type { OpenApiDocument, Parameter, Schema } from '../../openapi/document'
+import { follow } from '../../openapi/references/resolve-reference'
 import { parameterExample } from './parameter-example'
-import { followed, resolveParameterSchema } from './parameter-schema'
+import { resolveParameterSchema } from './parameter-schema'
 import { type ParameterValues, parameterKey } from './saved-debug-request'
 import { inlineSchema } from './schemas/inline-schema'
 import type { Translate } from './translate'
@@ -37,7 +38,7 @@ export async function parameterIssues(
   t: Translate,
 ): Promise<string[]> {
   const lines = parameters.map(async (written): Promise<string[]> => {
-    const parameter = followed(written, document) as Parameter | undefined
+    const parameter = follow(written, document) as Parameter | undefined
     const { name, in: location = '', required } = parameter ?? {}
     if (!parameter || !name) return []
     const schema = inlineSchema(resolveParameterSchema(parameter, document), document)

@@ -1,26 +1,19 @@
 import { isRecord } from '../../base/record'
 import type { MediaType, OpenApiDocument, Parameter, Schema } from '../../openapi/document'
-import { dereference } from '../../openapi/references/resolve-reference'
-
-/** What stands there, or where its reference leads; nothing when that leads nowhere. */
-export function followed(value: unknown, document: OpenApiDocument | undefined): unknown {
-  if (!isRecord(value) || typeof value.$ref !== 'string') return value
-  const target = document && dereference(value, document)
-  return isRecord(target) && typeof target.$ref === 'string' ? undefined : target
-}
+import { follow } from '../../openapi/references/resolve-reference'
 
 /** A parameter may describe its value by a media type instead of a schema. */
 export function parameterMediaType(
   { content }: Parameter,
   document?: OpenApiDocument,
 ): MediaType | undefined {
-  const first = isRecord(content) ? followed(Object.values(content)[0], document) : undefined
+  const first = isRecord(content) ? follow(Object.values(content)[0], document) : undefined
   return isRecord(first) ? first : undefined
 }
 
 export function resolveParameterSchema(parameter: Parameter, document?: OpenApiDocument): Schema | undefined {
   const written = parameter.schema ?? parameterMediaType(parameter, document)?.schema
-  const schema = followed(written, document)
+  const schema = follow(written, document)
   return isRecord(schema) || typeof schema === 'boolean' ? schema : undefined
 }
 

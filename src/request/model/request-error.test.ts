@@ -50,7 +50,7 @@ test.each([
   ['Authorization: Bearer abc, def\nAccept: text/plain', 'Authorization: [redacted]\nAccept: text/plain'],
   ['set-cookie=session=abc; Path=/', 'set-cookie= [redacted]'],
   [
-    '{"password":"correct horse, battery","api-key": "k","page":2}',
+    '{"password":"correct horse, battery","api-key": "k7","page":2}',
     '{"password":"[redacted]","api-key": "[redacted]","page":2}',
   ],
   ['login failed: secret=hunter2, retry', 'login failed: secret=[redacted], retry'],

@@ -2,6 +2,7 @@ import { fromMembers, membersOf } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Schema } from '../../openapi/document'
 import { resolveLocalPointer } from '../../openapi/references/local-reference'
+import { besideReference } from '../../openapi/references/resolve-reference'
 
 const mostVisits = 20_000
 const deepest = 128
@@ -37,11 +38,12 @@ export function dereferenceSchema(schema: Schema, root: unknown = schema, maxDep
     if (!isRecord(value)) return value
     if (typeof value.$ref !== 'string') return withSchemas(value, inner)
 
-    const { $ref, ...others } = value
+    const { $ref } = value
     if (chain.includes($ref)) throw new Error(`Recursive reference cannot be generated: ${$ref}`)
     const target = resolveLocalPointer($ref, root)
     if (target === undefined) throw new Error(`Unresolved local reference: ${$ref}`)
     const inlined = visit(target, depth + 1, [...chain, $ref])
+    const others = besideReference(value, root)
     return Object.keys(others).length > 0 ? { allOf: [inlined, inner(others)] } : inlined
   }
   return visit(schema, 0, []) as Schema

@@ -1,7 +1,8 @@
 import { startOf } from '../../../base/clipped'
-import { isFilled, isRecord, type JsonObject, listOf } from '../../../base/record'
+import { isFilled, isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import type {
   ActionCard,
+  CardOf,
   ModelCard,
   PatchCard,
   QuestionCard,
@@ -15,26 +16,21 @@ import { readDataTable } from './read-data-table'
 
 /** A card as a model wrote it, with what its type has and nothing else; undefined when too little is right. */
 export function normalizeCard(value: unknown): ModelCard | undefined {
-  if (!isRecord(value)) return undefined
-  switch (value.type) {
-    case 'patch':
-      return readPatch(value)
-    case 'question':
-      return readQuestion(value)
-    case 'summary':
-      return readSummary(value)
-    case 'validation':
-      return readValidation(value)
-    case 'action':
-      return readAction(value)
-    case 'data-table':
-      return readDataTable(value)
-    case 'scenario-fix':
-      return readScenarioFix(value)
-    default:
-      return undefined
-  }
+  const { type } = recordOf(value)
+  return isModelCardType(type) ? readers[type](recordOf(value)) : undefined
 }
+
+const readers: { [Type in ModelCard['type']]: (written: JsonObject) => CardOf<Type> | undefined } = {
+  patch: readPatch,
+  question: readQuestion,
+  summary: readSummary,
+  validation: readValidation,
+  action: readAction,
+  'data-table': readDataTable,
+  'scenario-fix': readScenarioFix,
+}
+const isModelCardType = (type: unknown): type is ModelCard['type'] =>
+  typeof type === 'string' && Object.hasOwn(readers, type)
 
 function readPatch({ summary, ops: given, affects }: JsonObject): PatchCard | undefined {
   // Scenarios are no part of a document.
@@ -94,7 +90,8 @@ function readAction({ title, description, actions: given }: JsonObject): ActionC
   return { type: 'action', title, ...(isFilled(description) && { description }), actions }
 }
 
-const readScenarioFix = ({ summary, instruction }: JsonObject): ScenarioFixCard | undefined =>
-  isFilled(summary) && isFilled(instruction)
+function readScenarioFix({ summary, instruction }: JsonObject): ScenarioFixCard | undefined {
+  return isFilled(summary) && isFilled(instruction)
     ? { type: 'scenario-fix', summary: startOf(summary, 200), instruction: startOf(instruction, 1500) }
     : undefined
+}

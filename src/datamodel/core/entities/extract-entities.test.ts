@@ -139,6 +139,16 @@ test('a column may be empty unless it is a key, or required and not nullable', (
   ])
 })
 
+test.each([
+  ['3.1.0', { maxLength: 3, unique: true }],
+  ['3.0.3', { unique: false }],
+])('what stands beside a reference holds for a column in %s: %j', (openapi, rules) => {
+  const currency = { ...ref('Currency'), maxLength: 3, unique: true }
+  const [price] = entitiesOf({ Price: { currency }, Currency: { enum: ['EUR'] } }, { openapi })
+  const { maxLength, unique } = price!.columns[0]!
+  expect({ maxLength, unique }).toEqual(rules)
+})
+
 test('bodies that operations describe inline are tables, pages of lists are none', () => {
   const item = { properties: { id } }
   const paths = {

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import { fragmentKeys } from '../../../openapi/json-pointer'
 import { localKeys, resolveLocalPointer } from '../../../openapi/references/local-reference'
+import { besideReference } from '../../../openapi/references/resolve-reference'
 
 /** Levels of references, allOf and choices that are followed. */
 const deepest = 8
@@ -37,7 +38,9 @@ export function schemaFlattener(doc: unknown): FlattenSchema {
       const target = met.includes(ref) ? undefined : resolveLocalPointer(ref, doc)
       if (!isRecord(target)) return { schema: {} }
       const flat = flatten(target, depth + 1, [...met, ref])
-      return { schema: flat.schema, refId: flat.refId ?? localKeys(doc, ref)?.at(-1) }
+      const named = { schema: flat.schema, refId: flat.refId ?? localKeys(doc, ref)?.at(-1) }
+      const beside = besideReference(schema, doc)
+      return Object.keys(beside).length > 0 ? merge(beside, [named]) : named
     }
     const parts = Array.isArray(schema.allOf) ? schema.allOf.filter(isRecord) : []
     if (parts.length > 0) {

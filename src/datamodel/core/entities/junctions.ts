@@ -1,6 +1,6 @@
 import { isRecord } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
-import { resolveLocalPointer } from '../../../openapi/references/local-reference'
+import { follow } from '../../../openapi/references/resolve-reference'
 import { referencingColumns } from '../sql/foreign-keys'
 import { type DataModelEntity, type EntityColumn, keyColumnName } from './entity'
 import { componentName, namedSchemas, typesOf } from './flatten-schema'
@@ -97,10 +97,10 @@ const namesTable = (property: string, { name, tableName }: DataModelEntity): boo
 function collectProperties(schema: unknown, doc: unknown): Map<string, unknown> {
   const properties = new Map<string, unknown>()
   const met = new Set<unknown>()
-  const collect = (part: unknown, depth: number) => {
+  const collect = (written: unknown, depth: number) => {
+    const part = follow(written, doc)
     if (!isRecord(part) || depth > deepest || met.has(part)) return
     met.add(part)
-    if (typeof part.$ref === 'string') return collect(resolveLocalPointer(part.$ref, doc), depth + 1)
     if (isRecord(part.properties)) {
       for (const [name, property] of Object.entries(part.properties)) properties.set(name, property)
     }

@@ -1,6 +1,6 @@
 import { recordOf, textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type RequestBody, type Response } from '../../../openapi/document'
-import { followLocalRef } from '../local-reference'
+import { follow } from '../../../openapi/references/resolve-reference'
 import { schemasByMediaType } from '../media-type'
 import type { ReferenceOperation } from '../operations'
 import { compareStatus } from '../response-status'
@@ -144,6 +144,6 @@ function responseBlocks(
 
 const headerLines = ({ headers }: Response, { document, schemas }: OperationContext): string[] =>
   Object.entries(recordOf(headers)).flatMap(([name, written]) => {
-    const { schema, required, description } = recordOf(followLocalRef(document, written))
+    const { schema, required, description } = recordOf(follow(written, document))
     return schemas.field({ name, schema, required: required === true }, { place: 'header', description })
   })

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../base/record'
 import { resolveLocalPointer } from '../../../openapi/references/local-reference'
-import { isReference } from '../local-reference'
+import { besideReference, isReference } from '../../../openapi/references/resolve-reference'
 import type { Translate } from '../viewer-messages'
 
 const deepest = 20
@@ -46,14 +46,18 @@ export function expandSchema(
       if (around.includes(value) || depth > deepest) return { description: translate(tooDeep) }
       const path = [...around, value]
       if (isReference(value)) {
-        const { $ref, ...beside } = value
-        const target = resolveLocalPointer($ref, document)
+        const target = resolveLocalPointer(value.$ref, document)
         // A circle stays a reference.
         if (isRecord(target) && !path.includes(target) && steps < mostSteps) {
-          return expand({ ...target, ...beside }, [...path, target], depth + 1, steps + 1)
+          return expand(
+            { ...target, ...besideReference(value, document) },
+            [...path, target],
+            depth + 1,
+            steps + 1,
+          )
         }
         references.push(value)
-        length += $ref.length
+        length += value.$ref.length
         return value
       }
       if (Array.isArray(value)) return value.map((item) => expand(item, path, depth + 1, steps))

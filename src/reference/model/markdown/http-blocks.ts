@@ -1,13 +1,13 @@
 import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
 import { findOperation } from '../../../openapi/operations-of'
+import { follow } from '../../../openapi/references/resolve-reference'
 import { withoutSecretVariables } from '../../../openapi/secrets/document'
 import { publicValue } from '../../../openapi/secrets/value'
 import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
 import { publicRequest } from '../../../snippets/public-request'
-import { followLocalRef } from '../local-reference'
 import { preferredMediaEntry } from '../media-type'
 import type { ReferenceOperation } from '../operations'
 import { namedExamples } from '../response-examples'
@@ -91,7 +91,7 @@ function exampleBlocks(document: OpenApiDocument, { content }: Response): string
   // Upgraded documents call an only example "default".
   if (named.length === 1 && named[0]!.label === 'default') return [block(named[0]!.value)]
   if (named.length > 0) return named.flatMap(({ label, value }) => [label, block(value)])
-  const schema = followLocalRef(document, media.schema)
+  const schema = follow(media.schema, document)
   const examples = ownMember(schema, 'examples')
   const example = ownMember(schema, 'example') ?? (Array.isArray(examples) ? examples[0] : undefined)
   return example === undefined ? undefined : [block(example)]

@@ -1,10 +1,10 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
-import { localKeys, resolveLocalPointer } from '../../../openapi/references/local-reference'
+import { localKeys } from '../../../openapi/references/local-reference'
+import { follow, isReference } from '../../../openapi/references/resolve-reference'
 import { publicPart } from '../../../openapi/secrets/document'
 import { compositionOptions } from '../composition'
 import { allowedValues, measureText } from '../constraint-text'
 import { displayValue } from '../display-value'
-import { isReference } from '../local-reference'
 import {
   allowsNull,
   hasFields,
@@ -107,7 +107,7 @@ export function createSchemaWriter(
   function typeAnew(schema: JsonObject, depth: number): string {
     const reference = separateReference(schema)
     if (reference) return nameOf(reference)
-    if (isReference(schema)) return type(resolveLocalPointer(schema.$ref, document), depth + 1)
+    if (isReference(schema)) return type(follow(schema, document), depth + 1)
     if (!hasFields(schema)) {
       const [only, ...others] = listOf(schema.allOf)
       if (only !== undefined && others.length === 0) return type(only, depth + 1)
@@ -200,7 +200,7 @@ export function createSchemaWriter(
     const schema = { $ref: reference }
     const resolved = resolveViewSchema(schema, document) ?? {}
     const list = fields(schema)
-    const kind = list.length > 0 ? [] : [type(resolveLocalPointer(reference, document))]
+    const kind = list.length > 0 ? [] : [type(follow(schema, document))]
     const head = [...kind, ...rules({ ...resolved, description: undefined }, lastKey(reference))].join(' · ')
     const blocks = [
       `### ${escaped(lastKey(reference))}`,

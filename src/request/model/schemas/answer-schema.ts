@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Schema } from '../../../openapi/document'
-import { dereference, resolveReference } from '../../../openapi/references/resolve-reference'
+import { besideReference, dereference, resolveReference } from '../../../openapi/references/resolve-reference'
 import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
 import { mapInnerSchemas } from './map-schemas'
 
@@ -27,7 +27,9 @@ export function answerSchema(written: unknown, document: OpenApiDocument): Answe
   function visit(value: unknown): unknown {
     if (!isRecord(value)) return value
     // Both would change what references below them mean.
-    const { $ref, $id, $schema, nullable, ...members } = value
+    const { $ref } = value
+    const said = typeof $ref === 'string' ? besideReference(value, document) : value
+    const { $id, $schema, nullable, ...members } = said
     const plain = withNumericBounds(mapInnerSchemas(withoutSecretMembers(members, document), visit))
     for (const key of ['anyOf', 'oneOf']) {
       const alternatives = plain[key]

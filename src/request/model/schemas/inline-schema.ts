@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { OpenApiDocument, Schema } from '../../../openapi/document'
 import { resolveLocalPointer } from '../../../openapi/references/local-reference'
+import { besideReference } from '../../../openapi/references/resolve-reference'
 import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
 import { mapInnerSchemas } from './map-schemas'
 
@@ -34,9 +35,8 @@ function writeOut(schema: JsonObject, document: JsonObject): Schema {
     if (typeof $ref === 'string') {
       const next = followed.includes($ref) ? undefined : resolveLocalPointer($ref || '#', document)
       const target = visit(next ?? {}, [...followed, $ref], depth + 1)
-      return Object.keys(members).length > 0
-        ? { allOf: [target, visit(members, followed, depth + 1)] }
-        : target
+      const beside = besideReference(value, document)
+      return Object.keys(beside).length > 0 ? { allOf: [target, visit(beside, followed, depth + 1)] } : target
     }
     const plain = withNumericBounds(mapInnerSchemas(members, (inner) => visit(inner, followed, depth + 1)))
     return nullable === true ? { anyOf: [plain, { type: 'null' }] } : plain

@@ -3,11 +3,10 @@ import { uniqueName } from '../../../base/unique-name'
 import { type OpenApiDocument, type Operation, ownMember, setMember } from '../../../openapi/document'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
-import { dereference } from '../../../openapi/references/resolve-reference'
+import { dereference, readerOf } from '../../../openapi/references/resolve-reference'
 import { requestSchemaFor, responseSchemaFor } from '../../../request/model/schemas/operation-schemas'
 import type { Translate } from '../../../request/model/translate'
 import { synthesizeExample } from '../../../snippets/example'
-import { RefResolver } from '../../../snippets/ref-resolver'
 import type { ScenarioDefinition, ScenarioRequest, ScenarioStep, ScenarioValues } from './scenario-plan'
 
 /** A variable for a parameter or a property, and no other's. */
@@ -114,7 +113,7 @@ function stepFor(
 
 function exampleAnswer({ operation, method }: PlacedOperation, document: OpenApiDocument): unknown {
   const schema = responseSchemaFor(operation, expectedStatus(operation, method), 'application/json', document)
-  return synthesizeExample(schema, new RefResolver(document, true))
+  return synthesizeExample(schema, readerOf(document))
 }
 
 /** Where an answer names the thing that it tells of, or the first of several: `bookId` may be the `id` of a book. */

@@ -1,10 +1,10 @@
 import { cutOff } from '../../../base/clipped'
 import type { JsonObject } from '../../../base/record'
-import type { ScenarioFailure } from '../../../chat/model/scenario-failure'
 import { present } from '../../../openapi/upgrade/members'
 import { effectiveStatus } from '../cards/report-card'
 import type { ScenarioDefinition } from '../plan/scenario-plan'
 import { writtenValue } from '../written-value'
+import type { ScenarioFailure } from './scenario-failure'
 import type { ReportStep, ScenarioReport } from './scenario-report'
 
 const longestBody = 3000

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenario-report'
+import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
 import { runDigest } from './run-digest'
-import type { ReportStep, ScenarioReport } from './scenario-report'
-import { statusOf, summaryOf } from './sum-up'
 
 const step = (index: number, more: Partial<ReportStep>): ReportStep => ({
   ...{ index, ref: `GET /${index}`, name: 'A step', status: 'passed' },

@@ -1,7 +1,7 @@
-import { clipped } from '../../../base/clipped'
-import { ownMark } from '../../../chat/model/own-requests'
-import { firstFailure } from './failure'
-import type { ScenarioReport } from './scenario-report'
+import { clipped } from '../../base/clipped'
+import { firstFailure } from '../../scenario/model/run/failure'
+import type { ScenarioReport } from '../../scenario/model/run/scenario-report'
+import { ownMark } from './own-requests'
 
 const longestReason = 300
 

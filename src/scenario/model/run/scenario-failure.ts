@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../base/record'
+import type { JsonObject } from '../../../base/record'
 
 /** The failed step of a test as the assistant gets to see it: what matters of it, and no secrets. */
 export interface ScenarioFailure {

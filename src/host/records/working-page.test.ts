@@ -1,0 +1,42 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hostForTests, windowOf } from '../test/host-for-tests'
+import { serveRecords } from './serve-records'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function open() {
+  const { host } = hostForTests()
+  serveRecords(host)
+  return () => windowOf(host)
+}
+
+test('one page works at a time; the next waits for the end of one that is on its way out', async () => {
+  const page = open()
+  const [first, second, third] = [page(), page(), page()]
+  expect(await first.ask('records:work-here', { patienceMs: 500 })).toBe(true)
+  const refused = second.ask('records:work-here', { patienceMs: 500 })
+  await vi.advanceTimersByTimeAsync(600)
+  expect(await refused).toBe(false)
+
+  const waiting = [second, third].map((next) => next.ask('records:work-here', { patienceMs: 5000 }))
+  first.leave()
+  expect(await Promise.all(waiting)).toEqual([true, false])
+})
+
+test('a page that is asked for its place gives way, or loses it when it hangs', async () => {
+  const page = open()
+  const [first, second, third] = [page(), page(), page()]
+  await first.ask('records:work-here', { patienceMs: 500 })
+  const taken = second.ask('records:take-over')
+  expect(first.heard('records:give-way')).toHaveLength(1)
+  first.leave()
+  await taken
+
+  const forced = third.ask('records:take-over')
+  await vi.advanceTimersByTimeAsync(20_000)
+  await forced
+  const back = second.ask('records:work-here', { patienceMs: 1 })
+  await vi.advanceTimersByTimeAsync(1)
+  expect(await back).toBe(false)
+})

@@ -1,0 +1,49 @@
+import { onAbort } from '../abort-signals'
+import type { Caller } from '../host'
+
+/** Time for another page to write what is pending. One that hangs never gives way. */
+const givesWayMs = 20_000
+
+/** What the user has made is worked on by one page at a time, in whatever browser: two would write over each other. */
+export class WorkingPage {
+  #page: Caller | undefined
+
+  is(caller: Caller): boolean {
+    return this.#page === caller
+  }
+
+  /** False when another page works, and does not go within `patienceMs`. */
+  async grant(caller: Caller, patienceMs: number): Promise<boolean> {
+    const other = this.#otherThan(caller)
+    if (other) {
+      await endOf(other, patienceMs)
+      if (this.#otherThan(caller)) return false
+    }
+    this.#page = caller
+    return true
+  }
+
+  /** The page that works until now writes what is pending and gives way. */
+  async takeOver(caller: Caller): Promise<void> {
+    const other = this.#otherThan(caller)
+    if (other) {
+      other.send('records:give-way', undefined)
+      await endOf(other, givesWayMs)
+    }
+    this.#page = caller
+  }
+
+  #otherThan(caller: Caller): Caller | undefined {
+    return this.#page === caller || this.#page?.gone.aborted ? undefined : this.#page
+  }
+}
+
+function endOf({ gone }: Caller, patienceMs: number): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, patienceMs)
+    onAbort(gone, () => {
+      clearTimeout(timer)
+      resolve()
+    })
+  })
+}

@@ -1,0 +1,46 @@
+import { isSecretName, spokenName } from '../../base/secret-name'
+import { holdsOnlyVariables, isPlaceholder } from './stand-in'
+
+/** What a program or a shell fills in: ${token}, {$this->token}, #{token}, $(read token), $API_TOKEN, %s, {0} */
+const filledIn =
+  /\\?\$*\$\{(?![^{}]*:)[^{}]*(?:\}{1,2}|$)|\{\$[^{}]*\}|#\{[^{}]*\}|\$\([^()]*\)|(?<![\w$])\\?\$[A-Z][A-Z\d_]+(?![a-z])|%[sdv](?!\w)|\{\w*\}/g
+
+const openForms = new RegExp(
+  [
+    // A version, or where a package comes from
+    '[\\^~<>=v]{0,2}\\d+(?:\\.[\\dx*]+)+(?:-[\\w.]+)?|\\*|(?:workspace|npm|file):.*',
+    // An address or a file
+    'https?://[^\\s@?]*',
+    '[~.]{0,2}(?:/[a-z_.%-]*\\d?[a-z_.%-]*){1,12}',
+    // The name of a text: "login.forgot-password"
+    '(?:[a-z]+\\d?[-_])*[a-z]+\\d?(?:\\.(?:[a-z]+\\d?[-_])*[a-z]+\\d?)+',
+    // What a form or a table demands: "required|string"
+    '(?:[a-z]+(?::[\\w,]+)?\\|)+[a-z]+(?::[\\w,]+)?',
+    'boolean|encrypted|function|hashed|hidden|nullable|object|required|text|undefined|yes|no',
+    // The beginning of what a program puts together: "Bearer "
+    '.*\\s',
+    // "A token is needed."
+    '[A-Z]\\D*\\s\\D*\\s\\D*\\.',
+    // A pattern
+    '\\(.*',
+  ]
+    .map((form) => `^(?:${form})$`)
+    .join('|'),
+)
+
+/** "user_token", "X-AUTH-TOKEN", "Root password" and "Enter your password" name a secret again. */
+function namesSecret(value: string): boolean {
+  const words = spokenName(value).split(' ')
+  if (/\d/.test(value)) return false
+  return words.length > 1
+    ? isSecretName(value) || words.includes('key')
+    : /^(?:cookie|password|secret|token)s?$/.test(words[0]!)
+}
+
+/** Whether a value under a secret name, or in the place of a secret, tells none. */
+export function isOpen(value: string): boolean {
+  if (value.length < 2 || holdsOnlyVariables(value) || isPlaceholder(value)) return true
+  if (value.length > 500) return false
+  const own = value.replace(filledIn, '')
+  return (own !== value && !/\d/.test(own)) || openForms.test(value) || namesSecret(value)
+}

@@ -1,0 +1,38 @@
+// Where no name tells of a secret, its place does. Each pattern holds what stands before it, and the secret.
+
+/** Arguments before it, of which the last may end in a quote that opens the secret. */
+const afterArguments = (functions: string, count: number): RegExp =>
+  new RegExp(
+    `(\\b(?:${functions})\\(\\s{0,9}(?:[^(),\\n]{1,200},\\s{0,9}){${count}}\\\\{0,3}["'])([^"'\\\\\\n]+)`,
+    'gi',
+  )
+
+export const secretPlaces = [
+  // scheme://user:password@host, scheme://token@host
+  /\b([a-z][a-z\d+.-]{1,20}:\/\/)((?!git@)[^\s/?#@"'`<>\\]+)(?=@)/gi,
+  // curl -u name:password. Others take "-u 1000:1000" or "--user node:node" for users and groups.
+  /((?<!\S)(?:(?<=\b(?:curl|https?) )-[au] ?|-[a-zA-Z]{0,5}u |--(?:auth|(?:proxy-)?user)[ =])\\?["']?(?<user>[^\s:"'`\\]{1,80}):(?!(?:\d+|\k<user>)(?![\w-])))((?<=["'][^\s:"'`]{1,80}:)[^"'`\\\n]+|[^\s"'`\\]+)/g,
+  // mysql -ppassword, docker login -p password, redis-cli -a password
+  /(\b(?:mysql|mysqldump|mysqladmin|mariadb)\b[^\n|;&]{0,200}?\s-p["']?)([^\s"']+)/g,
+  /(\b(?:(?:docker|podman|helm) [^\n|;&]{0,200}?login\b|sshpass|redis-cli)\b[^\n|;&]{0,200}?\s-[ap] ?["']?)([^\s"']+)/g,
+  // auth=("name", "password"), HTTPBasicAuth("name", "password")
+  afterArguments(
+    'auth ?= ?|\\w{0,20}basic_?auth\\w{0,12}|\\w{0,20}(?:basic|aws|password|network)\\w{0,20}credentials?|AuthenticationHeaderValue',
+    1,
+  ),
+  // login("name", "password")
+  /(\blogin\(\s{0,9}["'][^"'\n]{1,80}["'],\s{0,9}["'])([^"'\n]+)/gi,
+  // new PDO(address, 'name', 'password')
+  afterArguments('getConnection|mysqli(?:_connect)?|PDO', 2),
+  // jwt.sign(payload, 'secret')
+  afterArguments('(?:jwt|jsonwebtoken)\\.(?:sign|verify)', 1),
+  afterArguments('cookieParser', 0),
+  // CREATE USER … IDENTIFIED BY 'password'
+  /(\bidentified\s{1,9}(?:with\s{1,9}\S{1,40}\s{1,9})?(?:by|as)\s{1,9}(?:password\s{1,9})?\\{0,3}["'])([^"'\\\n]+)/gi,
+  // ConvertTo-SecureString "password"
+  /(\bConvertTo-SecureString\s{1,9}(?:-String\s{1,9})?["'])([^"'\n]+)/gi,
+  // "auth": "…" of a container registry is "name:password" in Base64
+  /((?<![\w.-])_?auth\\{0,3}["']?\s{0,9}[:=]\s{0,9}\\{0,3}["']?)((?=[a-z+/]{0,300}[A-Z])(?=[a-zA-Z+/]{0,300}[\d=])[A-Za-z\d+/]{10,}={0,2})(?![\w.:([-])/g,
+  // A header up to the quote that ends it in a command or a program. "Authorization: Bearer tokens are needed" has no value.
+  /(?<![\w-])((?:(?:proxy-)?authorization|(?:set-)?cookie)\s{0,9}:[ \t]*(?:(?:api-?key|basic|bearer|digest|key|oauth|ssws|token) +)?)((?=[^\s"'`\\]{0,300}[\d=])[^"'`\\\n]+)/gi,
+]
