@@ -21,9 +21,8 @@ export async function run(): Promise<Figure[]> {
 
   let stored = 0
   const drafts = createDocumentDrafts({
-    database: {
-      keys: async () => [],
-      read: async (keys) => keys.map(() => undefined),
+    records: {
+      ...{ read: async () => new Map(), leave: () => {}, bring: async () => {} },
       write: async (changes) => {
         for (const value of changes.values()) if (typeof value === 'string') stored += value.length
       },

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { holdEdit } from '../base/held-edits'
 import { createDocumentDrafts } from './document-drafts'
+import { browserRecords } from './records/browser-records'
 import { crashingDatabase } from './test/crashing-database'
 import type { WorkspaceDocument } from './workspace-document'
 
@@ -18,7 +19,7 @@ async function start(storage = crashingDatabase()) {
   const written = vi.fn()
   const write = vi.spyOn(database, 'write')
   const drafts = createDocumentDrafts({
-    database,
+    records: browserRecords(database),
     needsText: ({ path, dirty }) => !path || dirty,
     onWritten: written,
   })
@@ -79,7 +80,7 @@ test('a key press in a long text writes only what lies around it', async () => {
   expect(storage.entries.size).toBeLessThan(20)
   keep()
   await drafts.flush()
-  expect([...storage.entries.keys()]).toEqual(['list'])
+  expect([...storage.entries.keys()]).toEqual(['/list'])
 })
 
 test('texts that lie on the disk are not stored again', async () => {
@@ -129,7 +130,7 @@ test('drafts that can not be read are never written over', async () => {
   const { database } = storage.connect()
   const locked = { ...database, keys: () => Promise.reject(new Error('locked')) }
   const options = { needsText: () => true, onWritten: vi.fn() }
-  const later = createDocumentDrafts({ database: locked, ...options })
+  const later = createDocumentDrafts({ records: browserRecords(locked), ...options })
   await expect(later.restore()).rejects.toThrow('locked')
   later.keep({ documents: [draft('a', '')], activeId: null })
   expect(await later.flush()).toBe(false)
@@ -156,7 +157,7 @@ test('a lost piece makes a placeholder, not a shorter text', async () => {
   const { keep, drafts, restored, storage } = await start()
   keep(draft('a', long), draft('b', 'whole'))
   await drafts.flush()
-  const piece = [...storage.entries.keys()].find((key) => key.startsWith('piece/'))!
+  const piece = [...storage.entries.keys()].find((key) => key.includes('/text/'))!
   storage.entries.delete(piece)
   const { documents } = await restored()
   expect(documents[0]).toMatchObject({ value: '', loaded: false, recoveryBodyMissing: true })

@@ -2,7 +2,7 @@ import { heldChangeOf } from '../base/held-edits'
 import { newId } from '../base/id'
 import { applyEdits } from '../editor/engine/apply-edits'
 import type { TextEdit } from '../editor/engine/text-range'
-import type { PageDatabase } from './page-database'
+import { isAmong, type RecordStore, recordKey } from './records/record-store'
 import { cutIntoPieces, type TextPiece } from './text-pieces'
 import type { WorkspaceDocument } from './workspace-document'
 
@@ -23,7 +23,7 @@ export interface DocumentDrafts {
 }
 
 export interface DraftOptions {
-  database: PageDatabase
+  records: RecordStore
   /** False for a text that is on the disk anyway. */
   needsText(document: WorkspaceDocument): boolean
   /** Told after each attempt to write. */
@@ -37,12 +37,15 @@ const longText = 500_000
 /** Pieces in one batch: a long text goes in portions, so that neither typing nor other documents wait for it. */
 const portion = 32
 
-const documentKey = (id: string) => `document/${id}`
-const pieceKey = (key: string) => `piece/${key}`
-const listKey = 'list'
+const draftKey = (id: string) => recordKey(id, 'draft')
+const pieceKey = (id: string, piece: TextPiece) => recordKey(id, 'text', piece.key)
+/** The order of all documents belongs to none of them. */
+const listKey = recordKey('', 'list')
 
-type StoredDocument = Omit<WorkspaceDocument, 'value'> & {
+export type StoredDocument = Omit<WorkspaceDocument, 'value'> & {
   pieces: TextPiece[]
+  /** Parts of a long text that is on the disk as well: they go when the next page begins. */
+  spare?: TextPiece[]
   /** What an editor has not handed out yet. */
   typed?: TextEdit
 }
@@ -53,7 +56,7 @@ const bodyMissing =
 
 /** Each document is an entry of its own that names the pieces of its text: what was not edited is not written again. */
 export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
-  const { database, needsText, onWritten } = options
+  const { records, needsText, onWritten } = options
   /** The record last stored of each document, and the text last cut into pieces. */
   const kept = new Map<
     string,
@@ -79,8 +82,8 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       const isStored = (needed || value.length > longText) && !document.recoveryBodyMissing
       if (isStored && value !== text) {
         const cut = cutIntoPieces(value, { text, pieces }, newId)
-        for (const [key, part] of cut.fresh) changes.set(pieceKey(key), part)
-        removePieces(pieces, new Set(cut.pieces))
+        for (const [key, part] of cut.fresh) changes.set(recordKey(document.id, 'text', key), part)
+        removePieces(document.id, pieces, new Set(cut.pieces))
         text = value
         pieces = cut.pieces
       }
@@ -88,16 +91,19 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
         ...fields,
         loaded: needed && fields.loaded !== false,
         pieces: needed ? pieces : [],
+        ...(!needed && pieces.length > 0 && { spare: pieces }),
         ...(typed && { typed, dirty: true }),
       }
-      changes.set(documentKey(document.id), stored)
+      // After the parts that it names.
+      changes.delete(draftKey(document.id))
+      changes.set(draftKey(document.id), stored)
       kept.set(document.id, { document, text, pieces, typed })
     }
     const ids = documents.map(({ id }) => id)
     for (const [id, { pieces }] of kept) {
       if (ids.includes(id)) continue
-      changes.set(documentKey(id), undefined)
-      removePieces(pieces)
+      changes.set(draftKey(id), undefined)
+      removePieces(id, pieces)
       kept.delete(id)
     }
     changes.set(listKey, { ids, activeId } satisfies StoredList)
@@ -109,8 +115,8 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     return text === value ? (edit as TextEdit) : undefined
   }
 
-  function removePieces(pieces: TextPiece[], stillUsed?: Set<TextPiece>) {
-    for (const piece of pieces) if (!stillUsed?.has(piece)) changes.set(pieceKey(piece.key), undefined)
+  function removePieces(id: string, pieces: TextPiece[], stillUsed?: Set<TextPiece>) {
+    for (const piece of pieces) if (!stillUsed?.has(piece)) changes.set(pieceKey(id, piece), undefined)
   }
 
   async function write(): Promise<boolean> {
@@ -131,8 +137,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
 
   /** The newest pieces first; what names or replaces others waits until they are there. */
   function nextBatch(): Map<string, unknown> {
-    const isNewPiece = ([key, value]: [string, unknown]) =>
-      value !== undefined && key.startsWith(pieceKey(''))
+    const isNewPiece = ([key, value]: [string, unknown]) => value !== undefined && isAmong(key, ['text'])
     const later = new Set(
       [...changes]
         .filter(isNewPiece)
@@ -141,15 +146,16 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     )
     if (later.size === 0) return new Map(changes)
     const mayGo = ([key, value]: [string, unknown]) => {
-      if (!key.startsWith(documentKey(''))) return value !== undefined && !later.has(key)
-      return (value as StoredDocument | undefined)?.pieces.every((piece) => !later.has(pieceKey(piece.key)))
+      if (!isAmong(key, ['draft'])) return value !== undefined && !later.has(key)
+      const stored = value as StoredDocument | undefined
+      return stored?.pieces.every((piece) => !later.has(pieceKey(stored.id, piece)))
     }
     return new Map([...changes].filter(mayGo))
   }
 
   async function writeBatch(batch: Map<string, unknown>): Promise<boolean> {
     try {
-      await database.write(batch)
+      await records.write(batch)
     } catch (error) {
       console.error('[documents] drafts could not be written:', error)
       onWritten(false)
@@ -167,14 +173,18 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
 
   return {
     async restore() {
-      const keys = await database.keys()
-      const unused = new Set(keys.filter((key) => key.startsWith(pieceKey(''))))
-      const entries = await database.read(keys.filter((key) => key.startsWith(documentKey(''))))
+      const stored = await records.read(['draft', 'list'])
+      const { ids = [], activeId = null } = (stored.get(listKey) ?? {}) as Partial<StoredList>
+      stored.delete(listKey)
       const documents: WorkspaceDocument[] = []
-      for (const { pieces, typed, ...fields } of entries.filter(Boolean) as StoredDocument[]) {
-        const pieceKeys = pieces.map(({ key }) => pieceKey(key))
-        const parts = (await database.read(pieceKeys)) as (string | undefined)[]
-        for (const key of pieceKeys) unused.delete(key)
+      for (const { pieces, spare = [], typed, ...fields } of stored.values() as Iterable<StoredDocument>) {
+        const { id } = fields
+        const unused = pieces.length > 0 ? await records.read(['text'], id) : new Map<string, unknown>()
+        const parts = pieces.map((piece) => unused.get(pieceKey(id, piece)))
+        for (const piece of pieces) unused.delete(pieceKey(id, piece))
+        // Left behind by pages that are gone.
+        for (const key of unused.keys()) changes.set(key, undefined)
+        removePieces(id, spare)
         const text = parts.join('')
         const value = typed ? applyEdits(text, [typed]) : text
         const document: WorkspaceDocument = parts.includes(undefined)
@@ -190,11 +200,6 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
         documents.push(document)
         kept.set(document.id, { document, text, pieces, typed })
       }
-      // Left behind by pages that are gone.
-      for (const key of unused) changes.set(key, undefined)
-
-      const [list] = await database.read([listKey])
-      const { ids = [], activeId = null } = (list ?? {}) as Partial<StoredList>
       isRead = true
       const place = ({ id }: WorkspaceDocument) => (ids.includes(id) ? ids.indexOf(id) : ids.length)
       return { documents: documents.sort((a, b) => place(a) - place(b)), activeId }
@@ -211,7 +216,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       if (!isRead) return
       if (latest) collectChanges(latest)
       latest = undefined
-      if (changes.size > 0) void writeBatch(new Map(changes))
+      if (changes.size > 0) records.leave(changes)
     },
   }
 }

@@ -3,9 +3,8 @@ import { flushEdits } from '../base/held-edits'
 import { onFarewell } from '../platform/last-writes'
 import { reportPersistenceError } from '../platform/persistence-error'
 import { createDocumentDrafts } from './document-drafts'
-import { openPageDatabase } from './page-database'
+import { keptRecords } from './records/kept-records'
 
-const name = 'korrindal.documents.v1'
 const paceMs = 350
 
 let failing = false
@@ -16,7 +15,7 @@ function report(success: boolean) {
 }
 
 export const documentDrafts = createDocumentDrafts({
-  database: openPageDatabase(name),
+  records: keptRecords,
   needsText: ({ path, dirty }) => !globalThis.window?.workspaceApi || !path || dirty,
   onWritten: report,
 })

@@ -54,7 +54,7 @@ export async function writeWhole(
 }
 
 /** A power cut would else bring the old file back. */
-async function syncFolder(path: string) {
+export async function syncFolder(path: string) {
   try {
     const folder = await open(path)
     await folder.sync().finally(() => folder.close())

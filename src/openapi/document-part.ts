@@ -2,6 +2,7 @@ import { isRecord } from '../base/record'
 import { type OpenApiDocument, ownMember } from './document'
 import { valueAt } from './json-pointer'
 import { localKeys } from './references/local-reference'
+import { filesKey } from './references/other-files'
 
 /**
  * The document with these paths alone and, of what it defines once for many, only what they lead to: small enough to be
@@ -38,7 +39,7 @@ export function documentPart(document: OpenApiDocument, paths: readonly string[]
 }
 
 /** How many keys lead to one definition. */
-const depths: Record<string, number> = { components: 3, definitions: 2, paths: 2 }
+const depths: Record<string, number> = { components: 3, definitions: 2, paths: 2, [filesKey]: 2 }
 
 function reachedFrom(start: unknown, document: OpenApiDocument): Set<unknown> {
   const reached = new Set<unknown>()

@@ -1,11 +1,33 @@
+import type { Answer } from '../answers'
 import { field, operationsOver } from '../invoker'
 import type { Line } from '../line'
+
+/** One thing that the user has made: a request, a design, an unsaved text. */
+export interface KeptRecord {
+  /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */
+  key: string
+  /** Absent for one that is to go. */
+  value?: unknown
+  /** "<page>.<count>": who wrote it, and how much before it. */
+  revision: string
+  /** The revision that it followed, when it was kept elsewhere meanwhile. */
+  base?: string
+}
 
 export interface RecordsRequests {
   /** True for the one page that may work with what the user has made. */
   'records:work-here': (ask: { patienceMs: number }) => boolean
   /** Answers when no other page works any more. */
   'records:take-over': () => void
+  /** Those of one document, or of all. `unread` counts those that can't be read now; they are kept. */
+  'records:read': (ask: { kinds: readonly string[]; document?: string }) => Answer<{
+    records: KeptRecord[]
+    unread: number
+  }>
+  /** Answered once they are on the disk. */
+  'records:write': (ask: { records: KeptRecord[] }) => Answer
+  /** Writes what a browser has kept, but for the keys that another page has used since: `taken`. */
+  'records:bring': (ask: { records: KeptRecord[] }) => Answer<{ taken: string[] }>
 }
 
 export interface RecordsEvents {
@@ -18,6 +40,9 @@ export function recordsApi(line: Line) {
   return {
     workHere: invoker('records:work-here', field('patienceMs')<number>),
     takeOver: invoker('records:take-over'),
+    read: invoker('records:read', (kinds: readonly string[], document?: string) => ({ kinds, document })),
+    write: invoker('records:write', field('records')<KeptRecord[]>),
+    bring: invoker('records:bring', field('records')<KeptRecord[]>),
     onGiveWay: subscriber('records:give-way'),
   }
 }

@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { vi } from 'vitest'
@@ -8,7 +9,11 @@ import type { ToWindow } from '../../bridge/line'
 import { createServices, type WindowFacts } from '../../bridge/services'
 import { createDocumentDrafts } from '../document-drafts'
 import { createDocumentStore } from '../document-store'
+import { hostRecords } from '../records/host-records'
 import type { crashingDatabase } from './crashing-database'
+
+/** Native code can't be bundled. */
+const keyStore = createRequire(import.meta.url).resolve('@napi-rs/keyring')
 
 /** Bundles the true host, so that a process of its own starts in a moment. Answers its script. */
 export async function buildHost(folder: string): Promise<string> {
@@ -17,11 +22,12 @@ export async function buildHost(folder: string): Promise<string> {
     logLevel: 'error',
     publicDir: false,
     ssr: { noExternal: true },
+    resolve: { alias: { '@napi-rs/keyring': keyStore } },
     build: {
       outDir: folder,
       target: 'node20',
       ssr: 'src/host/documents/test/document-host.ts',
-      rolldownOptions: { output: { entryFileNames: 'host.js' } },
+      rolldownOptions: { external: [keyStore], output: { entryFileNames: 'host.js' } },
     },
   })
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
@@ -61,8 +67,9 @@ export async function openApplication(
   vi.stubGlobal('window', services)
 
   const { database, crash } = storage.connect()
+  await services.recordsApi.workHere(0)
   const drafts = createDocumentDrafts({
-    database,
+    records: hostRecords(services.recordsApi, database),
     needsText: ({ path, dirty }) => !path || dirty,
     onWritten: () => {},
   })

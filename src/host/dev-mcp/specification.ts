@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
+import { withFilesBeside } from '../files-beside'
 
 interface Reading {
   version: string
@@ -28,7 +29,7 @@ export class Specification {
     const version = `${mtimeMs} ${size}`
     if (this.#reading?.version === version) return this.#reading
     const text = await readFile(this.path, 'utf8')
-    const document = parse(text)
+    const document = parse(text).then((parsed) => withFilesBeside(parsed, this.path))
     // Whoever asks for the text alone still gets it.
     document.catch(() => {})
     this.#reading = { version, text, document }

@@ -1,4 +1,6 @@
-import type { Host } from '../host'
+import { answering } from '../answering'
+import type { Caller, Host } from '../host'
+import { RecordFiles } from './record-files'
 import { WorkingPage } from './working-page'
 
 /** What the user has made, for the one page that works with it. */
@@ -6,4 +8,17 @@ export function serveRecords(host: Host): void {
   const workingPage = new WorkingPage()
   host.handle('records:work-here', ({ patienceMs }, caller) => workingPage.grant(caller, patienceMs))
   host.handle('records:take-over', (_, caller) => workingPage.takeOver(caller))
+
+  const files = new RecordFiles(host.folder)
+  /** One that hung and lost its place must not write over what has been made since. */
+  const forWorkingPage = <Fields>(caller: Caller, work: () => Promise<Fields>) =>
+    answering(async () => {
+      if (!workingPage.is(caller)) throw new Error('Korrindal is in use on another page.')
+      return work()
+    })
+  host.handle('records:read', ({ kinds, document }) => answering(() => files.read(kinds, document)))
+  host.handle('records:write', ({ records }, caller) => forWorkingPage(caller, () => files.write(records)))
+  host.handle('records:bring', ({ records }, caller) =>
+    forWorkingPage(caller, async () => ({ taken: await files.bring(records) })),
+  )
 }

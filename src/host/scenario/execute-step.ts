@@ -5,7 +5,7 @@ import type { SessionEvent } from '../../bridge/services/session'
 import type { ScriptReport } from '../../request/model/script-report'
 import type { SentRequest } from '../../request/model/sent-request'
 import type { DataRow } from '../../scenario/model/plan/scenario-plan'
-import { bodyValue, headerOf } from '../../scenario/model/run/check-assertion'
+import { bodyValue, headerOf } from '../../scenario/model/run/answer'
 import { judgeAnswer } from '../../scenario/model/run/judge-answer'
 import { refusalOf } from '../../scenario/model/run/refusal'
 import type {

@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../base/record'
+import { checkKinds } from '../../../scenario/model/checks/check-kinds'
 import { planLimits } from '../../../scenario/model/plan/scenario-plan'
 
 const text = (description: string): JsonObject => ({ type: 'string', description })
@@ -43,33 +44,27 @@ const extraction = record(
 )
 
 const assertion = record(
-  {
-    assert: { enum: ['status', 'header', 'bodyContains', 'bodyEquals', 'jsonPath', 'responseTime'] },
-    name: text('What the report calls it.'),
-    value: { type: 'integer', minimum: 100, maximum: 599, description: 'For "status".' },
-    key: text('For "header": its name.'),
-    contains: text('For "bodyContains", and if you like for "header".'),
-    body: text('For "bodyEquals".'),
-    path: text(
-      'For "jsonPath": dots, [n] and filters such as $.items[?(@.state=="open")].id; no wildcards. Alone it wants a value there.',
-    ),
-    equals: { description: 'For "jsonPath": the value, of its own type.' },
-    exists: { type: 'boolean', description: 'For "jsonPath".' },
-    max: { type: 'number', description: 'For "responseTime": milliseconds.' },
-  },
+  { assert: { enum: Object.keys(checkKinds) }, name: text('What the report calls it.'), ...operands() },
   ['assert'],
 )
 
+/** Several kinds may have a member of one name, which says what it is for each. */
+function operands(): Record<string, JsonObject> {
+  const all: Record<string, JsonObject> = {}
+  for (const [kind, { members }] of Object.entries(checkKinds)) {
+    for (const [name, schema] of Object.entries<JsonObject>(members)) {
+      const said = [all[name]?.description, `For "${kind}": ${schema.description}`].filter(Boolean)
+      all[name] = { ...schema, description: said.join(' ') }
+    }
+  }
+  return all
+}
+
 /** The member that an entry can't do without, by its kind. */
-export const neededBy: Record<'assert' | 'from', Record<string, string>> = {
-  assert: {
-    status: 'value',
-    header: 'key',
-    bodyContains: 'contains',
-    bodyEquals: 'body',
-    jsonPath: 'path',
-    responseTime: 'max',
-  },
+export const neededBy: Record<'assert' | 'from', Record<string, string | undefined>> = {
+  assert: Object.fromEntries(
+    Object.entries(checkKinds).map(([kind, { members }]) => [kind, Object.keys(members)[0]]),
+  ),
   from: { body: 'path', header: 'key' },
 }
 

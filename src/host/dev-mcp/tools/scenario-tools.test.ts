@@ -105,7 +105,7 @@ test('an agent writes a scenario, learns why it fails, mends it, and runs it aga
       {
         step: 3,
         ref: 'GET /orders/{id}',
-        problems: ['Value at $.state: Expected "paid", got "open"'],
+        problems: ['$.state = "paid": Expected "paid", got "open"'],
         response: { status: 200, body: '{"id":7,"state":"open"}' },
       },
     ],

@@ -1,14 +1,15 @@
 import { clippedLine } from '../../../base/clipped'
 import { type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
 import type { OpenApiDocument, Parameter } from '../../../openapi/document'
-import { fragmentTo, pointerKeys, valueAt } from '../../../openapi/json-pointer'
+import { fragmentTo, valueAt } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { operationKeys, operationServers } from '../../../openapi/operations-of'
 import { localKeys } from '../../../openapi/references/local-reference'
+import { filesKey } from '../../../openapi/references/other-files'
 import { schemaHome } from '../../../openapi/schema-home'
 import { lineFinder } from '../../../openapi/text/line-finder'
 import { documentServers } from '../../../openapi/upgrade/servers-20-to-30'
-import { validateOpenApiDocument } from '../../../openapi/validate/validate-document'
+import { thoroughCheck } from '../../../openapi/validate/thorough-check'
 import { fromParameter, longestAnswer, pageOf, sizeOf } from '../answer-size'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
 import { referencesOf } from '../references-of'
@@ -162,14 +163,16 @@ export const specTools: Tool[] = [
     effect: 'reads',
     async run({ from }, { specification }) {
       const text = await specification.text()
-      const { valid, version, errors } = await validateOpenApiDocument(text)
+      const document = await specification.document().catch(() => text)
+      const { version, issues: found } = await thoroughCheck(document)
       const lineOf = lineFinder(text)
-      const { items, ...page } = pageOf(errors, from, { most: mostIssues })
-      const issues = items.map(({ message, path }) => {
-        const keys = typeof path === 'string' ? pointerKeys(path) : path
-        return keys ? { line: lineOf(keys), path: keys.join(' > '), message } : { message }
-      })
-      return { valid, version, ...page, issues }
+      const { items, ...page } = pageOf(found, from, { most: mostIssues })
+      const issues = items.map(({ message, keys }) =>
+        keys
+          ? { ...(keys[0] !== filesKey && { line: lineOf(keys) }), path: keys.join(' > '), message }
+          : { message },
+      )
+      return { valid: found.length === 0, version, ...page, issues }
     },
   },
   {

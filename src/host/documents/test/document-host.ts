@@ -1,11 +1,13 @@
 // A host of its own process, so that a test can kill it: `node document-host.js <data folder>`.
 import type { FromWindow } from '../../../bridge/line'
 import { Host } from '../../host'
+import { serveRecords } from '../../records/serve-records'
 import type { Shell } from '../../shell'
 import { serveDocuments } from '../serve-documents'
 
 const host = new Host(process.argv[2]!, {} as Shell)
 serveDocuments(host)
+serveRecords(host)
 const window = host.connect((message) => process.send!(message))
 process.on('message', (message) => void window.receive(message as FromWindow))
 process.on('disconnect', () => process.exit())

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject } from '../../../base/record'
 import { readText } from '../../../openapi/navigation/read-members'
 import { present } from '../../../openapi/upgrade/members'
 import type { Translate } from '../../../request/model/translate'
+import { checkKinds } from '../checks/check-kinds'
 import { normalizeDataRows } from './data-rows'
 import { normalizeAssertion } from './normalize-assertion'
 import {
@@ -54,12 +55,13 @@ function requestOf(given: JsonObject, warnings: string[], label: string, t: Tran
       limit: planLimits.assertions,
       noun: 'assertion',
       problem: 'did not match a supported check',
-      advice:
-        ' Ask the AI to reissue them using status, header, bodyContains, bodyEquals, jsonPath, or responseTime.',
+      advice: ` Ask the AI to reissue them using ${eitherOf(Object.keys(checkKinds))}.`,
     }),
     data: normalizeDataRows(given.data, planLimits.stepRows, label, warnings),
   })
 }
+
+const eitherOf = (names: string[]): string => new Intl.ListFormat('en', { type: 'disjunction' }).format(names)
 
 const presentOrNothing = <Members extends JsonObject>(members: Members): Members | undefined => {
   const kept = present(members) as Members

@@ -1,3 +1,4 @@
+import { checkKinds } from '../checks/check-kinds'
 import { planLimits } from './scenario-plan'
 
 /** How a model is asked for the plan of a scenario. It says all that `parseScenarioPlan` and the runner keep. */
@@ -6,12 +7,9 @@ export const scenarioPrompt = `You design executable, ordered end-to-end API tes
 Leave out every member that you have nothing to say in.
 
 ASSERTIONS. Only these shapes are kept; each may also carry a short "name":
-- {"assert":"status","value":200}: an integer
-- {"assert":"header","key":"content-type","contains":"json"}: "key" is required, "contains" is optional
-- {"assert":"bodyContains","contains":"text"}
-- {"assert":"bodyEquals","body":"the whole body"}
-- {"assert":"jsonPath","path":"$.items[0].id","equals":5} or {"assert":"jsonPath","path":"$.id","exists":true}: without "equals" and "exists" the value must be present
-- {"assert":"responseTime","max":2000}: milliseconds
+${Object.values(checkKinds)
+  .map(({ example }) => `- ${example}`)
+  .join('\n')}
 JSONPath supports dot notation, [n] indexes and strict-equality filters such as $.items[?(@.status=="open")].id, which compare with == or === against a string, number, boolean or null literal. A path may begin at a list, as in $[0].id, and a filter gives the first match. It supports no other expressions, no wildcards and no recursive selectors.
 
 EXTRACTIONS take a value out of a response for later steps: {"name":"orderId","from":"body","path":"$.id"}, {"name":"location","from":"header","key":"location"} or {"name":"code","from":"status"}. Later steps use the value as "{{orderId}}" anywhere in their request values.

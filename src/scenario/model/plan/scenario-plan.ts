@@ -1,3 +1,5 @@
+import type { Check } from '../checks/check-kinds'
+
 /** Cells by the name of their column. In requests they stand as {{column}}. */
 export type DataRow = Record<string, string>
 
@@ -8,15 +10,7 @@ export type ScenarioExtract =
   | { name: string; from: 'status' }
 
 /** What must hold for an answer. */
-export type ScenarioAssertion = { name: string } & (
-  | { assert: 'status'; value: number }
-  | { assert: 'header'; key: string; contains?: string }
-  | { assert: 'bodyContains'; contains: string }
-  | { assert: 'bodyEquals'; body: string }
-  | { assert: 'jsonPath'; path: string; equals?: unknown; exists?: boolean }
-  /** In milliseconds. */
-  | { assert: 'responseTime'; max: number }
-)
+export type ScenarioAssertion = { name: string } & Check
 
 /** What goes into a request. Any text in it may hold {{name}}. */
 export interface ScenarioValues {

@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest'
-import type { ScenarioAssertion } from '../plan/scenario-plan'
+import type { Check } from '../checks/check-kinds'
 import { checkAssertion } from './check-assertion'
 import { valueAtJsonPath } from './json-path'
-
-type Operands<Kind = ScenarioAssertion> = Kind extends ScenarioAssertion ? Omit<Kind, 'name'> : never
 
 const pets = [
   { id: 7, name: 'Rex', tags: [] },
@@ -16,14 +14,14 @@ const response = {
   headers: { 'X-Kind': 'dogs, cats', 'Set-Cookie': ['session=abc', 'b=2'] },
   text,
 }
-const check = (assertion: Operands) =>
+const check = (assertion: Check) =>
   checkAssertion(
     { name: 'it', ...assertion },
     { response, durationMs: 40 },
     (name) => ({ id: '7', kind: 'dogs' })[name],
   )
 
-test.each<Operands>([
+test.each<Check>([
   { assert: 'status', value: 201 },
   { assert: 'header', key: 'x-kind', contains: '{{kind}}' },
   { assert: 'header', key: 'set-cookie' },
@@ -43,7 +41,7 @@ test.each<Operands>([
   expect(check(assertion)).toEqual({ name: 'it', passed: true })
 })
 
-test.each<[Operands, string, unknown, unknown]>([
+test.each<[Check, string, unknown, unknown]>([
   [{ assert: 'status', value: 200 }, 'Expected 200, got 201', 200, 201],
   [{ assert: 'header', key: 'ETag' }, 'There is no header ETag', true, false],
   [

@@ -1,8 +1,10 @@
 import { errorText } from '../../../base/error-text'
-import { replacePlaceholders } from '../flow/placeholders'
+import { fillBraces, type ValueFor } from '../../../base/names-in-braces'
+import type { CheckedAnswer } from '../checks/check-kind'
 import type { ScenarioExtract, ScenarioRequest } from '../plan/scenario-plan'
 import { writtenValue } from '../written-value'
-import { bodyOf, type CheckedAnswer, checkAssertion, headerOf, type ValueFor } from './check-assertion'
+import { bodyOf, headerOf } from './answer'
+import { checkAssertion } from './check-assertion'
 import { valueAtJsonPath } from './json-path'
 import type { CheckedAssertion, ReportResponse, ReportStep } from './scenario-report'
 
@@ -49,7 +51,7 @@ export function judgeAnswer(
 function extractedText(extract: ScenarioExtract, response: ReportResponse, valueFor: ValueFor): string {
   const { name, from } = extract
   if (from === 'status') return String(response.status)
-  const place = replacePlaceholders(from === 'header' ? extract.key : extract.path, valueFor)
+  const place = fillBraces(from === 'header' ? extract.key : extract.path, valueFor)
   const value =
     from === 'header' ? headerOf(response.headers, place) : valueAtJsonPath(bodyOf(response), place)
   if (value === undefined || value === null) {

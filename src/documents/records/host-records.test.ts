@@ -1,0 +1,140 @@
+import { expect, test, vi } from 'vitest'
+import type { Line } from '../../bridge/line'
+import { recordsApi } from '../../bridge/services/records'
+import { serveRecords } from '../../host/records/serve-records'
+import { hostForTests, windowOf } from '../../host/test/host-for-tests'
+import { createDocumentDrafts } from '../document-drafts'
+import { crashingDatabase } from '../test/crashing-database'
+import type { WorkspaceDocument } from '../workspace-document'
+import { hostRecords } from './host-records'
+import { moveDrafts } from './move-drafts'
+
+/** A data folder with its program, and pages of it that come and go. */
+function start() {
+  const { host, folder } = hostForTests()
+  serveRecords(host)
+  return {
+    folder,
+    async open(browser = crashingDatabase()) {
+      const window = windowOf(host)
+      const request = vi.fn<Line['request']>((channel, payload) =>
+        window.ask(channel as never, payload as never),
+      )
+      const line = { ...{ notify: () => {}, listen: () => () => {} }, request }
+      const api = recordsApi(line)
+      expect(await api.workHere(0)).toBe(true)
+      const { database } = browser.connect()
+      const records = hostRecords(api, database)
+      return {
+        records,
+        browser,
+        read: async () => Object.fromEntries(await records.read(['draft', 'quick', 'list'])),
+        /** The program ends, and the page stays. */
+        cut: () => request.mockRejectedValue(new Error('Korrindal has stopped running.')),
+        leave: window.leave,
+      }
+    },
+  }
+}
+const change = (key: string, value?: unknown) => new Map([[key, value]])
+
+test('what the program could not take waits in the browser until both meet again', async () => {
+  const program = start()
+  const first = await program.open()
+  await first.records.write(change('a/quick/1', 'saved'))
+  first.cut()
+  for (const value of ['typed', 'typed on']) {
+    await expect(first.records.write(change('a/quick/1', value))).rejects.toThrow('stopped')
+  }
+  first.records.leave(change('a/quick/2', 'last words'))
+  first.leave()
+
+  const other = await program.open()
+  expect(await other.read()).toEqual({ 'a/quick/1': 'saved' })
+  other.leave()
+  const again = await program.open(first.browser)
+  expect(await again.read()).toEqual({ 'a/quick/1': 'typed on', 'a/quick/2': 'last words' })
+  expect(first.browser.entries.size).toBe(0)
+})
+
+test('two data folders share a browser, and neither touches what the other has left there', async () => {
+  const [mine, yours] = [start(), start()]
+  const page = await mine.open()
+  page.cut()
+  await expect(page.records.write(change('a/draft', 'mine'))).rejects.toThrow()
+  page.leave()
+  // Sealed with another key, it can't be read.
+  const sealed = structuredClone([...page.browser.entries])
+  const browser = crashingDatabase()
+  for (const [name] of sealed) browser.entries.set(name, undefined)
+  const other = await yours.open(browser)
+  await other.records.write(change('a/draft', 'yours'))
+  expect([...browser.entries.keys()]).toEqual(sealed.map(([name]) => name))
+})
+
+const draft = (id: string, value: string): WorkspaceDocument => ({
+  ...{ id, value, name: id, path: `/${id}.yaml`, hash: 'h', dirty: true, closed: false },
+})
+
+test('an unsaved text that comes late stands beside the one that was written meanwhile', async () => {
+  const program = start()
+  const open = async (browser?: ReturnType<typeof crashingDatabase>) => {
+    const page = await program.open(browser)
+    const drafts = createDocumentDrafts({ ...page, needsText: () => true, onWritten: () => {} })
+    const { documents } = await drafts.restore()
+    const type = (value: string) => {
+      drafts.keep({ documents: [draft('a', value)], activeId: 'a' })
+      return drafts.flush()
+    }
+    return { ...page, documents, type }
+  }
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const first = await open()
+  await first.type('begun')
+  first.cut()
+  expect(await first.type('gone on here')).toBe(false)
+  first.leave()
+  const second = await open()
+  expect(await second.type('gone on there')).toBe(true)
+  second.leave()
+  for (let start = 0; start < 2; start++) {
+    const { documents, leave } = await open(first.browser)
+    expect(documents.map(({ path, value }) => [path, value])).toEqual([
+      ['/a.yaml', 'gone on there'],
+      [null, 'gone on here'],
+    ])
+    leave()
+  }
+})
+
+test('unsaved texts of earlier versions move over, also after an interruption', async () => {
+  const browser = crashingDatabase()
+  const old = {
+    'document/a': {
+      ...draft('a', ''),
+      value: undefined,
+      pieces: [
+        { key: 'x', length: 3 },
+        { key: 'y', length: 2 },
+      ],
+    },
+    'piece/x': 'uns',
+    'piece/y': 'aved',
+    'piece/z': undefined,
+    list: { ids: ['a'], activeId: 'a' },
+  }
+  const program = start()
+  for (let run = 0; run < 2; run++) {
+    for (const [key, value] of Object.entries(old)) browser.entries.set(key, value)
+    const { records, leave } = await program.open()
+    await moveDrafts(browser.connect().database, records)
+    const drafts = createDocumentDrafts({ records, needsText: () => true, onWritten: () => {} })
+    expect(await drafts.restore()).toMatchObject({
+      documents: [{ id: 'a', value: 'unsaved' }],
+      activeId: 'a',
+    })
+    // What nobody can read here belongs to somebody else.
+    expect([...browser.entries.keys()]).toEqual(['piece/z'])
+    leave()
+  }
+})

@@ -1,0 +1,86 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { RecordFiles } from './record-files'
+
+function open(home = mkdtempSync(join(tmpdir(), 'korrindal-records-'))) {
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  const files = new RecordFiles(home)
+  const read = async (kinds = ['request', 'draft'], document?: string) => {
+    const { records, unread } = await files.read(kinds, document)
+    return { unread, ...Object.fromEntries(records.map(({ key, value }) => [key, value])) }
+  }
+  const write = (values: Record<string, unknown>, revision = 'page.1') =>
+    files.write(Object.entries(values).map(([key, value]) => ({ key, value, revision })))
+  const paths = () =>
+    readdirSync(join(home, 'records'), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => join(parentPath, name))
+  return { home, files, read, write, paths }
+}
+
+test('records come back by document and kind, and nobody reads them on the disk', async () => {
+  const { home, write, paths } = open()
+  await write({ 'a/request/GET /pets': { token: 'hunter2' }, 'a/draft': 1, 'b/draft': 2, 'b/text/x': 'y' })
+  await write({ 'a/request/GET /pets': { token: 'hunter3' }, 'b/draft': undefined, 'c/draft': undefined })
+  const { read } = open(home)
+  expect(await read()).toEqual({ unread: 0, 'a/request/GET /pets': { token: 'hunter3' }, 'a/draft': 1 })
+  expect(await read(['text'], 'b')).toEqual({ unread: 0, 'b/text/x': 'y' })
+  expect(
+    paths()
+      .map((path) => path + readFileSync(path, 'utf8'))
+      .join(),
+  ).not.toMatch(/hunter|pets/)
+})
+
+test('what can not be read is counted, and set aside when its place is needed', async () => {
+  const { home, write, paths } = open()
+  await write({ 'a/draft': 'old' })
+  const [path] = paths()
+  const sealed = readFileSync(path!, 'utf8')
+  writeFileSync(path!, 'v1.other')
+
+  const next = open(home)
+  expect(await next.read()).toEqual({ unread: 1 })
+  await next.write({ 'a/draft': 'new' })
+  await next.write({ 'a/draft': 'newer' })
+  expect(await next.read()).toEqual({ unread: 0, 'a/draft': 'newer' })
+  const aside = next.paths().find((each) => each !== path)!
+  expect(readFileSync(aside, 'utf8')).toBe('v1.other')
+
+  // The right key is back, and the record in its place.
+  writeFileSync(path!, sealed)
+  expect(await open(home).read()).toEqual({ unread: 0, 'a/draft': 'old' })
+})
+
+test('what a browser has kept comes in once, and never over what another page has made', async () => {
+  const { files, read, write } = open()
+  await write({ 'a/draft': 'first', 'b/draft': 'first', 'c/draft': 'first' }, 'one.1')
+  await write({ 'b/draft': 'elsewhere' }, 'two.1')
+  await write({ 'c/draft': 'later' }, 'one.3')
+  const kept = ['a/draft', 'b/draft', 'c/draft', 'd/draft'].map((key) => ({
+    ...{ key, value: 'kept', revision: 'one.2', base: 'one.1' },
+  }))
+  for (let run = 0; run < 2; run++) expect(await files.bring(kept)).toEqual(['b/draft'])
+  expect(await read()).toEqual({
+    unread: 0,
+    'a/draft': 'kept',
+    'b/draft': 'elsewhere',
+    'c/draft': 'later',
+    'd/draft': 'kept',
+  })
+})
+
+test('what fails half-way changes nothing', async () => {
+  const { read, write, paths } = open()
+  await write({ 'a/draft': 'old' })
+  const unwritable = {
+    toJSON: () => {
+      throw new Error('no')
+    },
+  }
+  await expect(write({ 'a/draft': 'new', 'b/draft': unwritable })).rejects.toThrow('no')
+  expect(await read()).toEqual({ unread: 0, 'a/draft': 'old' })
+  expect(paths()).toHaveLength(1)
+})

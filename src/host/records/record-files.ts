@@ -1,0 +1,175 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { KeptRecord } from '../../bridge/services/records'
+import { eachOf } from '../some-at-once'
+import { openVault, type Vault } from '../vault'
+import { syncFolder } from '../write-whole'
+
+const hashOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32)
+
+/** The name of a document's folder. */
+export const folderOf = hashOf
+
+/** Where a record lies: its key is "<document>/<kind>" or "<document>/<kind>/<which>". */
+function placeOf(key: string): { folder: string; file: string } {
+  const [, document, kind] = /^([^/]*)\/([a-z-]+)(?:\/|$)/.exec(key) ?? []
+  if (document === undefined) throw new Error(`"${key}" names no record.`)
+  return { folder: folderOf(document), file: `${kind}.${hashOf(key)}` }
+}
+
+const unfinished = '.unfinished'
+const aside = '.unreadable'
+
+/**
+ * What the user has made: a folder for each document, and in it a sealed file of fixed name for each record. There is no
+ * index, so a change costs the same however much there is.
+ */
+export class RecordFiles {
+  readonly #home: string
+  readonly #folder: string
+  /** Files that were read or written since the start. Whatever else stands in a record's place may be unreadable. */
+  readonly #known = new Set<string>()
+  #turn: Promise<unknown> = Promise.resolve()
+
+  constructor(home: string) {
+    this.#home = home
+    this.#folder = join(home, 'records')
+  }
+
+  /** Those of these kinds, of one document or of all; and how many of them can't be read now. */
+  read(kinds: readonly string[], document?: string): Promise<{ records: KeptRecord[]; unread: number }> {
+    return this.#inTurn(async () => {
+      const vault = await openVault(this.#home)
+      const folders = document === undefined ? await namesIn(this.#folder) : [folderOf(document)]
+      const records: KeptRecord[] = []
+      let unread = 0
+      await eachOf(folders, async (folder) => {
+        const files = await namesIn(join(this.#folder, folder))
+        // Nothing is being written now: these were left behind by a program that ended.
+        for (const file of files) if (file.endsWith(unfinished)) await rm(join(this.#folder, folder, file))
+        const wanted = files.filter((file) => kinds.includes(file.split('.')[0]!) && !isAside(file))
+        await eachOf(wanted, async (file) => {
+          const path = join(this.#folder, folder, file)
+          const record = await this.#recordIn(path, vault)
+          if (record) records.push(record)
+          else unread++
+        })
+      })
+      return { records, unread }
+    })
+  }
+
+  /**
+   * All are written beside their places first and then take them in their order; those without a value go last. What
+   * fails before that changes nothing.
+   */
+  write(records: readonly KeptRecord[]): Promise<void> {
+    return this.#inTurn(() => this.#write(records))
+  }
+
+  /**
+   * Takes what a browser has kept while nobody was here. Answers the keys of those whose place has been used by another
+   * page since; they stay as they are.
+   */
+  bring(records: readonly KeptRecord[]): Promise<string[]> {
+    return this.#inTurn(async () => {
+      const vault = await openVault(this.#home)
+      const news: KeptRecord[] = []
+      const taken: string[] = []
+      await eachOf(records, async ({ base, ...record }) => {
+        const there = await this.#recordIn(this.#pathOf(record.key), vault)
+        if (!there || there.revision === base) news.push(record)
+        else if (!isSameOrLater(there.revision, record.revision)) taken.push(record.key)
+      })
+      const place = new Map(records.map(({ key }, index) => [key, index]))
+      await this.#write(news.sort((a, b) => place.get(a.key)! - place.get(b.key)!))
+      return taken
+    })
+  }
+
+  async #write(records: readonly KeptRecord[]): Promise<void> {
+    const vault = await openVault(this.#home)
+    const folders = [...new Set(records.map(({ key }) => join(this.#folder, placeOf(key).folder)))]
+    const changed = records.filter(({ value }) => value !== undefined)
+    const removed = records.filter(({ value }) => value === undefined)
+    const draft = `.${randomBytes(4).toString('hex')}${unfinished}`
+    try {
+      for (const folder of folders) await mkdir(folder, { recursive: true, mode: 0o700 })
+      await eachOf(changed, async (record) => {
+        await this.#keepUnreadable(this.#pathOf(record.key), vault)
+        await writeThrough(this.#pathOf(record.key) + draft, vault.seal(JSON.stringify(record)))
+      })
+    } catch (error) {
+      for (const { key } of changed) await rm(this.#pathOf(key) + draft, { force: true })
+      throw error
+    }
+    for (const { key } of changed) {
+      await rename(this.#pathOf(key) + draft, this.#pathOf(key))
+      this.#known.add(this.#pathOf(key))
+    }
+    await eachOf(folders, syncFolder)
+    await eachOf(removed, async ({ key }) => {
+      await this.#keepUnreadable(this.#pathOf(key), vault)
+      await rm(this.#pathOf(key), { force: true })
+    })
+  }
+
+  #pathOf(key: string): string {
+    const { folder, file } = placeOf(key)
+    return join(this.#folder, folder, file)
+  }
+
+  /** Another key, or another version, may read it one day. */
+  async #keepUnreadable(path: string, vault: Vault): Promise<void> {
+    if (this.#known.has(path) || (await this.#recordIn(path, vault)) !== undefined) return
+    await rename(path, `${path}.${Date.now()}${aside}`).catch(unlessMissing)
+  }
+
+  async #recordIn(path: string, vault: Vault): Promise<KeptRecord | undefined> {
+    try {
+      const record = JSON.parse(vault.unseal(await readFile(path, 'utf8'))) as KeptRecord
+      this.#known.add(path)
+      return record
+    } catch {
+      return undefined
+    }
+  }
+
+  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = this.#turn.then(work)
+    this.#turn = result.catch(() => {})
+    return result
+  }
+}
+
+const isAside = (file: string) => file.endsWith(unfinished) || file.endsWith(aside)
+
+/** A revision names its page and counts what that page has written. */
+function isSameOrLater(revision: string, than: string): boolean {
+  const [page, count] = revision.split('.')
+  const [otherPage, otherCount] = than.split('.')
+  return page === otherPage && Number(count) >= Number(otherCount)
+}
+
+const unlessMissing = (error: NodeJS.ErrnoException) => {
+  if (error.code !== 'ENOENT') throw error
+}
+
+/** None for a folder that is not there. One that can't be read is no empty one. */
+const namesIn = (folder: string): Promise<string[]> =>
+  readdir(folder).catch((error) => {
+    unlessMissing(error)
+    return []
+  })
+
+/** Once it is back, a power cut takes nothing of the file. */
+async function writeThrough(path: string, text: string): Promise<void> {
+  const file = await open(path, 'wx', 0o600)
+  try {
+    await file.writeFile(text)
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
