@@ -21,7 +21,7 @@ export function commentsAbove(nodes: readonly Syntax[]): Map<Syntax, string> {
 export function documented(
   type: Type | undefined,
   comment: string | undefined,
-  tag: string,
+  tag: DocTag,
 ): Type | undefined {
   const isOpen =
     !type || (type.is === 'named' && /^(?:array|iterable|Collection|ArrayCollection|object)$/.test(type.name))
@@ -30,16 +30,41 @@ export function documented(
     return inner === type.of || !inner ? type : { is: 'nullable', of: inner }
   }
   if (!isOpen || !comment) return type
-  // Types may have spaces within their brackets.
-  const [, said] = new RegExp(`@${tag}`).exec(comment.replace(/\s+/g, ' ')) ?? []
-  const found = said && typeIn(said.trim())
-  return found || type
+  const said = saidAfter(comment, tag)
+  return (said && typeIn(said)) || type
 }
 
-const untilBlank = String.raw`\s+((?:[^\s<{]+|<[^>]*>+|\{[^}]*\})+)`
-export const varTag = `var${untilBlank}`
-export const returnTag = `return${untilBlank}`
-export const paramTag = (name: string) => `param${untilBlank}\\s+\\$${name}\\b`
+export type DocTag = '@var' | '@return' | `@param $${string}`
+
+/** The type that a tag names; that of a parameter stands before its name: `@param list<string> $tags`. */
+function saidAfter(comment: string, tag: DocTag): string | undefined {
+  const [word = '', variable] = tag.split(' ')
+  for (let at = comment.indexOf(word); at >= 0; at = comment.indexOf(word, at + 1)) {
+    const start = at + word.length
+    if (!/\s/.test(comment.charAt(start))) continue
+    const [said, end] = untilBlank(comment, start)
+    const isMeant = !variable || /^\s*(\$\w+)/.exec(comment.slice(end, end + 200))?.[1] === variable
+    if (said && isMeant) return said
+  }
+  return undefined
+}
+
+/** The next word, and where it ends; types may have spaces within their brackets. */
+function untilBlank(text: string, start: number): [word: string, end: number] {
+  let [word, depth, at] = ['', 0, start]
+  for (; at < text.length; at++) {
+    const sign = text.charAt(at)
+    // Longer ones go on after the star of the next line.
+    if (/[\s*]/.test(sign)) {
+      if (word && depth === 0) break
+      continue
+    }
+    if (/[<{(]/.test(sign)) depth++
+    if (/[>})]/.test(sign)) depth--
+    word += sign
+  }
+  return [word, at]
+}
 
 function typeIn(text: string): Type | undefined {
   const parts = text.split('|').filter((part) => part !== 'null')

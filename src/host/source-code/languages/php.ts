@@ -16,7 +16,7 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
-import { commentsAbove, documented, paramTag, returnTag, varTag } from './php-docs'
+import { commentsAbove, documented } from './php-docs'
 import { binary, docsOf, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
 
 export function readPhp(root: Syntax): SourceCode {
@@ -250,7 +250,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
       const hidden = /private|protected/.test(part.first('visibility_modifier')?.text ?? '')
       for (const one of part.every('property_element')) {
         const value = one.get('default_value')
-        const said = documented(noted && type(noted), comment, varTag)
+        const said = documented(noted && type(noted), comment, '@var')
         code.fields.push({
           name: bare(one.get('name')),
           ...(said && { type: said }),
@@ -286,8 +286,8 @@ function promoted(node: Syntax | undefined, comment: string | undefined): Field[
     const noted = one.get('type')
     const value = one.get('default_value')
     const name = bare(one.get('name'))
-    const above = documented(noted && type(noted), own.get(one), varTag)
-    const said = documented(above, comment, paramTag(name))
+    const above = documented(noted && type(noted), own.get(one), '@var')
+    const said = documented(above, comment, `@param $${name}`)
     return {
       name,
       ...(said && { type: said }),
@@ -300,12 +300,12 @@ function promoted(node: Syntax | undefined, comment: string | undefined): Field[
 
 /** What the comment of a function says of its lists. */
 function withDocumented(code: FunctionCode, comment: string | undefined): FunctionCode {
-  const returns = documented(code.returns, comment, returnTag)
+  const returns = documented(code.returns, comment, '@return')
   return {
     ...code,
     ...(returns && { returns }),
     parameters: code.parameters.map((one) => {
-      const type = documented(one.type, comment, paramTag(one.name))
+      const type = documented(one.type, comment, `@param $${one.name}`)
       return { ...one, ...(type && { type }) }
     }),
   }

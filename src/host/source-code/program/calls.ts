@@ -41,7 +41,13 @@ export class Calls {
     private readonly natives: ReadonlyMap<string, Native>,
   ) {}
 
+  /** The function that we are in. */
+  get running(): FunctionCode | undefined {
+    return this.#running.at(-1)
+  }
+
   invoke(to: Value, call: Call): Value {
+    if (!this.tracer.goesOn()) return unknown
     switch (to.is) {
       case 'either':
         return eitherOf(to.of.map((one) => this.invoke(one, call)))
@@ -78,7 +84,7 @@ export class Calls {
     const typed = object?.is === 'object' ? object.type : object?.is === 'instance' ? object.typed : undefined
     const wanted = !name || /^__(?:init|construct)/.test(name) ? /^(?:constructor|__init__)$/ : name
     let meaning = typed && this.tracer.meanings.of(typed)
-    const running = this.#running.at(-1)
+    const { running } = this
     for (let depth = 0; meaning?.is === 'defined' && depth < deepest; depth++) {
       const isHere = running !== undefined && meaning.code.methods.includes(running)
       const next: Meaning | undefined = this.tracer.meanings
@@ -190,7 +196,7 @@ export class Calls {
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
-    const isOpen = isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
+    const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
     const typed = type && !isOpen ? typedIn(scope, type) : undefined
     // `authenticate(true)` means just that for the whole of the call.
     if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }

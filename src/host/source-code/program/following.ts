@@ -13,6 +13,8 @@ export interface Following extends Tracing {
   /** Counts a step; false when the allowance is used up. */
   goesOn(): boolean
   readonly isSpent: boolean
+  /** Notes that we could not follow something there. */
+  fail(module: Module, error: unknown): void
   /** Follows a call into a file, with less patience where that file does not matter now. */
   aside<Result>(module: Module, follow: () => Result): Result
   /** Whether we look for what the program is made of, and not for what one part of it does. */

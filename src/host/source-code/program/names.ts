@@ -15,6 +15,9 @@ type Kind = 'value' | 'type'
 export class Names {
   readonly #scripts: ScriptPaths
   readonly #busy = new Set<string>()
+  readonly #files = new Map<string, Module | undefined>()
+  readonly #types = new Map<string, Located<'type'> | undefined>()
+  readonly #extensions = new Map<string, Value | undefined>()
 
   constructor(
     readonly program: Program,
@@ -51,11 +54,13 @@ export class Names {
 
   /** The file that a relative import, or one of the same project, means. */
   moduleAt(specifier: string, from: Module): Module | undefined {
-    const path =
-      from.language === 'python'
-        ? pythonModule(this.program, specifier, from.path)
-        : this.#scripts.find(specifier, from.path)
-    return path === undefined ? undefined : this.program.module(path)
+    return once(this.#files, `${from.path} ${specifier}`, () => {
+      const path =
+        from.language === 'python'
+          ? pythonModule(this.program, specifier, from.path)
+          : this.#scripts.find(specifier, from.path)
+      return path === undefined ? undefined : this.program.module(path)
+    })
   }
 
   #imported(module: Module, name: string, kind: Kind): Value | undefined {
@@ -177,25 +182,29 @@ export class Names {
         return undefined
       case 'java':
       case 'csharp':
-      case 'php': {
-        const { space, imports } = module.code
-        const open = new Set(imports.flatMap(({ local, from }) => (local === '*' ? [from] : [])))
-        const type =
-          this.#named(module, name, (other) => other === space) ??
-          this.#named(
-            module,
-            name,
-            (other) => open.has(other) || (module.language === 'csharp' && space.startsWith(other)),
-          )
-        // C# can import for all files at once, and most programs do.
-        if (type || module.language !== 'csharp') return type
-        return this.#named(module, name, () => true)
-      }
+      case 'php':
+        return once(this.#types, `${module.path} ${name}`, () => this.#inSpaces(module, name))
       case 'rust':
         return undefined
       default:
         return undefined
     }
+  }
+
+  /** In languages that import by name: of the same space, or of one that the file opens. */
+  #inSpaces(module: Module, name: string): Located<'type'> | undefined {
+    const { space, imports } = module.code
+    const open = new Set(imports.flatMap(({ local, from }) => (local === '*' ? [from] : [])))
+    const type =
+      this.#named(module, name, (other) => other === space) ??
+      this.#named(
+        module,
+        name,
+        (other) => open.has(other) || (module.language === 'csharp' && space.startsWith(other)),
+      )
+    // C# can import for all files at once, and most programs do.
+    if (type || module.language !== 'csharp') return type
+    return this.#named(module, name, () => true)
   }
 
   #named(module: Module, name: string, isRight: (space: string) => boolean): Located<'type'> | undefined {
@@ -207,15 +216,23 @@ export class Names {
   }
 
   /** A function that can be called as if it were a method of its first argument. */
-  extension(module: Module, name: string): Value | undefined {
-    for (const other of this.program.defining(module.language, name)) {
-      for (const type of other.types.values()) {
-        const code = type.code.methods.find(
-          (one) => one.name === name && one.parameters[0]?.marks.some((mark) => mark.name === 'this'),
-        )
-        if (code) return { is: 'function', code, scope: other.scope, self: type }
+  extension({ language }: Module, name: string): Value | undefined {
+    return once(this.#extensions, name, () => {
+      for (const other of this.program.defining(language, name)) {
+        for (const type of other.types.values()) {
+          const code = type.code.methods.find(
+            (one) => one.name === name && one.parameters[0]?.marks.some((mark) => mark.name === 'this'),
+          )
+          if (code) return { is: 'function', code, scope: other.scope, self: type }
+        }
       }
-    }
-    return undefined
+      return undefined
+    })
   }
+}
+
+/** What is looked up again and again, and never changes. */
+function once<Found>(known: Map<string, Found>, key: string, find: () => Found): Found {
+  if (!known.has(key)) known.set(key, find())
+  return known.get(key) as Found
 }

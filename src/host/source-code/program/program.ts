@@ -1,3 +1,4 @@
+import { errorText } from '../../../base/error-text'
 import { groupBy } from '../../../openapi/import/group-by'
 import type { SourceCode, TypeCode } from '../code'
 import { type LanguageId, languageOf } from '../languages/languages'
@@ -27,8 +28,11 @@ export class Program {
   #folders: ReadonlyMap<string, readonly string[]> | undefined
   /** Which files define a name, in languages that import by name and not by file. */
   readonly #defined = new Map<string, string[]>()
+  readonly #definers = new Map<string, readonly Module[]>()
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
   readonly settings = new Map<string, string>()
+  /** Files that could not be read as source code, and why. */
+  readonly unread = new Map<string, string>()
 
   constructor(
     readonly paths: readonly string[],
@@ -61,24 +65,34 @@ export class Program {
   #note(key: string, path: string): void {
     const paths = this.#defined.get(key)
     if (!paths) this.#defined.set(key, [path])
-    else if (!paths.includes(path)) paths.push(path)
+    else if (paths.at(-1) !== path) paths.push(path)
   }
 
   /** The files that may define a name. */
-  defining(language: LanguageId, name: string): Module[] {
-    return (this.#defined.get(`${language} ${name}`) ?? []).flatMap((path) => this.module(path) ?? [])
+  defining(language: LanguageId, name: string): readonly Module[] {
+    const key = `${language} ${name}`
+    const known = this.#definers.get(key)
+    if (known) return known
+    const found = (this.#defined.get(key) ?? []).flatMap((path) => this.module(path) ?? [])
+    this.#definers.set(key, found)
+    return found
   }
 
   /** The files with types that may build on one of this name. */
-  building(language: LanguageId, name: string): Module[] {
+  building(language: LanguageId, name: string): readonly Module[] {
     return this.defining(language, `< ${name}`)
   }
 
   module(path: string): Module | undefined {
     if (this.#modules.has(path)) return this.#modules.get(path)
-    const source = this.#files.has(path) ? this.read(path) : undefined
-    const code = source === undefined ? undefined : readCode(path, source)
-    const module = code && moduleOf(path, code.language, code)
+    let module: Module | undefined
+    try {
+      const source = this.#files.has(path) ? this.read(path) : undefined
+      const code = source === undefined ? undefined : readCode(path, source)
+      module = code && moduleOf(path, code.language, code)
+    } catch (error) {
+      this.unread.set(path, errorText(error))
+    }
     this.#modules.set(path, module)
     return module
   }

@@ -37,7 +37,12 @@ export class Statements {
     }
     for (const one of body) {
       if (!this.tracer.goesOn()) return true
-      if (this.#step(one, scope, frame)) return true
+      try {
+        if (this.#step(one, scope, frame)) return true
+      } catch (error) {
+        // What nobody here thought of costs one line, never the scan.
+        this.tracer.fail(scope.module, error)
+      }
     }
     return false
   }

@@ -1,3 +1,4 @@
+import { errorText } from '../../../base/error-text'
 import { isRecord } from '../../../base/record'
 import type { Expression, Pattern, Statement } from '../code'
 import { Calls } from './calls'
@@ -42,6 +43,8 @@ export class Tracer implements Following {
   /** What it throws. */
   thrown: Value[] = []
   readonly found = new Map<string, unknown>()
+  /** Where following the code has failed, as `file:line`, and how. */
+  readonly failures = new Map<string, { file: string; line: number; message: string }>()
   #steps = 0
   #touches = 0
   #matters: Matters | undefined
@@ -172,6 +175,11 @@ export class Tracer implements Following {
           this.call({ is: 'function', code, scope: module.scope, self }, [], module)
       }
     }
+  }
+
+  fail({ path: file }: Module, error: unknown): void {
+    const line = this.#calls.running?.line ?? 1
+    this.failures.set(`${file}:${line}`, { file, line, message: errorText(error) })
   }
 
   goesOn(): boolean {

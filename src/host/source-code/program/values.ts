@@ -178,6 +178,9 @@ export const isKnown = (value: Value | undefined): value is Value =>
   value.is !== 'unknown' &&
   !(value.is === 'outside' && !value.data && value.path.includes('()'))
 
+/** Who may be more things than this is nothing in particular: each way through a program could double them. */
+const mostChoices = 24
+
 /** One of these values; what is not known says nothing beside others. */
 export function eitherOf(values: readonly (Value | undefined)[]): Value {
   const flat = values.flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
@@ -189,7 +192,7 @@ export function eitherOf(values: readonly (Value | undefined)[]): Value {
   )
   const telling = known.filter((value) => !(value.is === 'constant' && value.value === null))
   const best = telling.length > 0 ? telling : known.length > 0 ? known : flat
-  const [first = unknown, ...rest] = [...new Set(best)]
+  const [first = unknown, ...rest] = [...new Set(best)].slice(0, mostChoices)
   return rest.length === 0 ? first : { is: 'either', of: [first, ...rest] }
 }
 

@@ -109,3 +109,40 @@ test.each(readdirSync(programs))('the operations of %s are found, and no others'
   })
   expect(found.sort()).toEqual(wanted.trim().split('\n').sort())
 })
+
+const express = (code: string) =>
+  `import express from 'express'\nconst app = express()\n${code}\napp.get('/last', (req, res) => res.json({ ok: true }))`
+
+// Each has ended a scan, or kept it busy for ever.
+test.each([
+  [
+    'a generic function with a parameter of no type',
+    'app.ts',
+    express('function pick<T>(value, fallback?: T) { return value ?? fallback }\npick(1, 2)'),
+  ],
+  [
+    'a value that doubles with each way through the program',
+    'app.ts',
+    express(`
+      const parts = [${'a => a, '.repeat(40)}]
+      const all = parts.reduce((sum, part) => flag ? sum.concat(part) : part(sum) ?? [...sum, part(sum)], [[]])
+      app.use((req, res, next) => { ${'all.map(all.reduce((a, b) => a.concat(b, a)));'.repeat(8)} next() })`),
+  ],
+  [
+    'a long word in a comment',
+    'routes/web.php',
+    `<?php
+use Illuminate\\Support\\Facades\\Route;
+class Sender {
+    /** @param App\\Models\\${'EnvironmentVariable'.repeat(20)} $first @var ${'<'.repeat(2000)} */
+    public function send($first, $other) { return $first; }
+}
+Route::get('/last', fn () => ['ok' => true]);`,
+  ],
+])('%s keeps no scan from its end', async (_, path, code) => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  mkdirSync(dirname(join(root, path)), { recursive: true })
+  writeFileSync(join(root, path), code)
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map((one) => one.path)).toEqual(['/last'])
+})

@@ -1,7 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
-import type { ScanOperation, ScanProject, UnresolvedFinding } from '../../../codescan/model/records'
+import type {
+  CodePlace,
+  ScanOperation,
+  ScanProject,
+  UnresolvedFinding,
+} from '../../../codescan/model/records'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import type { Framework } from '../frameworks/framework'
 import { frameworks } from '../frameworks/frameworks'
@@ -116,16 +122,31 @@ class Findings {
     for (const module of rest) tracer.limited(300_000, () => tracer.startRest(module), matters)
     for (const [framework, paths] of users) {
       const own = paths.flatMap((path) => this.program.module(path) ?? [])
-      for (const module of own) framework.read?.(tracer, module)
-      framework.readAll?.(tracer, own)
+      for (const module of own) this.#alone({ file: module.path }, () => framework.read?.(tracer, module))
+      this.#alone({ file: own[0]?.path ?? '' }, () => framework.readAll?.(tracer, own))
     }
     const routers = Routers.of(tracer)
     for (const found of routers.routes()) {
-      this.#route(found, tracer, schemas)
+      const { module, line } = found.route
+      this.#alone({ file: module.path, line }, () => this.#route(found, tracer, schemas))
       for (const { id, style } of users.keys()) if (style === found.style) this.#frameworks.add(id)
     }
     this.#tell()
+    for (const { message, ...origin } of tracer.failures.values()) this.#fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
+  }
+
+  /** Whatever fails there costs that and a finding, never the rest. */
+  #alone(origin: CodePlace, work: () => void): void {
+    try {
+      work()
+    } catch (error) {
+      this.#fail(origin, errorText(error))
+    }
+  }
+
+  #fail(origin: CodePlace, message: string): void {
+    this.#unresolved.set(`${origin.file}:${origin.line}`, { reason: 'not-followed', origin, message })
   }
 
   #route(found: FoundRoute, tracer: Tracer, schemas: Schemas): void {
@@ -181,6 +202,7 @@ class Findings {
   }
 
   result(title: string | undefined, filesScanned: number): ScanFindings {
+    for (const [file, message] of this.program.unread) this.#fail({ file }, message)
     const operations = [...this.#operations.values()]
     nameOnce(operations)
     tagRest(operations)
