@@ -35,15 +35,21 @@ const click = (page: Page, name: string) => page.locator(`::-p-aria([name="${nam
 
 /** In the explorer of the screen that is shown. */
 async function deleteEndpoint(page: Page, summary: string) {
-  const row = `.kr-explorer [role="treeitem"][aria-label$="${summary}"]`
-  const shown = await page.waitForFunction(
-    (selector) => [...document.querySelectorAll(selector)].find((each) => each.checkVisibility()),
+  const place = await page.waitForFunction(
+    (name) => {
+      // Both screens have an explorer; the other's is out of sight.
+      const rows = [...document.querySelectorAll('.kr-explorer [role="treeitem"]')]
+      const row = rows.find((each) => each.checkVisibility() && each.ariaLabel?.endsWith(name))
+      const { x = 0, y = 0 } = row?.getBoundingClientRect() ?? {}
+      return row?.contains(document.elementFromPoint(x + 20, y + 5)) && { x: x + 20, y: y + 5 }
+    },
     {},
-    row,
+    summary,
   )
-  await (shown as never as { click(options: object): Promise<void> }).click({ button: 'right' })
+  const { x, y } = (await place.jsonValue()) as { x: number; y: number }
+  await page.mouse.click(x, y, { button: 'right' })
   await page.locator('[role="menuitem"] ::-p-text(Delete)').click()
-  await page.locator('[role="alertdialog"] ::-p-text(Delete)').click()
+  await page.locator('[role="menuitem"] ::-p-text(Delete operation)').click()
 }
 
 test('what was deleted in one explorer comes back by the keys in the other, and in the text, and is named', async () => {
@@ -57,11 +63,13 @@ test('what was deleted in one explorer comes back by the keys in the other, and 
   const withoutOrders = await text()
 
   await page.evaluate(() => location.assign('#/test'))
+  // Until then the screen still moves, and a menu would close.
+  await page.waitForSelector('.kr-request-header')
   await deleteEndpoint(page, 'Carts')
   await expect.poll(text).not.toContain('/carts')
   await press(page, 'Control', 'z')
   await expect.poll(text).toBe(withoutOrders)
-  await page.waitForSelector('.kr-toast ::-p-text(GET /carts)')
+  await page.waitForSelector('.kr-toast ::-p-text(/carts)')
   await press(page, 'Control', 'z')
   await expect.poll(text).toBe(shop)
 
