@@ -21,7 +21,12 @@ import rust from 'simple-icons/icons/rust.svg'
 import spring from 'simple-icons/icons/spring.svg'
 import symfony from 'simple-icons/icons/symfony.svg'
 import typescript from 'simple-icons/icons/typescript.svg'
-import type { frameworksByLanguage } from '../model/frameworks-by-language'
+import {
+  type FrameworkId,
+  frameworkIds,
+  type frameworksByLanguage,
+  serverFrameworks,
+} from '../model/frameworks'
 import { brandMark } from './brand-mark'
 import {
   AxumMark,
@@ -53,52 +58,48 @@ export const ServerLanguageCatalog: (ServerMark & { id: ServerLanguage })[] = [
   { id: 'php', label: 'PHP', Icon: brandMark(php), color: '#777bb4' },
 ]
 
-/** All that the scan understands. */
-export const ServerFrameworkCatalog: ServerMark[] = [
-  { id: 'express', label: 'Express', Icon: brandMark(express), color: '#0a0a0a' },
-  { id: 'fastify', label: 'Fastify', Icon: brandMark(fastify), color: '#000000' },
-  { id: 'nest', label: 'NestJS', Icon: brandMark(nestjs), color: '#e0234e' },
-  { id: 'hono', label: 'Hono', Icon: brandMark(hono), color: '#e36002' },
-  { id: 'koa', label: 'Koa', Icon: brandMark(koa), color: '#33333d' },
-  { id: 'nextjs', label: 'Next.js', Icon: brandMark(nextjs), color: '#000000' },
-  { id: 'elysia', label: 'Elysia', Icon: ElysiaMark, color: '#7c5cff' },
-  { id: 'fastapi', label: 'FastAPI', Icon: brandMark(fastapi), color: '#009688' },
-  { id: 'flask', label: 'Flask', Icon: brandMark(flask), color: '#3babc3' },
-  { id: 'djangorestframework', label: 'Django REST', Icon: brandMark(django), color: '#0c4b33' },
-  { id: 'starlette', label: 'Starlette', Icon: StarletteMark, color: '#2e6db4' },
-  { id: 'gin', label: 'Gin', Icon: brandMark(gin), color: '#008ecf' },
-  { id: 'chi', label: 'Chi', Icon: ChiMark, color: '#3fa45b', multicolor: true },
-  { id: 'nethttp', label: 'net/http', Icon: NetHttpMark, color: '#00add8' },
-  { id: 'gorillamux', label: 'Gorilla mux', Icon: GorillaMark, color: '#7a5230' },
-  { id: 'echo', label: 'Echo', Icon: EchoMark, color: '#00afd1' },
-  { id: 'fiber', label: 'Fiber', Icon: FiberMark, color: '#1f87c9' },
-  { id: 'spring', label: 'Spring', Icon: brandMark(spring), color: '#6db33f' },
-  { id: 'jaxrs', label: 'JAX-RS', Icon: JaxRsMark, color: '#e76f00' },
-  { id: 'micronaut', label: 'Micronaut', Icon: MicronautMark, color: '#36454f' },
-  { id: 'aspnet', label: 'ASP.NET', Icon: brandMark(dotnet), color: '#512bd4' },
-  { id: 'fastendpoints', label: 'FastEndpoints', Icon: FastEndpointsMark, color: '#2f80ed' },
-  { id: 'axum', label: 'Axum', Icon: AxumMark, color: '#ce422b' },
-  { id: 'actix', label: 'Actix-Web', Icon: brandMark(actix), color: '#000000' },
-  { id: 'rocket', label: 'Rocket', Icon: brandMark(rocket), color: '#d33847' },
-  { id: 'laravel', label: 'Laravel', Icon: brandMark(laravel), color: '#ff2d20' },
-  { id: 'symfony', label: 'Symfony', Icon: brandMark(symfony), color: '#000000' },
-  { id: 'slim', label: 'Slim', Icon: SlimMark, color: '#74a045' },
-]
-
-/** As projects call what they use. */
-const reportLabels: Record<string, string> = {
-  express: 'Express',
-  fastify: 'Fastify',
-  nest: 'NestJS',
-  fastapi: 'FastAPI',
-  flask: 'Flask',
-  gin: 'Gin',
-  chi: 'Chi',
-  spring: 'Spring Boot',
-  aspnet: 'ASP.NET Core',
-  axum: 'Axum',
-  laravel: 'Laravel',
+const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
+  express: { Icon: brandMark(express), color: '#0a0a0a' },
+  fastify: { Icon: brandMark(fastify), color: '#000000' },
+  nest: { Icon: brandMark(nestjs), color: '#e0234e' },
+  hono: { Icon: brandMark(hono), color: '#e36002' },
+  koa: { Icon: brandMark(koa), color: '#33333d' },
+  nextjs: { Icon: brandMark(nextjs), color: '#000000' },
+  elysia: { Icon: ElysiaMark, color: '#7c5cff' },
+  fastapi: { Icon: brandMark(fastapi), color: '#009688' },
+  flask: { Icon: brandMark(flask), color: '#3babc3' },
+  djangorestframework: { Icon: brandMark(django), color: '#0c4b33' },
+  starlette: { Icon: StarletteMark, color: '#2e6db4' },
+  gin: { Icon: brandMark(gin), color: '#008ecf' },
+  chi: { Icon: ChiMark, color: '#3fa45b', multicolor: true },
+  nethttp: { Icon: NetHttpMark, color: '#00add8' },
+  gorillamux: { Icon: GorillaMark, color: '#7a5230' },
+  echo: { Icon: EchoMark, color: '#00afd1' },
+  fiber: { Icon: FiberMark, color: '#1f87c9' },
+  spring: { Icon: brandMark(spring), color: '#6db33f' },
+  jaxrs: { Icon: JaxRsMark, color: '#e76f00' },
+  micronaut: { Icon: MicronautMark, color: '#36454f' },
+  aspnet: { Icon: brandMark(dotnet), color: '#512bd4' },
+  fastendpoints: { Icon: FastEndpointsMark, color: '#2f80ed' },
+  axum: { Icon: AxumMark, color: '#ce422b' },
+  actix: { Icon: brandMark(actix), color: '#000000' },
+  rocket: { Icon: brandMark(rocket), color: '#d33847' },
+  laravel: { Icon: brandMark(laravel), color: '#ff2d20' },
+  symfony: { Icon: brandMark(symfony), color: '#000000' },
+  slim: { Icon: SlimMark, color: '#74a045' },
 }
 
-export const reportFrameworkLabel = (id: string): string =>
-  Object.hasOwn(reportLabels, id) ? reportLabels[id]! : id.charAt(0).toUpperCase() + id.slice(1)
+/** All that the scan understands. */
+export const ServerFrameworkCatalog: (ServerMark & { id: FrameworkId })[] = frameworkIds.map((id) => ({
+  id,
+  label: serverFrameworks[id].label,
+  ...signs[id],
+}))
+
+/** As projects call what they use. */
+export function reportFrameworkLabel(id: string): string {
+  const known = ServerFrameworkCatalog.find((one) => one.id === id)
+  if (!known) return id.charAt(0).toUpperCase() + id.slice(1)
+  const about = serverFrameworks[known.id]
+  return 'project' in about ? about.project : about.label
+}

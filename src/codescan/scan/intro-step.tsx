@@ -7,7 +7,7 @@ import { Notice } from '../../ui-kit/notice'
 import { isCodeScanAvailable } from '../code-scan-service'
 import { ServerFrameworkCatalog, ServerLanguageCatalog } from '../frameworks/catalogs'
 import { ServerFrameworkChip } from '../frameworks/server-framework-chip'
-import { frameworksByLanguage } from '../model/frameworks-by-language'
+import { frameworksByLanguage } from '../model/frameworks'
 import { chooseFolder, type LiveScan } from './live-scan'
 
 const promises = [

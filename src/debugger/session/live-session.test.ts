@@ -57,7 +57,8 @@ async function page(restart = false) {
   const { openDebugSession } = await import('./open-debug-session')
   const { useVariablesStore } = await import('../../documents/variables/variables-store')
   useVariablesStore.setState({ servers: [], activeServerId: '', variables: [] })
-  await (await import('../../request/draft-journal')).journalRead
+  const { documentRecords } = await import('../../documents/records/document-records')
+  await documentRecords.fill('d')
   const open = (operation: Operation, path = '/x') => {
     const document = { servers: [{ url: 'https://a.example/v1' }], paths: { [path]: { post: operation } } }
     const session = openDebugSession({ documentId: 'd', path, method: 'post' }, document)!

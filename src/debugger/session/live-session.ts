@@ -25,7 +25,7 @@ import { buildEditedOperation } from './model/build-operation'
 import type { RunState } from './model/session-state'
 import { documentedRequest, type Found, openRequest } from './open-request'
 import { createRunner } from './run/runner'
-import { type SessionTarget, sessionKeyOf } from './session-target'
+import { journalKeyOf, type SessionTarget } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
 export interface LiveSession extends SessionActions {
@@ -112,7 +112,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     draft.restart()
   }
   // Killed soon after an edit or a save: what only the journal knows goes where it belongs.
-  if (readJournal(sessionKeyOf(target))) setTimeout(tracker.dirty ? draft.flush : draft.save)
+  if (readJournal(journalKeyOf(target))) setTimeout(tracker.dirty ? draft.flush : draft.save)
 
   return {
     ...runner,
@@ -143,11 +143,11 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     returnToDocument() {
       if ('scratchId' in target) return
       forgetDebugDraft(target.documentId, target.path, target.method)
-      clearJournal(sessionKeyOf(target))
+      clearJournal(journalKeyOf(target))
       openAnew()
     },
     move(next) {
-      clearJournal(sessionKeyOf(target))
+      clearJournal(journalKeyOf(target))
       auth.move(next)
       target = next
       draft.flush()

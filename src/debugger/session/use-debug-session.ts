@@ -1,8 +1,7 @@
-import { use, useEffect, useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { createStore, useStore } from 'zustand'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useVariablesStore } from '../../documents/variables/variables-store'
-import { journalRead } from '../../request/draft-journal'
 import type { DebugSession } from './debug-session'
 import type { LiveSession } from './live-session'
 import { protocolShapeOf } from './model/protocol-shape'
@@ -16,7 +15,6 @@ import { type SessionTarget, sessionKeyOf } from './session-target'
  * has no such operation.
  */
 export function useDebugSession(target: SessionTarget): DebugSession | undefined {
-  use(journalRead)
   const key = sessionKeyOf(target)
   const document = useActiveSpec((spec) => (spec.documentId === target.documentId ? spec.document : null))
   const live = useMemo(() => openDebugSession(target, document), [key, document])

@@ -1,20 +1,12 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { flushEdits } from '../../base/held-edits'
+import { randomSequence } from '../../base/test/random-sequence'
 import type { Direction } from '../../editor/document-history'
 import { maxAnalysedLength } from '../../editor/engine/editor-mode'
 import { openModel } from '../../editor/monaco/open-model-for-tests'
 import { useDocumentStore } from '../use-document-store'
 import { changeText, goBack } from './edit-document'
-
-/** Numbers that look like chance, the same in each run. */
-function dice(seed: number) {
-  let state = seed
-  return (sides: number) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
-    return Math.floor((state / 2 ** 32) * sides)
-  }
-}
 
 let clock = 1_000_000
 beforeEach(() => void vi.spyOn(Date, 'now').mockImplementation(() => clock))
@@ -29,7 +21,8 @@ test.each([
   'undo and redo find every text again, whoever changed it, wherever they are pressed: %s',
   (name, lineEnds, beginning, seeds) => {
     for (let seed = 1; seed <= seeds; seed++) {
-      const roll = dice(seed)
+      const next = randomSequence(seed)
+      const roll = (sides: number) => Math.floor(next() * sides)
       const id = `${name} ${seed}`
       const facts = { id, name: 'Pets', path: '/pets.yaml', hash: '0', dirty: false, closed: false }
       useDocumentStore.setState({ documents: [{ ...facts, value: beginning }], activeId: id, conflicts: [] })
@@ -66,8 +59,8 @@ test.each([
         if (!isInEditor) goBack(id, direction)
         else if (direction === 'undo') editor!.model.undo()
         else editor!.model.redo()
-        const next = now + (direction === 'undo' ? -1 : 1)
-        if (next in texts) now = next
+        const place = now + (direction === 'undo' ? -1 : 1)
+        if (place in texts) now = place
         stretch = undefined
       }
       const moves = {

@@ -1,13 +1,17 @@
 import { create } from 'zustand'
 import { type PersistStorage, persist, type StorageValue } from 'zustand/middleware'
 import { flushEdits } from '../../base/held-edits'
+import { namesInBraces } from '../../base/names-in-braces'
 import { onFarewell } from '../../platform/last-writes'
+import { keepsSecrets } from '../../platform/secrets-of-page'
+import { secretValues } from '../../request/model/secret-variables'
 import {
   type EnvironmentProfile,
   type ScriptScopes,
   type Variable,
   withScriptScopes,
 } from '../../request/model/variables'
+import { secretsOfSignIns } from '../requests/auth-storage'
 import { browserEnvironmentStorage, hostEnvironmentStorage, withoutSecrets } from './environment-storage'
 
 export interface VariablesState {
@@ -98,3 +102,8 @@ export const flushEnvironmentStorage = async (): Promise<void> => {
   await onHost?.flush()
 }
 onFarewell(flushEnvironmentStorage)
+
+keepsSecrets(() => {
+  const signingIn = new Set(secretsOfSignIns().flatMap(namesInBraces))
+  return secretValues(useVariablesStore.getState().variables, signingIn)
+})

@@ -15,7 +15,7 @@ import { sessionOrder } from '../../request/model/sending/session-order'
 import type { SentRequest } from '../../request/model/sent-request'
 import type { TransportOptions } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
-import type { RequestEngine } from '../protocol/request-engine'
+import type { MayReach, RequestEngine } from '../protocol/request-engine'
 import { englishText } from '../texts'
 import { converse } from './converse'
 import { type Reply, sayResponse } from './reply'
@@ -28,6 +28,10 @@ export interface CallRoad {
   transport: TransportOptions
   /** Those of earlier calls, where no others may be seen. */
   cookies?: Opaque[]
+  /** Where scripts that somebody else wrote may send without a question; anywhere if they are missing. */
+  knownHosts?: string[]
+  /** Asked for all others. */
+  mayReach?: MayReach
 }
 
 /** What became of a call: a reply, or the reason why there is none. */
@@ -70,10 +74,12 @@ export async function callOperation(
         sessionId: newId(),
         transport: road.transport,
         keptCookies: road.cookies,
+        knownHosts: road.knownHosts,
         endsStreams: true,
       },
       signal,
       () => {},
+      road.mayReach,
     )
     const { request: sent = request, response, scripts, keptCookies: cookies } = answer.result
     if (!response) return { request: sent, error: answer.error, scripts }

@@ -1,6 +1,7 @@
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { ScriptProcess } from './engine/script-process'
-import { useEngine } from './test/engine-for-tests'
+import { builtEngine, useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { echo, fixture, serve } from './test/servers'
 
@@ -148,6 +149,28 @@ test('the whole interface that the editor offers works', async () => {
   ])
 })
 
+test('a test that is async counts when it is over', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(echo)
+  const after = `pm.test("holds", async () => { await new Promise((done) => setTimeout(done, 5)); pm.expect(1).to.eql(1) })
+    pm.test("fails", async () => { await crypto.subtle.digest("SHA-1", new Uint8Array(1)); pm.expect(1).to.eql(2) })
+    pm.test("throws", async () => { throw new TypeError("early") }).test("next", () => {})
+    pm.test("called back", (done) => setTimeout(done, 1))`
+  const { scripts } = (await send(url, { scripts: { after } })).result
+  expect(scripts!.test[0]!.error).toBeUndefined()
+  const outcomes = scripts!.assertions.map(({ name, passed, error }) => [name, passed, error?.message])
+  expect(new Map(outcomes.map(([name, ...outcome]) => [name, outcome]))).toEqual(
+    new Map([
+      ['holds', [true, undefined]],
+      ['fails', [false, 'expected 1 to deeply equal 2']],
+      ['throws', [false, 'TypeError: early']],
+      ['next', [true, undefined]],
+      ['called back', [true, undefined]],
+    ]),
+  )
+  expect(scripts!.passed).toBe(false)
+})
+
 test('a script may write an address as people do', async () => {
   const { send } = openProtocol(engine)
   const url = await serve(({ url }, response) => response.end(url))
@@ -195,7 +218,7 @@ const block = (ms: number) => `Atomics.wait(new Int32Array(new SharedArrayBuffer
 
 test('a script that runs for ever is ended, honest work is not', async () => {
   const run = async (code: string, patienceMs?: number) => {
-    const script = new ScriptProcess()
+    const script = new ScriptProcess(join(builtEngine, 'scripts'))
     onTestFinished(() => script.end())
     const event = { listen: 'test' as const, script: { exec: [code] } }
     return script.execute(event, { context: {} }, new AbortController().signal, patienceMs)

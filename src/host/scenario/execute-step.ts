@@ -7,7 +7,6 @@ import type { SentRequest } from '../../request/model/sent-request'
 import type { DataRow } from '../../scenario/model/plan/scenario-plan'
 import { bodyValue, headerOf } from '../../scenario/model/run/answer'
 import { judgeAnswer } from '../../scenario/model/run/judge-answer'
-import { refusalOf } from '../../scenario/model/run/refusal'
 import type {
   CheckedAssertion,
   ReportRequest,
@@ -17,8 +16,9 @@ import type {
 } from '../../scenario/model/run/scenario-report'
 import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
+import { judge } from '../judge/judge'
 
-export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder'>
+export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'knownHosts' | 'mayReach'>
 
 /** What a step leaves to the next ones. */
 export interface Carried {
@@ -29,7 +29,7 @@ export interface Carried {
 export interface Execution {
   outcome: Pick<
     ReportStep,
-    'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response'
+    'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response' | 'scriptRequests'
   >
   carried: Carried
 }
@@ -49,7 +49,7 @@ export async function executeStep(
   const given = { ...before.variables, ...cells }
   const started = performance.now()
   try {
-    const { call, protocol } = stepCall({ ...order, variables: given })
+    const { call, found } = stepCall({ ...order, variables: given })
     const sent = await callOperation(
       call,
       { ...road, transport: config.transport, cookies: before.cookies },
@@ -58,10 +58,11 @@ export async function executeStep(
     const { response, scripts, cookies = before.cookies } = sent
     const variables = afterScripts(before.variables, given, scripts)
     const request = sent.request && reportedRequest(sent.request)
+    const { requests: scriptRequests } = scripts ?? {}
     if (!response) {
       const error = signal.aborted ? 'Cancelled before the answer came.' : sent.error
       return {
-        outcome: { status: 'error', durationMs: since(started), error, request },
+        outcome: { status: 'error', durationMs: since(started), error, request, scriptRequests },
         carried: { variables, cookies },
       }
     }
@@ -72,7 +73,12 @@ export async function executeStep(
     const seen = new Map(Object.entries({ ...variables, ...cells }))
     const verdict = judgeAnswer(
       step.request ?? {},
-      { response: answer, durationMs, refusal: refusalOf(protocol, answer), tested },
+      {
+        response: answer,
+        durationMs,
+        judgement: judge(order.document, found, response, sent.request),
+        tested,
+      },
       (name) => seen.get(name),
     )
     const problem = scripts?.test[0]?.error?.message
@@ -83,6 +89,7 @@ export async function executeStep(
         durationMs,
         request,
         response: answer,
+        scriptRequests,
       },
       carried: { variables: { ...variables, ...verdict.extracted }, cookies },
     }

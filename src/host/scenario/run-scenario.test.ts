@@ -249,7 +249,7 @@ test('a request without an answer says why, and what was to go out', async () =>
     response.write('data: a\n\n')
   })
   const round = await serve((_, response) => response.writeHead(302, { Location: '/a' }).end())
-  const large = await serve((_, response) => response.end('x'.repeat(3_000_000)))
+  const large = await serve((_, response) => response.end('x'.repeat(21_000_000)))
   expect(await outcome({ serverUrl: secure })).toEqual([
     'error',
     expect.stringContaining('certificate'),

@@ -11,7 +11,15 @@ export function serveScenario(host: Host, engine: RequestEngine): void {
     const cancelling = new AbortController()
     running.set(jobId, cancelling)
     const stopped = AbortSignal.any([cancelling.signal, caller.gone])
-    const road = { engine, folder: host.folder }
+    const mayReach = async (address: string) =>
+      (await host.ask(caller, {
+        kind: 'confirm',
+        title: 'hostQuestions.scriptHost.title',
+        text: 'hostQuestions.scriptHost.text',
+        accept: 'hostQuestions.scriptHost.accept',
+        values: { host: address, plan: order.scenario.name },
+      })) !== null
+    const road = { engine, folder: host.folder, mayReach }
     try {
       return await answering(async () => ({
         report: await runScenario(order, road, stopped, (event) =>

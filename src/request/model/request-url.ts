@@ -1,4 +1,5 @@
 import type { Protocol } from '../../openapi/operation-protocol'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { splitUrl } from '../../openapi/server-url'
 
 const baseReference = '{{baseUrl}}'
@@ -54,7 +55,7 @@ export function typedBaseUrl(text: string): string | undefined {
   const [, scheme = 'http', rest] = /^(?:([a-z][a-z\d+.-]*):(?!\d)\/*|\/\/)?(.*)$/is.exec(typed)!
   const url = `${scheme}://${rest!.startsWith('/') ? '' : rest}`
   if (!isValidBaseUrl(url))
-    throw new Error(`"${typed}" is no base URL. Write one such as "http://localhost:8080".`)
+    throw new Error(`"${withoutSecrets(typed)}" is no base URL. Write one such as "http://localhost:8080".`)
   return validBase(url)
 }
 

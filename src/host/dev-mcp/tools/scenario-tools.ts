@@ -1,5 +1,5 @@
 import { clipped } from '../../../base/clipped'
-import { recordOf, textOf } from '../../../base/record'
+import { recordOf } from '../../../base/record'
 import { publicValue } from '../../../openapi/secrets/value'
 import { scenarioReportCard } from '../../../scenario/model/cards/report-card'
 import { maskReport } from '../../../scenario/model/run/mask-secrets'
@@ -168,8 +168,10 @@ function failureOf({ index, ref, error, assertions = [], request, response }: Re
     ref,
     ...(error && { error: clipped(withHint(error), 500) }),
     problems: assertions
-      .filter(({ passed }) => !passed)
-      .map((each) => clipped(`${each.name}: ${textOf(each.error)}`, 500)),
+      .filter(({ passed, unchecked }) => !passed || unchecked)
+      .map(({ name, error, unchecked }) =>
+        clipped(`${name}: ${error ?? `nobody here can judge ${unchecked}`}`, 500),
+      ),
     ...(request && { request: { method: request.method, url: request.url, body: shown(request.body) } }),
     ...(response && { response: { status: response.status, body: shown(response.body) } }),
   }

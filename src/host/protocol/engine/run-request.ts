@@ -30,9 +30,16 @@ import { type Received, type SendRules, send } from './send'
 const largestResponse = 32 * 1024 * 1024
 
 /** Options with everything that the page may leave to the user's settings. */
-export type RequestOrder = ProtocolSendOptions & { transport: TransportOptions }
+export type RequestOrder = ProtocolSendOptions & {
+  transport: TransportOptions
+  /** Where it may go, and what its scripts send, without a question; anywhere if they are missing. */
+  knownHosts?: string[]
+}
 
 const scriptFailed = 'The script before the request failed, so nothing was sent.'
+
+const notAllowed = (host: string) =>
+  `A script wanted to speak to ${host}, which this run doesn’t test. Nobody has allowed it, so nothing was sent there.`
 
 /** A timer can't wait for ever. */
 const longestTimer = 2 ** 31 - 1
@@ -42,16 +49,26 @@ export async function runRequest(
   order: RequestOrder,
   stopped: AbortSignal,
   onEvent: (event: SessionEvent) => void,
+  mayReach: (host: string) => Promise<boolean>,
 ): Promise<ProtocolSendAnswer> {
   const operation = operationOf(order)
   const protocol = operation ? operationProtocol(operation) : 'http'
   const limitMs = protocol === 'sse' ? (order.maxStreamMs ?? 60_000) : (order.timeoutMs ?? 30_000)
   const late = new AbortController()
   const mayEnd = protocol === 'sse' && order.endsStreams
-  const clock = setTimeout(
-    () => late.abort(mayEnd ? new HeardEnough() : undefined),
-    limitMs > 0 ? limitMs : longestTimer,
-  )
+  const startClock = () =>
+    setTimeout(() => late.abort(mayEnd ? new HeardEnough() : undefined), limitMs > 0 ? limitMs : longestTimer)
+  let clock = startClock()
+  /** What a script sends, or where it has turned its request, could carry secrets to anybody. */
+  const checkHost = async ({ url }: Outgoing) => {
+    const { host } = new URL(url)
+    if (!order.knownHosts || order.knownHosts.includes(host)) return
+    // Whoever is asked may think about it.
+    clearTimeout(clock)
+    const isAllowed = await mayReach(host)
+    clock = startClock()
+    if (!isAllowed) throw new RequestFailure(notAllowed(host), 'SCRIPT_FAILED')
+  }
   const signal = AbortSignal.any([stopped, late.signal])
   // The page shows the answer to a query as a whole.
   const log = new SessionLog(order.sessionId, onEvent, signal, order.maxEvents)
@@ -67,7 +84,9 @@ export async function runRequest(
       // Its libraries take longer to load than most requests to answer.
       const loaded = await import('./scripts')
       scripts = new loaded.Scripts(order, signal, cookies, async (draft, auth) => {
-        const received = await send(await outgoingOf(draft), credentialsFromScript(auth), rules, signal)
+        const outgoing = await outgoingOf(draft)
+        await checkHost(outgoing)
+        const received = await send(outgoing, credentialsFromScript(auth), rules, signal)
         return answerForScripts(received, rules)
       })
     }
@@ -85,8 +104,10 @@ export async function runRequest(
     const fill = (text: string) => (isOpen ? fillPlaceholders(text, (name) => values.get(name)) : text)
     const credentials = order.auth && credentialsOf(order.auth, fill)
 
+    const outgoing = await outgoingOf(filled)
+    await checkHost(outgoing)
     const started = performance.now()
-    const received = await send(await outgoingOf(filled), credentials, rules, signal, {
+    const received = await send(outgoing, credentials, rules, signal, {
       stream,
       onSend: (sent) => {
         request = sentRequest(sent, filled)

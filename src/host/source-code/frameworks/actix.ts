@@ -138,8 +138,6 @@ const withBody =
     replyOf({ status: (self as Outside).data as string, value: args[0] ?? unknown, mediaType })
 
 export const actix: Framework = {
-  id: 'actix',
-  language: 'rust',
   style,
   uses: /\bactix_web\b/,
   calls: {

@@ -231,8 +231,6 @@ const remember =
   }
 
 export const aspnet: Framework = {
-  id: 'aspnet',
-  language: 'csharp',
   style,
   uses: /\bclass\s+\w+Controller\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(/,
   read,

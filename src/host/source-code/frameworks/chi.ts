@@ -43,8 +43,6 @@ const nested: Native = (call) => {
 }
 
 export const chi: Framework = {
-  id: 'chi',
-  language: 'go',
   style,
   uses: /"github\.com\/go-chi\/(?:chi|render|jwtauth)(?:\/v\d+)?"/,
   calls: {

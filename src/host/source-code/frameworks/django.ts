@@ -459,8 +459,6 @@ const part =
   (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract[name] })
 
 export const djangoRest: Framework = {
-  id: 'djangorestframework',
-  language: 'python',
   style,
   uses: /\burlpatterns\b|^\s*(?:from|import)\s+rest_framework\b/m,
   readAll,

@@ -52,8 +52,6 @@ const textReply =
   }
 
 export const echo: Framework = {
-  id: 'echo',
-  language: 'go',
   style,
   uses: /"github\.com\/labstack\/echo(?:\/v\d+)?"/,
   calls: {

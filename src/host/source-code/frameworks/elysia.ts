@@ -135,8 +135,6 @@ const status: Native = ({ tracer, args }) => {
 }
 
 export const elysia: Framework = {
-  id: 'elysia',
-  language: 'javascript',
   style,
   uses: /['"]elysia['"]/,
   calls: {

@@ -244,8 +244,6 @@ const routers = [
 ]
 
 export const express: Framework = {
-  id: 'express',
-  language: 'javascript',
   style,
   uses: /['"]express['"]/,
   calls: {

@@ -247,8 +247,6 @@ const sends: Record<string, Native> = {
 }
 
 export const fastendpoints: Framework = {
-  id: 'fastendpoints',
-  language: 'csharp',
   style,
   uses: /\busing\s+FastEndpoints\b|:\s*Endpoint(?:WithoutRequest)?\b/,
   read,

@@ -218,8 +218,6 @@ function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Va
 const made: Native = ({ tracer }) => routerValue(instance, Routers.of(tracer).make(style, true))
 
 export const fastify: Framework = {
-  id: 'fastify',
-  language: 'javascript',
   style,
   uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+)['"]|\(fastify\b/,
   readAll: (tracer, modules) => {

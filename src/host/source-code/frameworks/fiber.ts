@@ -52,8 +52,6 @@ const parseQuery: Native = (call) => {
 }
 
 export const fiber: Framework = {
-  id: 'fiber',
-  language: 'go',
   style,
   uses: /"github\.com\/gofiber\/fiber(?:\/v\d+)?"/,
   calls: {

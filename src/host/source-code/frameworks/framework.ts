@@ -1,13 +1,9 @@
-import type { LanguageId } from '../languages/languages'
 import type { Knowledge, Tracing } from '../program/natives'
 import type { Module } from '../program/values'
 import type { PathStyle } from './path-styles'
 
 /** How a framework writes the operations of an API. */
 export interface Framework extends Knowledge {
-  /** As the catalogue of the scan calls it. */
-  id: string
-  language: LanguageId
   /** Its own, by which its operations are told from those of others. */
   style: PathStyle
   /** Stands in the text of each file that uses it. */

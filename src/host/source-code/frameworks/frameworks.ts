@@ -1,3 +1,4 @@
+import type { FrameworkId } from '../../../codescan/model/frameworks'
 import { actix } from './actix'
 import { aspnet } from './aspnet'
 import { axum } from './axum'
@@ -28,13 +29,34 @@ import { spring } from './spring'
 import { starlette } from './starlette'
 import { symfony } from './symfony'
 
-/** All that the scan reads. A new framework is a file and a line here. */
-export const frameworks: readonly Framework[] = [
-  ...[express, fastify, nest, hono, koa, nextjs, elysia],
-  ...[fastapi, flask, djangoRest, starlette],
-  ...[gin, chi, nethttp, gorillamux, echo, fiber],
-  ...[spring, jaxrs, micronaut],
-  ...[aspnet, fastendpoints],
-  ...[axum, actix, rocket],
-  ...[laravel, symfony, slim],
-]
+/** What reads each of them. */
+export const frameworks: Record<FrameworkId, Framework> = {
+  express,
+  fastify,
+  nest,
+  hono,
+  koa,
+  nextjs,
+  elysia,
+  fastapi,
+  flask,
+  djangorestframework: djangoRest,
+  starlette,
+  gin,
+  chi,
+  nethttp,
+  gorillamux,
+  echo,
+  fiber,
+  spring,
+  jaxrs,
+  micronaut,
+  aspnet,
+  fastendpoints,
+  axum,
+  actix,
+  rocket,
+  laravel,
+  symfony,
+  slim,
+}

@@ -52,8 +52,6 @@ const withFlag =
     list([native(call) ?? unknown, unknown])
 
 export const gin: Framework = {
-  id: 'gin',
-  language: 'go',
   style,
   uses: /"github\.com\/gin-gonic\/gin"/,
   calls: {

@@ -97,8 +97,6 @@ const sub: Native = (call) => {
 }
 
 export const gorillamux: Framework = {
-  id: 'gorillamux',
-  language: 'go',
   style,
   uses: /"github\.com\/gorilla\/mux"/,
   calls: {

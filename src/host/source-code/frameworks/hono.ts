@@ -209,8 +209,6 @@ const checkedRoute =
   }
 
 export const hono: Framework = {
-  id: 'hono',
-  language: 'javascript',
   style,
   uses: /['"](?:hono(?:\/[\w-]+)?|@hono\/[\w-]+)['"]/,
   calls: {

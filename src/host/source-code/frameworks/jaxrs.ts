@@ -159,8 +159,6 @@ const begin =
     built({ status, ...(status === '200' && args[0] && { value: args[0] }) })
 
 export const jaxrs: Framework = {
-  id: 'jaxrs',
-  language: 'java',
   style,
   uses: /\b(?:javax|jakarta)\.ws\.rs\b/,
   read,

@@ -83,8 +83,6 @@ const part =
 const routers = ['koa.Application', '@koa/router', 'koa-router', '@koa/router.Router']
 
 export const koa: Framework = {
-  id: 'koa',
-  language: 'javascript',
   style,
   uses: /['"](?:koa|@koa\/router|koa-router)['"]/,
   calls: {

@@ -460,8 +460,6 @@ const routeCalls: Record<string, Native> = {
 }
 
 export const laravel: Framework = {
-  id: 'laravel',
-  language: 'php',
   style,
   uses: /Illuminate\\(?:Support\\Facades\\Route|Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
   derived: laravelData.derived!,

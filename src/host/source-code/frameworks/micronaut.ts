@@ -137,8 +137,6 @@ const begin =
     built({ status, ...(args[0] && status !== '204' && { value: args[0] }) })
 
 export const micronaut: Framework = {
-  id: 'micronaut',
-  language: 'java',
   style,
   uses: /\bio\.micronaut\.http\b/,
   read,

@@ -387,8 +387,6 @@ const fromPackages = (name: string, native: Native) =>
   Object.fromEntries(packages.map((one) => [`${one}.${name}`, native]))
 
 export const nest: Framework = {
-  id: 'nest',
-  language: 'javascript',
   style,
   uses: /['"]@nestjs\/(?:common|core|swagger)['"]/,
   read,

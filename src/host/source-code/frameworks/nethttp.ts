@@ -47,8 +47,6 @@ const isFiles = (one: { is: string; path?: string }) =>
   one.is === 'outside' && /FileServer/.test(one.path ?? '')
 
 export const nethttp: Framework = {
-  id: 'nethttp',
-  language: 'go',
   style,
   uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux)\b/,
   calls: {

@@ -90,8 +90,6 @@ const body =
   ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs(mediaType) })
 
 export const nextjs: Framework = {
-  id: 'nextjs',
-  language: 'javascript',
   style,
   uses: /['"]next(?:\/server)?['"]|export\s+(?:async\s+)?(?:function|const)\s+(?:GET|POST|PUT|PATCH|DELETE)\b|NextApiRequest|export\s+default\s+(?:async\s+)?function\s+handler/,
   read,

@@ -124,8 +124,6 @@ const response =
   }
 
 export const rocket: Framework = {
-  id: 'rocket',
-  language: 'rust',
   style,
   uses: /\brocket(?:::|\b)/,
   calls: {

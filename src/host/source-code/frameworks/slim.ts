@@ -88,8 +88,6 @@ const route =
     add(call, method, call.args[0], call.args[1])
 
 export const slim: Framework = {
-  id: 'slim',
-  language: 'php',
   style: brackets,
   uses: /\bSlim\\(?:App|Factory|Routing|Interfaces)\b/,
   calls: {

@@ -201,8 +201,6 @@ const withBody: Native = ({ self, args }) => built({ ...builtIn(self), value: ar
 const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
-  id: 'spring',
-  language: 'java',
   style,
   uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web|\b(?:Server)?HttpSecurity\b/,
   read,

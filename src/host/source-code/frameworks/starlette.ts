@@ -112,8 +112,6 @@ const part =
 export const requestTypes = ['starlette.requests.Request', 'fastapi.Request', 'fastapi.requests.Request']
 
 export const starlette: Framework = {
-  id: 'starlette',
-  language: 'python',
   style,
   uses: /^\s*(?:from|import)\s+starlette\b/m,
   calls: {

@@ -280,8 +280,6 @@ const found: Native = (call) => {
 }
 
 export const symfony: Framework = {
-  id: 'symfony',
-  language: 'php',
   style,
   uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|Symfony\\Bundle\\FrameworkBundle\\Controller/,
   read,

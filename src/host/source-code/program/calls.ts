@@ -26,6 +26,8 @@ import {
 const deepest = 30
 /** Steps of a call whose result is worth to be shared, though somebody may add to it. */
 const costly = 300
+/** Steps of all calls of a function together, after which one more says nothing new of the program. */
+const mostOfOne = 20_000
 
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
@@ -34,6 +36,7 @@ export class Calls {
   readonly #results = new Results()
   /** What makes no part of the program will not do so the next time. */
   readonly #idle = new WeakMap<FunctionCode, Value>()
+  readonly #spent = new WeakMap<FunctionCode, number>()
 
   constructor(
     private readonly tracer: Following,
@@ -141,7 +144,8 @@ export class Calls {
   #follow(named: Located<'function'>, call: Call): Value {
     const to = this.#meant(named, call)
     // An object may hold what makes a difference.
-    const isIdle = this.tracer.isStarting && to.self?.is !== 'object'
+    const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
+    const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object')
     const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)
     if (known && !call.args.some(isPart)) return known
     const { steps, touches, contract, thrown } = this.tracer
@@ -154,7 +158,12 @@ export class Calls {
       errors === thrown.length
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
     if (isPure && isWorthIt && !this.tracer.isSpent) this.#results.note(to, call, value)
-    if (touches === this.tracer.touches && this.tracer.steps - steps > costly) this.#idle.set(to.code, value)
+    if (touches === this.tracer.touches) {
+      const taken = this.tracer.steps - steps
+      const spent = (this.#spent.get(to.code) ?? 0) + taken
+      this.#spent.set(to.code, spent)
+      if (taken > costly || spent > mostOfOne) this.#idle.set(to.code, value)
+    }
     return value
   }
 

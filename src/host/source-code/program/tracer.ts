@@ -1,6 +1,6 @@
 import { errorText } from '../../../base/error-text'
 import { isRecord } from '../../../base/record'
-import type { Expression, Pattern, Statement } from '../code'
+import type { Expression, FunctionCode, Pattern, Statement } from '../code'
 import { Calls } from './calls'
 import { Contract } from './contract'
 import { Expressions } from './expressions'
@@ -30,6 +30,9 @@ type Matters = (module: Module) => boolean
 
 /** Enough to put a text together, or to read a table. */
 const mostAside = 3000
+/** What nobody calls gets little, and more with each thing that it does with a framework. */
+const mostAlone = 2000
+const earned = 500
 
 /**
  * Follows what a program does with its values, without running it: all ways through a function at once, each loop for
@@ -62,14 +65,16 @@ export class Tracer implements Following {
     frameworks: readonly Knowledge[],
   ) {
     const knowledge = [...packages, ...frameworks.map((one) => this.#counted(one))]
+    const natives = new Map(knowledge.flatMap(({ calls = {} }) => Object.entries(calls)))
+    const properties = new Map(knowledge.flatMap(({ members = {} }) => Object.entries(members)))
+    const familiar = new Set([...natives.keys(), ...properties.keys()].flatMap(withOwners))
     this.names = new Names(
       program,
       (module) => this.run(module),
       (expression, module) => this.evaluate(expression, module.scope),
+      (path) => familiar.has(path),
     )
     this.meanings = new Meanings(this.names)
-    const natives = new Map(knowledge.flatMap(({ calls = {} }) => Object.entries(calls)))
-    const properties = new Map(knowledge.flatMap(({ members = {} }) => Object.entries(members)))
     this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
     this.#members = new Members(this, natives, properties)
     this.#statements = new Statements(this, this.#members)
@@ -159,22 +164,25 @@ export class Tracer implements Following {
 
   /** Runs what nobody in sight has called: some programs are put together by others. */
   startRest(module: Module): void {
-    const own = [...module.scope.names.values()].filter(
-      (one) => one.is === 'function' && one.scope === module.scope,
-    )
-    for (const one of own) {
-      if (one.is === 'function' && !this.#calls.followed.has(one.code)) this.call(one, [], module)
+    const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
+    const follow = (to: Value) => this.limited(mostAlone, () => this.call(to, [], module), this.#matters)
+    for (const one of [...module.scope.names.values()]) {
+      if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
     for (const type of module.types.values()) {
       if (type.code.sort !== 'class') continue
-      const methods = type.code.methods.filter((code) => !this.#calls.followed.has(code) && !code.fixed)
+      const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed)
       if (methods.length === 0) continue
-      const self = this.call(type, [], module)
+      const self = follow(type)
       for (const code of methods) {
-        if (!this.#calls.followed.has(code))
-          this.call({ is: 'function', code, scope: module.scope, self }, [], module)
+        if (isNew(code)) follow({ is: 'function', code, scope: module.scope, self })
       }
     }
+  }
+
+  /** What answers requests is followed for each of them, and not before. */
+  leave(codes: Iterable<FunctionCode>): void {
+    for (const code of codes) this.#calls.followed.add(code)
   }
 
   fail({ path: file }: Module, error: unknown): void {
@@ -201,6 +209,7 @@ export class Tracer implements Following {
           name,
           (...args: Args) => {
             this.#touches++
+            if (this.isStarting) this.#most += earned
             return know(...args)
           },
         ]),
@@ -268,4 +277,10 @@ export class Tracer implements Following {
     if (one.is === 'shaped' && isRecord(one.schema.items)) return [shaped(one.schema.items)]
     return [one.is === 'object' ? (one.each ?? unknown) : unknown]
   }
+}
+
+/** `express.Router.get` is known, and so are `express.Router` and `express`. */
+const withOwners = (path: string): string[] => {
+  const parts = path.split('.')
+  return parts.map((_, index) => parts.slice(0, index + 1).join('.'))
 }

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
+import { type FrameworkId, frameworkIds, serverFrameworks } from '../../../codescan/model/frameworks'
 import type {
   CodePlace,
   ScanOperation,
@@ -9,7 +10,6 @@ import type {
   UnresolvedFinding,
 } from '../../../codescan/model/records'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import type { Framework } from '../frameworks/framework'
 import { frameworks } from '../frameworks/frameworks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
@@ -26,8 +26,10 @@ import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { Schemas } from '../types/schemas'
+import { type BasedRoute, serversAt, shareServers, withoutBase } from './base-path'
 import { inUse, nameOnce, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
+import { openSignIns, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
 
@@ -45,8 +47,8 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 const tests =
   /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
 
-/** A handler that takes more steps than this says nothing new. */
-const handlerSteps = 20_000
+/** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
+const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
@@ -65,23 +67,32 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const program = new Program(sources, read)
   const starts = new Starts(program)
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
-  const users = new Map<Framework, string[]>()
+  const users = new Map<FrameworkId, string[]>()
+  const signingIn = new Set<LanguageId>()
   for (const path of sources) {
     const text = read(path) ?? ''
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
-    for (const framework of frameworks) {
-      if (framework.language !== language || !framework.uses.test(text)) continue
-      users.set(framework, [...(users.get(framework) ?? []), path])
+    if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
+    for (const id of frameworkIds) {
+      if (serverFrameworks[id].language !== language || !frameworks[id].uses.test(text)) continue
+      const paths = users.get(id)
+      if (paths) paths.push(path)
+      else users.set(id, [path])
     }
   }
   await prepareFor(sources)
   report('extract')
   const found = new Findings(program, report)
-  for (const language of new Set([...users.keys()].map((one) => one.language))) {
-    const own = new Map([...users].filter(([framework]) => framework.language === language))
-    found.add(language, own, starts.above(language, new Set([...own.values()].flat())))
+  for (const language of new Set([...users.keys()].map((id) => serverFrameworks[id].language))) {
+    const own = new Map([...users].filter(([id]) => serverFrameworks[id].language === language))
+    found.add(
+      language,
+      own,
+      starts.above(language, new Set([...own.values()].flat())),
+      signingIn.has(language),
+    )
   }
   return found.result(titleOf(program, root), sources.length)
 }
@@ -93,6 +104,8 @@ class Findings {
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
+  /** The code that adds each operation, and the code that answers it. */
+  readonly #words = new Map<string, string>()
   readonly #frameworks = new Set<string>()
   #fresh: { method: string; path: string }[] = []
 
@@ -103,11 +116,17 @@ class Findings {
 
   add(
     language: LanguageId,
-    users: ReadonlyMap<Framework, readonly string[]>,
+    users: ReadonlyMap<FrameworkId, readonly string[]>,
     { starts, all: leading }: ReturnType<Starts['above']>,
+    peopleSignIn: boolean,
   ): void {
+    const before = this.#operations.size
     const packages = [builtins, ...librariesFor(language, this.program)]
-    const tracer = new Tracer(this.program, packages, [...users.keys()])
+    const tracer = new Tracer(
+      this.program,
+      packages,
+      [...users.keys()].map((id) => frameworks[id]),
+    )
     const schemas = new Schemas(tracer)
     tracer.found.set('schemas', schemas)
     const own = new Set([...users.values()].flat())
@@ -117,19 +136,32 @@ class Findings {
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     const matters = ({ path }: Module) => leading?.has(path) ?? true
     for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
+    const using = [...users].map(([id, paths]) => ({
+      framework: frameworks[id],
+      modules: paths.flatMap((path) => this.program.module(path) ?? []),
+    }))
+    for (const { framework, modules } of using) {
+      for (const module of modules) this.#alone({ file: module.path }, () => framework.read?.(tracer, module))
+    }
+    const routers = Routers.of(tracer)
+    tracer.leave(routers.handlers())
     // Then what nobody has called so far, those first that lead to the others.
     const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
     for (const module of rest) tracer.limited(300_000, () => tracer.startRest(module), matters)
-    for (const [framework, paths] of users) {
-      const own = paths.flatMap((path) => this.program.module(path) ?? [])
-      for (const module of own) this.#alone({ file: module.path }, () => framework.read?.(tracer, module))
-      this.#alone({ file: own[0]?.path ?? '' }, () => framework.readAll?.(tracer, own))
+    for (const { framework, modules } of using) {
+      this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const routers = Routers.of(tracer)
-    for (const found of routers.routes()) {
-      const { module, line } = found.route
-      this.#alone({ file: module.path, line }, () => this.#route(found, tracer, schemas))
-      for (const { id, style } of users.keys()) if (style === found.style) this.#frameworks.add(id)
+    const found = withoutBase([...routers.routes()])
+    const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
+    for (const one of found) {
+      const { module, line } = one.route
+      this.#alone({ file: module.path, line }, () => this.#route(one, tracer, schemas, steps))
+      for (const id of users.keys()) if (frameworks[id].style === one.style) this.#frameworks.add(id)
+    }
+    const added = [...this.#operations].slice(before)
+    if (peopleSignIn) {
+      const words = new Map(added.map(([reference, one]) => [one, this.#words.get(reference) ?? '']))
+      openSignIns([...words.keys()], (one) => words.get(one)!)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.#fail(origin, message)
@@ -149,7 +181,7 @@ class Findings {
     this.#unresolved.set(`${origin.file}:${origin.line}`, { reason: 'not-followed', origin, message })
   }
 
-  #route(found: FoundRoute, tracer: Tracer, schemas: Schemas): void {
+  #route(found: BasedRoute, tracer: Tracer, schemas: Schemas, steps: number): void {
     const { route, style } = found
     if (isNoOperation(found)) return
     const origin = { file: route.module.path, line: route.line }
@@ -165,10 +197,17 @@ class Findings {
     const trimmed = style.isStrict ? path : path.replace(/(?<=.)\/+$/, '')
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
-      for (const contract of contractsOf(found, form, tracer)) {
-        if (isDynamic) contract.gaps.add('path-dynamic')
+      for (const contract of contractsOf(found, form, tracer, steps)) {
+        if (isDynamic || (found.isAdrift && !isWhole.test(found.path))) contract.gaps.add('path-dynamic')
         const operation = operationOf(found, known, contract, schemas)
-        this.#operation({ ...operation, origin: this.#origin(found) ?? origin }, found)
+        this.#operation(
+          {
+            ...operation,
+            origin: this.#origin(found) ?? origin,
+            ...(found.base ? { servers: serversAt(found.base) } : {}),
+          },
+          found,
+        )
         for (const [name, { scheme }] of contract.security) this.#signIns[name] = scheme
       }
     }
@@ -194,6 +233,8 @@ class Findings {
       const { line, lastLine } = handler.code
       this.#sources[reference] = this.program.excerpt(handler.scope.module.path, line, lastLine)
     }
+    const added = statementAt(this.program.excerpt(route.module.path, route.line, route.line + 12))
+    this.#words.set(reference, `${added}\n${this.#sources[reference] ?? ''}`)
   }
 
   #tell(): void {
@@ -204,12 +245,14 @@ class Findings {
   result(title: string | undefined, filesScanned: number): ScanFindings {
     for (const [file, message] of this.program.unread) this.#fail({ file }, message)
     const operations = [...this.#operations.values()]
+    const servers = shareServers(operations)
     nameOnce(operations)
     tagRest(operations)
     shareVariables(operations)
     return {
       project: {
         title: title ?? 'Scanned API',
+        ...servers,
         operations,
         components: inUse(this.#components, operations),
         unresolved: [...this.#unresolved.values()],
@@ -232,6 +275,17 @@ function isNoOperation({ route, path }: FoundRoute): boolean {
   )
 }
 
+/** The call that a text begins with, without what stands between quotes. */
+function statementAt(text: string): string {
+  let depth = 0
+  const words = text.replace(/(['"`])[^'"`\n]*\1/g, '')
+  for (let at = 0; at < words.length; at++) {
+    if (words[at] === '(') depth++
+    if (words[at] === ')' && --depth <= 0) return words.slice(0, at)
+  }
+  return words.split('\n', 1)[0]!
+}
+
 /** A comment that documents what follows it may stand above the line that adds a route. */
 function summaryAbove(program: Program, { module, line }: FoundRoute['route']): string | undefined {
   const above = program.excerpt(module.path, Math.max(1, line - 30), line - 1)
@@ -239,15 +293,23 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
   return comment && firstSentence(docText(comment.trimEnd()))
 }
 
+/** Nothing stands before these. */
+const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
+
 /** What a route's code says; one that takes any method may answer each in its own way. */
-function contractsOf({ route, guards }: FoundRoute, { path, types }: PathForm, tracer: Tracer): Contract[] {
+function contractsOf(
+  { route, guards }: FoundRoute,
+  { path, types }: PathForm,
+  tracer: Tracer,
+  steps: number,
+): Contract[] {
   const follow = (method: string) => {
     const contract = new Contract(method)
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, path, guards }))
+    tracer.limited(steps, () => route.read({ tracer, contract, route, path, guards }))
     return contract
   }
   if (route.method !== '*') return [follow(route.method)]

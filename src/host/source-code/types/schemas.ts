@@ -14,18 +14,25 @@ import { typeRules } from './type-rules'
 const componentPrefix = '#/components/schemas/'
 /** Types that hold each other without end, and no person wrote. */
 const deepest = 40
+/** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
+const mostParts = 1500
 
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
   readonly #names = new Map<string, string>()
   /** Those of the values that are being written: one may hold itself, in many ways at once. */
-  readonly #values = new Map<Value, JsonObject>()
+  readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
+  /** Of the value that is being written. */
+  #parts = 0
+  /** Of the type that is being written, without those that have a component of their own. */
+  #words = 0
 
   constructor(private readonly tracer: Tracing) {}
 
   ofType(typed: Typed, depth = 0): JsonObject {
-    if (depth > deepest) return {}
+    if (depth === 0) this.#words = 0
+    if (depth > deepest || ++this.#words > mostParts) return {}
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'defined') return this.#component(meaning, depth)
     if (meaning.is === 'foreign') return this.#foreign(meaning, typed, depth)
@@ -132,7 +139,10 @@ export class Schemas {
     this.#names.set(key, name)
     // There before its own fields are read: one of them may be of this type.
     this.components.set(name, {})
+    const words = this.#words
+    this.#words = 0
     const schema = code.sort === 'enum' ? this.#enum(meaning, depth) : this.#defined(meaning, depth)
+    this.#words = words
     if (code.doc && !schema.description) schema.description = code.doc
     if (Object.keys(schema).length === 0) {
       this.components.delete(name)
@@ -245,7 +255,8 @@ export class Schemas {
   }
 
   ofValue(value: Value | undefined, depth = 0): JsonObject {
-    if (!value || depth > deepest) return {}
+    if (depth === 0) this.#parts = 0
+    if (!value || depth > deepest || ++this.#parts > mostParts) return {}
     switch (value.is) {
       case 'text':
         return { type: 'string' }
@@ -282,11 +293,13 @@ export class Schemas {
 
   #once(value: Value, write: () => JsonObject): JsonObject {
     const known = this.#values.get(value)
-    if (known) return known
+    this.#parts += known?.parts ?? 0
+    if (known) return known.schema
     const isFirst = this.#values.size === 0
-    this.#values.set(value, {})
+    const before = this.#parts
+    this.#values.set(value, { schema: {}, parts: 0 })
     const schema = write()
-    this.#values.set(value, schema)
+    this.#values.set(value, { schema, parts: this.#parts - before })
     if (isFirst) this.#values.clear()
     return schema
   }

@@ -6,7 +6,7 @@ export const scenarioPrompt = `You design executable, ordered end-to-end API tes
 {"name":"Buy a ticket","description":"One sentence","stopOnFailure":true,"iterations":1,"variables":{"coupon":"SPRING"},"steps":[{"ref":"POST /orders","name":"Create an order","request":{"values":{"header":{},"query":{},"path":{},"body":{"item":"{{itemId}}","coupon":"{{coupon}}"}},"extract":[{"name":"orderId","from":"body","path":"$.id"}],"assertions":[{"assert":"status","value":201},{"assert":"jsonPath","path":"$.id","exists":true}]}}]}
 Leave out every member that you have nothing to say in.
 
-ASSERTIONS. Only these shapes are kept; each may also carry a short "name":
+ASSERTIONS. Each answer is held against the document anyway, and an error of the server fails its step unless an assertion expects it: to test an error, assert its status. Only these shapes are kept; each may also carry a short "name":
 ${Object.values(checkKinds)
   .map(({ example }) => `- ${example}`)
   .join('\n')}

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { OpenApiDocument, Operation } from '../../../openapi/document'
-import { operationProtocol, type Protocol } from '../../../openapi/operation-protocol'
+import { longestAnswer } from '../../../openapi/judge/verdict'
+import { operationProtocol } from '../../../openapi/operation-protocol'
 import { parseOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, type PlacedOperation } from '../../../openapi/operations-of'
 import { fillJson } from '../../../request/model/fill-json'
@@ -32,7 +33,7 @@ export interface StepOrder {
 
 /** The call that a step stands for. Fails for a variable that nobody has given a value. */
 export function stepCall({ step, document, config, variables }: StepOrder): {
-  protocol: Protocol
+  found: PlacedOperation
   call: OperationCall
 } {
   const { values = {}, scripts = {}, serverUrl } = step.request ?? {}
@@ -70,9 +71,15 @@ export function stepCall({ step, document, config, variables }: StepOrder): {
     ...(hasScripts && { variables: Object.fromEntries(known) }),
     // Those of the document were written for somebody else's request.
     scripts: { before, after },
-    settings: { timeoutMs: timeout, maxStreamMs: timeout, ...config.requester },
+    settings: {
+      ...{ timeoutMs: timeout, maxStreamMs: timeout, maxResponseSize: longestAnswer, ...config.requester },
+      // Where the document describes a redirect, that is the answer.
+      ...(Object.keys(recordOf(found.operation.responses)).some((code) => code.startsWith('3')) && {
+        followRedirects: false,
+      }),
+    },
   }
-  return { protocol, call: hasScripts && protocol === 'graphql' ? asPost(call) : call }
+  return { found, call: hasScripts && protocol === 'graphql' ? asPost(call) : call }
 }
 
 /**
