@@ -6,6 +6,7 @@ import { claimFolder } from '../../scripts/one-owner.mjs'
 import { errorText } from '../base/error-text'
 import { dataFolder } from '../host/data-folder'
 import { Host } from '../host/host'
+import { keepSecretsOutOfLog } from '../host/open-log'
 import { openExternal, openWithSystem, revealInFileManager } from '../host/system'
 import type { AppWindow, AppWindowOptions } from './app-window'
 import { BrowserProcess } from './browser-process'
@@ -20,6 +21,7 @@ const built = join(dirname(fileURLToPath(import.meta.url)), '..')
 
 /** Starts the host and shows its window; without a display it prints a link instead. */
 export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}): Promise<void> {
+  keepSecretsOutOfLog()
   const folder = dataFolder()
   const headless = process.env.KORRINDAL_HEADLESS === '1'
   const hasDisplay = findDisplay()

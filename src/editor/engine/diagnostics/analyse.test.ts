@@ -32,6 +32,14 @@ test('texts with colons inside are no mistakes', () => {
   expect(syntaxOf(text, 'yaml')).toEqual([])
 })
 
+test('what merge keys bring belongs to the mapping', () => {
+  const closed = { properties: { b: { type: 'integer' } }, required: ['b'], additionalProperties: false }
+  const schema = { properties: { x: {}, c: closed } }
+  const of = (text: string) => analyse({ text, mode: 'yaml', schema, check: 'schema' }).diagnostics
+  expect(of('x: &x {b: 1}\nc: {<<: *x}')).toEqual([])
+  expect(of('x: &x {b: no}\nc: {<<: *x}')).toMatchObject([{ line: 2 }])
+})
+
 test.each([
   ['{"a": 1\n "b": 2}', '2:2 error: A comma is missing before this.'],
   ['{"a": 1,\n}', '2:1 error: JSON does not allow a comma before "}".'],

@@ -1,13 +1,13 @@
 import { isRecord, type JsonObject, listOf, textOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import { type OpenApiDocument, type Operation, ownMember, setMember } from '../../../openapi/document'
+import { exampleMaker } from '../../../openapi/example-value/example-maker'
 import { identifierIn } from '../../../openapi/identifier-in'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
-import { dereference, readerOf } from '../../../openapi/references/resolve-reference'
+import { dereference } from '../../../openapi/references/resolve-reference'
 import { requestSchemaFor, responseSchemaFor } from '../../../request/model/schemas/operation-schemas'
 import type { Translate } from '../../../request/model/translate'
-import { synthesizeExample } from '../../../snippets/example'
 import type { ScenarioDefinition, ScenarioRequest, ScenarioStep, ScenarioValues } from './scenario-plan'
 
 /** A variable for a parameter or a property, and no other's. */
@@ -114,7 +114,7 @@ function stepFor(
 
 function exampleAnswer({ operation, method }: PlacedOperation, document: OpenApiDocument): unknown {
   const schema = responseSchemaFor(operation, expectedStatus(operation, method), 'application/json', document)
-  return synthesizeExample(schema, readerOf(document))
+  return exampleMaker(document).valueFor(schema, { side: 'answer' })
 }
 
 /** A list's first item is `$[0]`. */
