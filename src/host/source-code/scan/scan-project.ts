@@ -234,7 +234,10 @@ class Findings {
       this.#sources[reference] = this.program.excerpt(handler.scope.module.path, line, lastLine)
     }
     const added = statementAt(this.program.excerpt(route.module.path, route.line, route.line + 12))
-    this.#words.set(reference, `${added}\n${this.#sources[reference] ?? ''}`)
+    const above = Math.min(...(handler?.code.marks ?? []).map(({ line }) => line))
+    const marks =
+      handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
+    this.#words.set(reference, `${added}\n${marks}\n${this.#sources[reference] ?? ''}`)
   }
 
   #tell(): void {
