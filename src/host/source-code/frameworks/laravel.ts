@@ -492,6 +492,11 @@ export const laravel: Framework = {
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
     'laravel.Token.accessToken': () => shaped({ type: 'string' }),
     // `$request->name`
+    // What the program itself has put there comes with no request.
+    ...methodsOf(
+      ['laravel.Request'],
+      each('attributes session server route', () => unknown),
+    ),
     'laravel.Request.*': (_, tracer, name) => inputNamed(tracer, name),
   },
   calls: {
