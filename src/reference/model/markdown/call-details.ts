@@ -38,7 +38,10 @@ export function callDetails(
 
 const list = (title: string, lines: string[]): string[] => (lines.length > 0 ? [title, lines.join('\n')] : [])
 
-function signInBlocks({ raw }: ReferenceOperation, { document, translate, signInLink }: OperationContext) {
+export function signInBlocks(
+  { raw }: ReferenceOperation,
+  { document, translate, signInLink }: OperationContext,
+) {
   const choices = signInChoices(raw, document)
   const lines = choices.flatMap((credentials) => {
     if (credentials.length === 0) return [`- ${translate('Optional')}`]
