@@ -65,6 +65,7 @@ export function textsFor(name: string, description: unknown): string[] {
 /** "petIds" as "pet id": a list is named after what it holds. */
 const wordsOf = (name: string): string =>
   name
+    .replace(/^x-/i, '')
     .replace(/(?<=[\p{Ll}\d])(?=\p{Lu})/gu, ' ')
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim()

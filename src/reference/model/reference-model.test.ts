@@ -309,7 +309,7 @@ test('an operation says how to sign in, or else its document does', () => {
     },
   }
   const inWords = (operation: Operation) =>
-    signInChoices(operation, document).map((choice) =>
+    signInChoices({ raw: operation }, document).map((choice) =>
       choice.map(({ kind, place, scopes, description, addresses }) =>
         [kind, place, ...scopes.map(({ name, meaning }) => `${name}=${meaning}`), description]
           .concat(addresses.map(({ label, url, flow }) => `${label} ${flow} ${url}`))

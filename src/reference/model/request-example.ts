@@ -2,6 +2,7 @@ import { errorText } from '../../base/error-text'
 import type { OpenApiDocument } from '../../openapi/document'
 import { generateClientCode } from '../../snippets/client-code'
 import { a2aOperationToHttp } from './a2a-operation'
+import { withIncomingRequest } from './incoming-request'
 import type { ReferenceOperation } from './operations'
 import { protocolSettings } from './viewer-protocol'
 
@@ -26,11 +27,13 @@ interface ProgramTarget {
 /** A program that calls the operation. Fails where none can be written. */
 export function operationProgram(
   document: OpenApiDocument,
-  operation: Pick<ReferenceOperation, 'raw' | 'path' | 'method'>,
+  operation: Pick<ReferenceOperation, 'raw' | 'path' | 'method'> & Partial<ReferenceOperation>,
   serverUrl: string | undefined,
   { language, client }: ProgramTarget,
 ): string {
-  const { document: callable, ...place } = a2aOperationToHttp(document, operation, serverUrl)
+  const { document: callable, ...place } = operation.isIncoming
+    ? withIncomingRequest(document, operation)
+    : a2aOperationToHttp(document, operation, serverUrl)
   return generateClientCode(callable, place, language, client)
 }
 

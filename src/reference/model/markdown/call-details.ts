@@ -3,6 +3,7 @@ import { type OpenApiDocument, ownMember, type RequestBody, type Response } from
 import { follow } from '../../../openapi/references/resolve-reference'
 import { schemasByMediaType } from '../media-type'
 import type { ReferenceOperation } from '../operations'
+import { responseLinks } from '../response-links'
 import { compareStatus } from '../response-status'
 import { type Credential, signInChoices } from '../sign-in'
 import { fieldSpellings, spelling } from '../spelling'
@@ -33,16 +34,17 @@ export function callDetails(
     ...parameterBlocks(operation, context),
     ...bodyBlocks(operation, context),
     ...responseBlocks(operation, context, told),
+    ...linkBlocks(operation, context),
   ]
 }
 
 const list = (title: string, lines: string[]): string[] => (lines.length > 0 ? [title, lines.join('\n')] : [])
 
 export function signInBlocks(
-  { raw }: ReferenceOperation,
+  operation: ReferenceOperation,
   { document, translate, signInLink }: OperationContext,
 ) {
-  const choices = signInChoices(raw, document)
+  const choices = signInChoices(operation, document)
   const lines = choices.flatMap((credentials) => {
     if (credentials.length === 0) return [`- ${translate('Optional')}`]
     const needed = credentials.map((credential) => {
@@ -150,3 +152,17 @@ const headerLines = ({ headers }: Response, { document, schemas }: OperationCont
     const { schema, required, description } = recordOf(follow(written, document))
     return schemas.field({ name, schema, required: required === true }, { place: 'header', description })
   })
+
+/** What can be called with something out of an answer. */
+function linkBlocks({ responses }: ReferenceOperation, { document, translate }: OperationContext) {
+  const lines = [...responses].flatMap(([status, response]) =>
+    responseLinks(response, document).map(({ name, target, parameters, description }) => {
+      const values = parameters.map(([key, value]) => code(`${key} = ${value}`))
+      return withProse(
+        `- ${code(status)} ${code(name)} → ${code(target)}${values.length > 0 ? ` · ${values.join(', ')}` : ''}`,
+        description,
+      ).join('\n')
+    }),
+  )
+  return list(`## ${translate('Links')}`, lines)
+}

@@ -77,7 +77,8 @@ export async function buildDocsMarkdown(
   const contents: string[] = []
   const details: DocsSection[] = []
   const ids = new Map<ReferenceOperation | undefined, string>()
-  for (const [at, { label, description, operations }] of navigationGroups.entries()) {
+  for (const [at, { label: name, description, operations }] of navigationGroups.entries()) {
+    const label = operations[0]?.isIncoming ? translate(name) : name
     const groupId = `group-${at + 1}`
     contents.push(`- ${link(`**${escaped(label)}**`, groupId)} (${operations.length})`)
     details.push({ id: groupId, markdown: `## ${escaped(label)}` })
