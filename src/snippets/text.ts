@@ -28,9 +28,17 @@ export function valueToText(value: unknown): string {
 export const encodeComponent = (text: string): string =>
   encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD'))
 
+/** What a reader has to fill in stays legible: "{{key}}". */
+export const encodeValue = (text: string, encode = encodeComponent): string =>
+  encode(text).replace(/%7B%7B([\w.-]+)%7D%7D/g, '{{$1}}')
+
 /** Encodes also the marks that cookies and quoted values give a meaning. */
 export const encodeCookieComponent = (text: string): string =>
   encodeComponent(text).replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`)
+
+/** A server knows its cookie by the name as it stands; only what no name may hold is encoded. */
+export const cookieName = (name: string): string =>
+  /^[\w!#$%&'*+.^`|~-]+$/.test(name) ? name : encodeCookieComponent(name)
 
 /** Encodes what no URL may hold and leaves all that has a meaning there, placeholders in braces too. */
 export const encodeIllegal = (url: string): string =>

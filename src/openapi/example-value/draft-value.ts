@@ -50,7 +50,7 @@ export function draftValue(
     if (around.has(schema)) return null
     const stated = statedValue(schema)
     if (stated !== undefined) return stated
-    if (holdsBytes(schema)) return bytes(schema, name)
+    if (holdsBytes(schema) || (use.hasFiles && saysNothing(schema))) return bytes(schema, name)
     around.add(schema)
     const value = around.size > deepest ? emptyValue(schema, name) : composedValue(schema, name)
     around.delete(schema)
@@ -158,6 +158,10 @@ export const isHidden = (schema: unknown, { side }: Use): boolean =>
 /** Text has a type beside that of its contents, or is encoded. */
 const holdsBytes = ({ type, contentMediaType, contentEncoding }: JsonObject): boolean =>
   contentMediaType !== undefined && contentEncoding === undefined && type === undefined
+
+/** Of a part of a form that nobody describes, the standard takes bytes. */
+const saysNothing = (schema: JsonObject): boolean =>
+  Object.keys(schema).every((key) => ['title', 'description', 'deprecated'].includes(key))
 
 const isFilledList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0
 const membersOf = (value: unknown): [string, unknown][] => Object.entries(recordOf(value))

@@ -22,6 +22,8 @@ export function grpcAgentCall({ raw }: ReferenceOperation, serverUrl: string): s
 interface ProgramTarget {
   language: string
   client: string
+  /** Which of several ways to sign in it shows. */
+  signIn?: number
 }
 
 /** A program that calls the operation. Fails where none can be written. */
@@ -29,12 +31,12 @@ export function operationProgram(
   document: OpenApiDocument,
   operation: Pick<ReferenceOperation, 'raw' | 'path' | 'method'> & Partial<ReferenceOperation>,
   serverUrl: string | undefined,
-  { language, client }: ProgramTarget,
+  { language, client, signIn }: ProgramTarget,
 ): string {
   const { document: callable, ...place } = operation.isIncoming
     ? withIncomingRequest(document, operation)
     : a2aOperationToHttp(document, operation, serverUrl)
-  return generateClientCode(callable, place, language, client)
+  return generateClientCode(callable, { ...place, signIn }, language, client)
 }
 
 /** The same, or else why none can be written. */

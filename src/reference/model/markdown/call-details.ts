@@ -6,7 +6,7 @@ import type { ReferenceOperation } from '../operations'
 import { responseLinks } from '../response-links'
 import { compareStatus } from '../response-status'
 import { type Credential, signInChoices } from '../sign-in'
-import { fieldSpellings, spelling } from '../spelling'
+import { fieldSpellings, listSpelling, spelling } from '../spelling'
 import type { Translate } from '../viewer-messages'
 import { indented, type SchemaWriter, withProse } from './schema-writer'
 
@@ -76,11 +76,19 @@ export const credentialLines = (
 
 const code = (text: string): string => `\`${text}\``
 
-function parameterBlocks({ parameters }: ReferenceOperation, { translate, schemas }: OperationContext) {
+function parameterBlocks(
+  { parameters }: ReferenceOperation,
+  { document, translate, schemas }: OperationContext,
+) {
   const lines = parameters.flatMap((parameter) => {
     const { name = '', required, description, schema, content } = parameter
     const [type, media] = Object.entries(recordOf(content))[0] ?? []
-    const place = [textOf(parameter.in), type && code(type), ...spelling(parameter)]
+    const place = [
+      textOf(parameter.in),
+      type && code(type),
+      ...spelling(parameter),
+      ...listSpelling(parameter, document),
+    ]
       .filter(Boolean)
       .join(', ')
     const written = schema ?? ownMember(media, 'schema')

@@ -198,7 +198,7 @@ test('whoever builds a receiver reads what the API sends, and when', async () =>
   expect(webhook).toContain('- `X-Signature` string · header · **required**')
   expect(webhook).toContain('`id` integer · **required**')
   expect(webhook).not.toContain('Authentication')
-  const call = markdown.slice(markdown.indexOf('### POST /orders'), markdown.indexOf('## Webhooks'))
+  const [call] = markdown.split('## Webhooks')
   expect(call).toContain('An order is paid')
   expect(call).toContain('POST {$request.body#/callbackUrl}')
   expect(call).toContain('- `201` `look` → `getOrder` · `id = $response.body#/id`')
