@@ -16,9 +16,9 @@ export const spelling = (holder: JsonObject): string[] =>
 export function listSpelling(
   { name, in: place, schema, style, explode }: Parameter,
   document: unknown,
-): string[] {
+): string | undefined {
   const isList = recordOf(follow(schema, document)).type === 'array'
-  if (!isList || place !== 'query') return []
+  if (!isList || place !== 'query') return undefined
   const value = ['a', 'b']
   const pairs = serializeParameter({
     name: textOf(name),
@@ -28,7 +28,7 @@ export function listSpelling(
     explode,
     allowReserved: true,
   })
-  return [`\`${pairs.map(([key, text]) => `${key}=${text}`).join('&')}\``]
+  return pairs.map(([key, text]) => `${key}=${text}`).join('&')
 }
 
 export interface FieldSpelling {

@@ -83,12 +83,8 @@ function parameterBlocks(
   const lines = parameters.flatMap((parameter) => {
     const { name = '', required, description, schema, content } = parameter
     const [type, media] = Object.entries(recordOf(content))[0] ?? []
-    const place = [
-      textOf(parameter.in),
-      type && code(type),
-      ...spelling(parameter),
-      ...listSpelling(parameter, document),
-    ]
+    const sent = listSpelling(parameter, document)
+    const place = [textOf(parameter.in), type && code(type), ...spelling(parameter), sent && code(sent)]
       .filter(Boolean)
       .join(', ')
     const written = schema ?? ownMember(media, 'schema')
