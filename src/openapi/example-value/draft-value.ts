@@ -33,7 +33,7 @@ export const sampleFile = {
 export function draftValue(
   schema: unknown,
   name: string,
-  { schemaAt, baseAt }: KindReader,
+  { schemaAt, baseAt, isMark }: KindReader,
   use: Use,
 ): unknown {
   /** The schemas around the one at hand: one that comes back is a circle. */
@@ -101,7 +101,9 @@ export function draftValue(
   function joined(schema: JsonObject, above: readonly unknown[] = []): JsonObject {
     const { allOf, ...own } = schema
     const parts: JsonObject = {}
-    for (const written of listOf(allOf)) {
+    // What only tells the kind says nothing of the order of members.
+    const told = listOf(allOf).toSorted((one, other) => Number(isMark(one)) - Number(isMark(other)))
+    for (const written of told) {
       const part = baseAt(written, schema)
       if (!isRecord(part) || above.includes(part) || schemasLeft-- <= 0) continue
       for (const [key, value] of Object.entries(joined(part, [...above, schema])))

@@ -38,7 +38,7 @@ const byName: [words: RegExp, ...texts: string[]][] = [
   [/\b(?:search|query|keyword|term|q)$/, 'coffee'],
   [/\b(?:mime|media|content) type$/, 'image/png'],
   [/\bslug$/, 'a-good-start'],
-  [/\b(?:path|folder|directory)$/, '/documents', 'documents'],
+  [/\b(?:path|folder|directory)$/, 'documents/report.pdf', 'documents'],
   [/\b(?:company|organi[sz]ation|vendor|brand|manufacturer)(?: name)?$/, 'Example Inc.', 'Example'],
   [
     /\b(?:sha\d*|hash|checksum|digest|commit)$/,
