@@ -122,7 +122,7 @@ function bodyOf(operation: JsonObject, read: ReadReference, maker: ExampleMaker)
   const value = isFile(mediaType, media, read)
     ? sampleFile
     : withoutPaths(maker.bodyOf(media, mediaType, 'request'))
-  const encoding = encodingOf(media, read)
+  const encoding = formEncoding(media, read)
   return { mediaType, value, ...(encoding && { encoding }) }
 }
 
@@ -134,7 +134,7 @@ function isFile(mediaType: string, media: JsonObject, read: ReadReference): bool
 }
 
 /** What a document says of the fields of a form. Of several types for a field the first one will do. */
-function encodingOf(media: JsonObject, read: ReadReference): SnippetBody['encoding'] {
+export function formEncoding(media: JsonObject, read: ReadReference): SnippetBody['encoding'] {
   const encoding = Object.entries(recordOf(media.encoding)).flatMap(([name, written]) => {
     const { contentType, style, explode } = recordOf(read(written))
     const mediaType = /^[\w.+-]+\/[\w.+-]+(?=\s*(?:[,;]|$))/.exec(textOf(contentType).trim())?.[0]

@@ -1,4 +1,5 @@
 import { errorText } from '../../../base/error-text'
+import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord, recordOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import type { OpenApiDocument } from '../../../openapi/document'
@@ -105,7 +106,7 @@ export async function buildDocsMarkdown(
     for (const { id, markdown } of schemas) details.push({ id, markdown: exact(markdown) })
   }
   const contentsLines = operations.length > 0 ? contents : [labels.noOperations]
-  const hasPlaceholders = details.some(({ markdown }) => markdown.includes('{{'))
+  const hasPlaceholders = details.some(({ markdown }) => hasBraces(markdown))
   const sections = [
     ...openingBlocks(document, title, labels, context.schemas, translate).map((markdown) => ({ markdown })),
     ...signInSections(credentials, translate),
