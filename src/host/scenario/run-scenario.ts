@@ -60,10 +60,10 @@ export async function runScenario(
   }
   tell({ type: 'scenario:start', scenario: name, scenarioIterations: runs })
   for (let run = 0; run < runs; run++) {
+    const written = { ...scenario.variables, ...data[Math.min(run, data.length - 1)] }
     // Where no other run follows, the variables of the last one stay to be seen.
     if (run === 0 || !(halt || signal.aborted)) {
-      const row = data[Math.min(run, data.length - 1)]
-      carried = { variables: { ...scenario.variables, ...row }, cookies: [] }
+      carried = { variables: written, cookies: [] }
     }
     for (const [index, step] of scenario.steps.entries()) {
       const rows = step.request?.data?.length ? step.request.data : [{}]
@@ -88,7 +88,7 @@ export async function runScenario(
         // Of several rows the last one has the word.
         const before = { variables, cookies: carried.cookies }
         const execution = await executeStep(
-          { step, document, config, cells },
+          { step, document, config, cells, written },
           before,
           { ...road, ...hosts },
           signal,

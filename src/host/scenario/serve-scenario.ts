@@ -1,6 +1,7 @@
 import { answering } from '../answering'
 import type { Host } from '../host'
 import type { RequestEngine } from '../protocol/request-engine'
+import { routed } from '../settings/stored-transport'
 import { runScenario } from './run-scenario'
 
 /** Runs scenarios for the windows. A run ends with the window that has started it. */
@@ -19,7 +20,7 @@ export function serveScenario(host: Host, engine: RequestEngine): void {
         accept: 'hostQuestions.scriptHost.accept',
         values: { host: address, plan: order.scenario.name },
       })) !== null
-    const road = { engine, folder: host.folder, mayReach }
+    const road = await routed({ engine, folder: host.folder, mayReach }, host.folder)
     try {
       return await answering(async () => ({
         report: await runScenario(order, road, stopped, (event) =>

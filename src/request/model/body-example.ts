@@ -1,3 +1,4 @@
+import { isJsonLines, isJsonType } from '../../base/media-type'
 import { isRecord, recordOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
@@ -25,10 +26,19 @@ export function bodyExample(
     const rows = documentedFormRows(mediaType.schema, example, document)
     return { body: rows.length > 0 ? JSON.stringify(rows) : '', bodyType }
   }
-  const isText = /json|xml/i.test(bodyType) || documentedExample(mediaType, readerOf(document)) !== undefined
+  const isText =
+    isJsonLines(bodyType) ||
+    /json|xml/i.test(bodyType) ||
+    documentedExample(mediaType, readerOf(document)) !== undefined
   const shown = isText ? exampleMaker(document).bodyOf(mediaType, bodyType, 'request') : undefined
   return { body: shown === undefined ? '' : bodyText(shown, bodyType, document), bodyType }
 }
 
-const bodyText = (example: unknown, bodyType: string, document: OpenApiDocument): string =>
-  typeof example === 'string' && !bodyType.includes('json') ? example : exactJson(example, document, 2)
+function bodyText(example: unknown, bodyType: string, document: OpenApiDocument): string {
+  if (typeof example === 'string' && !isJsonType(bodyType)) return example
+  if (!isJsonLines(bodyType)) return exactJson(example, document, 2)
+  return [example]
+    .flat()
+    .map((line) => `${exactJson(line, document)}\n`)
+    .join('')
+}

@@ -4,7 +4,7 @@ import { scenarioReportCard } from '../../../scenario/model/cards/report-card'
 import { maskReport } from '../../../scenario/model/run/mask-secrets'
 import type { ReportStep, ScenarioReport } from '../../../scenario/model/run/scenario-report'
 import { runScenario } from '../../scenario/run-scenario'
-import { storedTransport } from '../../settings/stored-transport'
+import { routed } from '../../settings/stored-transport'
 import { fromParameter, pageOf, startWithin, textPage } from '../answer-size'
 import { chosenBackend, withHint } from '../call-backend'
 import { checkScenario, withoutSecretValues } from '../scenarios/read-scenario'
@@ -67,13 +67,12 @@ export const scenarioTools: Tool[] = [
       const config = {
         timeout: requestTimeoutMs,
         serverUrl: chosenBackend(document, context, baseUrl),
-        transport: await storedTransport(folder),
         requester: {},
       }
       const timeOut = AbortSignal.timeout(Number(seconds ?? usualSeconds) * 1000)
       const report = await runScenario(
         { scenario: checked.scenario, spec: document, config },
-        { engine, folder },
+        await routed({ engine, folder }, folder),
         AbortSignal.any([signal, timeOut]),
         () => {},
       )

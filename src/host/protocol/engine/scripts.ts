@@ -92,7 +92,7 @@ export class Scripts {
     const context = {
       globals: asScope(globals),
       collectionVariables: asScope(collection),
-      environment: asScope(environment),
+      environment: { ...asScope(environment), name: this.order.environmentName },
       _variables: asScope(local),
       // Between the environment and the local variables, as in {{baseUrl}}.
       data: baseUrl ? { baseUrl } : {},
@@ -103,7 +103,12 @@ export class Scripts {
       const { error, result } = await this.#process
         .execute(
           { listen: phase, script: { exec: [withAsyncTests(code)] } },
-          { id, context, disabledAPIs: ['vault', 'datasets', 'execution.runRequest'] },
+          {
+            id,
+            context,
+            legacy: { _itemName: this.order.requestName },
+            disabledAPIs: ['vault', 'datasets', 'execution.runRequest'],
+          },
           this.signal,
           // Honest work takes its time; but whoever waits should hear more than that the request took too long.
           this.order.timeoutMs ? this.order.timeoutMs / 2 : undefined,
