@@ -4,8 +4,7 @@ import type { ClientCertificate, Transport } from './transport'
 
 /** What the user shows a server: a pair, or a bundle of both. */
 export type OwnCertificate =
-  | { cert: Buffer; key: Buffer; passphrase?: string }
-  | { pfx: Buffer; passphrase?: string }
+  { cert: Buffer; key: Buffer; passphrase?: string } | { pfx: Buffer; passphrase?: string }
 
 export interface Certificates {
   /** To trust beside the usual ones. */

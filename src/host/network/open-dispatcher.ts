@@ -10,7 +10,8 @@ const patience = { headersTimeout: 0, bodyTimeout: 0 }
 /** The way to one server. Whoever opens it destroys it. */
 export async function openDispatcher(url: URL, transport: Transport): Promise<Dispatcher> {
   const proxy = await chooseProxy(url, transport.proxy)
-  if (!proxy) return new Agent({ ...patience, connect: { ...(await secureOptions(url, transport)), timeout: 0 } })
+  if (!proxy)
+    return new Agent({ ...patience, connect: { ...(await secureOptions(url, transport)), timeout: 0 } })
   if (!asksProxy(url, proxy)) {
     return new Agent({
       ...patience,

@@ -15,7 +15,9 @@ export async function secureOptions(url: URL, transport: Transport): Promise<Con
 const made = new Map<string, SecureContext>()
 
 async function contextFor({ trusted, own }: Certificates = {}): Promise<SecureContext> {
-  const parts = [trusted ?? '', ...Object.values(own ?? {})].map((part) => Buffer.from(part).toString('base64'))
+  const parts = [trusted ?? '', ...Object.values(own ?? {})].map((part) =>
+    Buffer.from(part).toString('base64'),
+  )
   const name = createHash('sha256').update(parts.join()).digest('base64')
   const known = made.get(name)
   if (known) return known

@@ -7,7 +7,17 @@ import { expect, test } from 'vitest'
 import type { ProtocolSendOptions } from '../../bridge/services/protocol'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
-import { bodyOf, echo, fixture, identity, listen, serve, serveProxy, serveSecurely, serveSocks } from './test/servers'
+import {
+  bodyOf,
+  echo,
+  fixture,
+  identity,
+  listen,
+  serve,
+  serveProxy,
+  serveSecurely,
+  serveSocks,
+} from './test/servers'
 import { digest, guardedBy } from './test/verifiers'
 
 const engine = useEngine()
@@ -325,7 +335,9 @@ test('requests take turns through proxies of every kind and past them, and each 
   const secure = await serveSecurely((_, response) => response.end('secure'))
   const [proxy, secureProxy, socks] = [await serveProxy(), await serveProxy('https'), await serveSocks()]
   const by = (url?: string) => ({
-    proxy: url ? { mode: 'custom' as const, url, username: 'me', password: 'a%41 %' } : { mode: 'off' as const },
+    proxy: url
+      ? { mode: 'custom' as const, url, username: 'me', password: 'a%41 %' }
+      : { mode: 'off' as const },
     tls: { caEnabled: true, caCertPath: fixture('certificate.pem') },
   })
   const ways = [by(secureProxy.url), by(), by(`socks5://${socks.host}`), by(proxy.url)]

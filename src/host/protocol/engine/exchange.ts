@@ -158,7 +158,8 @@ export async function exchange(
     // Most likely the server has closed the idle line at the very moment when it was to be used again.
     const isBroken = /^(?:ECONNRESET|EPIPE)$/.test(String((error as { code?: unknown }).code))
     const isStale = isBroken && connection?.reusedSocket && !answer && !signal.aborted
-    if (isStale && repeatable.test(method)) return exchange(outgoing, way, new Connections(), signal, listener)
+    if (isStale && repeatable.test(method))
+      return exchange(outgoing, way, new Connections(), signal, listener)
     throw way.proxy && isUnreachable(error) ? ofProxy(way.proxy, error) : error
   } finally {
     over.abort()

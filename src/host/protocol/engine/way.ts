@@ -47,10 +47,7 @@ export async function wayTo(url: URL, transport: Transport): Promise<Way> {
 function agentThrough(proxy: URL, url: URL, transport: Transport) {
   const Agent = url.protocol === 'https:' ? SecureAgent : PlainAgent
   return class extends Agent {
-    override createConnection(
-      _: AgentOptions,
-      connected?: Parameters<PlainAgent['createConnection']>[1],
-    ) {
+    override createConnection(_: AgentOptions, connected?: Parameters<PlainAgent['createConnection']>[1]) {
       openLine(url, proxy, transport).then(
         (socket) => connected?.(null, socket),
         (error) => connected?.(error, undefined as never),

@@ -1,5 +1,10 @@
 import { readFileSync } from 'node:fs'
-import { createServer, type Server as HttpServer, type IncomingMessage, type RequestListener } from 'node:http'
+import {
+  createServer,
+  type Server as HttpServer,
+  type IncomingMessage,
+  type RequestListener,
+} from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import { type AddressInfo, connect, createServer as createNetServer, type Server } from 'node:net'
 import { join } from 'node:path'
@@ -44,7 +49,9 @@ export const echo: RequestListener = async (request, response) => {
 }
 
 /** A proxy for plain requests and tunnels. `seen` lists what came through. */
-export async function serveProxy(scheme: 'http' | 'https' = 'http'): Promise<{ url: string; seen: string[] }> {
+export async function serveProxy(
+  scheme: 'http' | 'https' = 'http',
+): Promise<{ url: string; seen: string[] }> {
   const seen: string[] = []
   const proxy = scheme === 'https' ? createSecureServer(identity) : createServer()
   proxy.on('request', ({ url, headers }, response) => {
