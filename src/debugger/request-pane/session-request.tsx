@@ -18,7 +18,7 @@ export interface SessionRequestProps
     | 'messageActions'
     | 'settingsPanel'
   > {
-  session: Pick<DebugSession, 'store' | 'parsed' | 'protocol' | 'variableHome'>
+  session: Pick<DebugSession, 'key' | 'store' | 'parsed' | 'protocol' | 'variableHome'>
 }
 
 /** The editors of an open request, for every protocol; what only one of them has comes as a panel. */
@@ -49,6 +49,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
         {...panels}
         protocol={protocol}
         document={parsed.doc}
+        historyId={`body:${session.key}`}
         onParametersChange={(parameters) =>
           store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
         }
