@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { type PersistStorage, persist, type StorageValue } from 'zustand/middleware'
-import { flushEdits } from '../../editor/pending-edits'
+import { flushEdits } from '../../base/held-edits'
 import { onFarewell } from '../../platform/last-writes'
 import { keepsSecrets } from '../../platform/secrets-of-page'
 import { secretValues } from '../../request/model/secret-variables'

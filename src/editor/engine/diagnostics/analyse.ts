@@ -62,7 +62,7 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
   if (check === 'syntax' || schema === undefined || filled !== text)
     return { status: 'Syntax checked', diagnostics: warnings }
   try {
-    const findings = validateAgainstSchema(parsed.value, schema).map(
+    const findings = validateAgainstSchema(parsed.value, schema, { notation }).map(
       ({ path, ...finding }): EditorDiagnostic => ({
         ...finding,
         ...diagnosticRange(path, text, notation),
