@@ -30,18 +30,17 @@ async function beginAnew(page: Page, path: string): Promise<void> {
   })
   // What the old page still writes as it goes must not be there for the new one.
   const { origin } = new URL(page.url())
-  await visit(page, `${origin}/bridge.js`)
+  // A way from inside: one from outside is taken for the window's X, and ends the application.
+  const away = page.waitForNavigation()
+  await page.evaluate(() => location.assign('/bridge.js'))
+  await away
   const secret = await page.evaluate(() => localStorage.getItem('korrindal.session')!)
   const session = await page.createCDPSession()
   await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'local_storage,indexeddb' })
   await session.detach()
   // Without it the host would not let the page in again.
   await page.evaluate((kept) => localStorage.setItem('korrindal.session', kept), secret)
-  await visit(page, `${origin}/#${path}`)
+  await page.goto(`${origin}/#${path}`)
   await page.setViewport({ width: 1280, height: 800 })
   await page.waitForFunction(() => document.querySelector('#root > *'))
 }
-
-/** As the page does it. What a browser's driver loads anew looks to the window like one that is closed. */
-const visit = (page: Page, url: string) =>
-  Promise.all([page.waitForNavigation(), page.evaluate((next) => location.assign(next), url)])
