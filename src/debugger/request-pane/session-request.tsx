@@ -4,6 +4,7 @@ import { HttpRequest, type HttpRequestProps } from '../../request/editor/http-re
 import { pruneParameterValues } from '../../request/model/sending/request-values'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import { bodyHistoryOf } from '../session/session-registry'
 import './session-request.css'
 import { SignInBar } from './sign-in-bar'
 
@@ -49,7 +50,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
         {...panels}
         protocol={protocol}
         document={parsed.doc}
-        historyId={`body:${session.key}`}
+        historyId={bodyHistoryOf(session.key)}
         onParametersChange={(parameters) =>
           store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
         }
