@@ -59,7 +59,7 @@ export function createDocumentRecords(
   }
 
   function writeIn(pause: number) {
-    timer ??= setTimeout(() => void written().catch(() => writeIn(retryMs)), pause)
+    timer ??= setTimeout(() => void written().catch(() => {}), pause)
   }
 
   async function write(): Promise<void> {
@@ -70,6 +70,7 @@ export function createDocumentRecords(
       } catch (error) {
         console.error('[records] could not be written:', error)
         onWritten(false, errorText(error))
+        writeIn(retryMs)
         throw error
       } finally {
         lastWrite = Date.now()

@@ -26,6 +26,7 @@ export type RecordKind =
   | 'auth'
   | 'design'
   | 'conversations'
+  | 'conversation'
   | 'composed'
   | 'aside'
 
