@@ -265,6 +265,6 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
   publish('8.0.0', generateKeyPairSync('ed25519').privateKey)
   await click(updated.page, 'Check for updates')
   await click(updated.page, 'Download now')
-  await shows(updated.page, 'Something went wrong')
+  await shows(updated.page, 'This update was not made by')
   await updated.quit()
 })

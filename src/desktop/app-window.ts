@@ -106,8 +106,12 @@ export class AppWindow {
     browser.on('targetcreated', async (target) => {
       // Where the user signs in, other windows may open.
       const isOurs = target.browserContext() === page.browserContext()
-      if (isOurs && target.type() === 'page' && target !== page.target())
-        await (await target.page())?.close().catch(() => {})
+      if (!isOurs || target.type() !== 'page' || target === page.target()) return
+      const stranger = await target.page()
+      // What our page opens has been handed on already.
+      const url = target.opener() ? '' : target.url()
+      await stranger?.close().catch(() => {})
+      if (/^https?:/.test(url)) this.process.openWithoutProfile(url)
     })
     await protocol.send('Page.enable')
     const { frameTree } = await protocol.send('Page.getFrameTree')

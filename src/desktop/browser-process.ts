@@ -148,6 +148,16 @@ export class BrowserProcess {
     void this.ended.then(() => process.off('exit', kill))
   }
 
+  /**
+   * Opens an address in the user's own windows of this browser. A Mac hands links of other programs to any instance that
+   * runs, and so to ours.
+   */
+  openWithoutProfile(url: string): void {
+    spawn(this.path, [url], { detached: true, stdio: 'ignore' })
+      .on('error', () => {})
+      .unref()
+  }
+
   kill(): void {
     this.#child.kill('SIGKILL')
   }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { holdEdit } from '../editor/pending-edits'
+import { holdEdit } from '../base/held-edits'
 import { createDocumentDrafts } from './document-drafts'
 import { browserRecords } from './records/browser-records'
 import { crashingDatabase } from './test/crashing-database'

@@ -1,4 +1,4 @@
-import { flushEdits } from '../editor/pending-edits'
+import { flushEdits } from '../base/held-edits'
 import { onFarewell } from '../platform/last-writes'
 import { reportWritten } from '../platform/persistence-error'
 import { createDocumentDrafts } from './document-drafts'

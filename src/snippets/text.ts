@@ -28,8 +28,14 @@ export function valueToText(value: unknown): string {
 export const encodeComponent = (text: string): string =>
   encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD'))
 
-/** Encodes also the marks that cookies and quoted values give a meaning. */
+/** Encodes also the marks that cookies and quoted values give a meaning. What is encoded already stays. */
 export const encodeCookieComponent = (text: string): string =>
+  text
+    .split(/((?:%[\da-f]{2})+)/i)
+    .map((part, place) => (place % 2 ? part : encodeCookieMarks(part)))
+    .join('')
+
+const encodeCookieMarks = (text: string): string =>
   encodeComponent(text).replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`)
 
 /** Encodes what no URL may hold and leaves all that has a meaning there, placeholders in braces too. */

@@ -32,6 +32,8 @@ const nothing = createStore(() => undefined)
 function useView(key: string, live: LiveSession | undefined): DebugSession | undefined {
   const parsed = useStore(live?.found ?? nothing)
   const profiles = useVariablesStore((state) => state.servers)
+  const activeServerId = useVariablesStore((state) => state.activeServerId)
+  const overrideId = useStore(live?.store ?? nothing, (state) => state?.serverOverrideId)
   const serverId = useStore(live?.store ?? nothing, (state) => state?.serverId)
   const callKind = useStore(live?.store ?? nothing, (state) => state?.protocolConfig.callKind)
   return useMemo(() => {
@@ -53,5 +55,5 @@ function useView(key: string, live: LiveSession | undefined): DebugSession | und
       duplexGrpc: isGrpc && isDuplex(callKind ?? ''),
       serverStreamingGrpc: isGrpc && callKind === 'server_streaming',
     }
-  }, [key, live, parsed, profiles, serverId, callKind])
+  }, [key, live, parsed, profiles, activeServerId, overrideId, serverId, callKind])
 }

@@ -1,4 +1,4 @@
-import { flushEdits } from '../../editor/pending-edits'
+import { flushEdits } from '../../base/held-edits'
 import { readJournal } from '../../request/draft-journal'
 import {
   findScratchRequest,

@@ -1,3 +1,4 @@
+import { namesInBraces } from '../../base/names-in-braces'
 import { keepsSecrets } from '../../platform/secrets-of-page'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
@@ -37,5 +38,8 @@ export function storeAuth(key: string, auth: AuthConfig): void {
 }
 
 /** What was entered to sign in, `{{names}}` of variables included. */
-export const secretsOfSignIns = (): string[] => [...inMemory.values()].flatMap(secretsOfAuth)
+const secretsOfSignIns = (): string[] => [...inMemory.values()].flatMap(secretsOfAuth)
 keepsSecrets(secretsOfSignIns)
+
+/** Variables that sign-ins fill in are secret, whatever their names. */
+export const namesSigningIn = (): Set<string> => new Set(secretsOfSignIns().flatMap(namesInBraces))

@@ -37,7 +37,10 @@ test('a draft stays in memory whole, and in storage without credentials', async 
   expect(next.readDebugDraft('d1', '/pets', 'get')).toEqual(stored)
   next.moveDebugDraft('d1', { path: '/pets', method: 'get' }, { path: '/animals', method: 'get' })
   const third = await open()
-  expect(third.readDebugDraft('d1', '/animals', 'get')).toEqual(stored)
+  expect(third.readDebugDraft('d1', '/animals', 'get')).toEqual({
+    ...stored,
+    request: { ...stored.request, url: 'https://a.example/animals' },
+  })
   third.forgetDebugDraft('d1', '/pets', 'get')
   expect((await open()).readDebugDraft('d1', '/pets', 'get')).toBeNull()
 })

@@ -1,6 +1,7 @@
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { type DebugDraft, debugDraftOf, packDraft, unpackDraft } from '../../request/model/debug-draft'
+import { withMovedPath } from '../../request/model/request-url'
 import { besideRecords, documentRecords } from '../records/document-records'
 import { recordKey } from '../records/record-store'
 
@@ -55,7 +56,11 @@ export function moveDebugDraft(documentId: string, from: EndpointLocation, to: E
   const newKey = draftKey(documentId, to.path, to.method)
   if (oldKey === newKey) return
   const draft = drafts.get(oldKey)
-  if (draft) remember(newKey, draft)
+  const moved = ({ request, ...others }: DebugDraft): DebugDraft => ({
+    ...others,
+    request: request?.url ? { ...request, url: withMovedPath(request.url, from.path, to.path) } : request,
+  })
+  if (draft) remember(newKey, moved(draft))
   const stored = documentRecords.get(oldKey)
-  if (stored !== undefined) documentRecords.keep(newKey, stored)
+  if (stored !== undefined) documentRecords.keep(newKey, moved(stored as DebugDraft))
 }

@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import { type PersistStorage, persist, type StorageValue } from 'zustand/middleware'
-import { namesInBraces } from '../../base/names-in-braces'
-import { flushEdits } from '../../editor/pending-edits'
+import { flushEdits } from '../../base/held-edits'
 import { onFarewell } from '../../platform/last-writes'
 import { keepsSecrets } from '../../platform/secrets-of-page'
 import { secretValues } from '../../request/model/secret-variables'
@@ -11,7 +10,7 @@ import {
   type Variable,
   withScriptScopes,
 } from '../../request/model/variables'
-import { secretsOfSignIns } from '../requests/auth-storage'
+import { namesSigningIn } from '../requests/auth-storage'
 import { browserEnvironmentStorage, hostEnvironmentStorage, withoutSecrets } from './environment-storage'
 
 export interface VariablesState {
@@ -103,7 +102,4 @@ export const flushEnvironmentStorage = async (): Promise<void> => {
 }
 onFarewell(flushEnvironmentStorage)
 
-keepsSecrets(() => {
-  const signingIn = new Set(secretsOfSignIns().flatMap(namesInBraces))
-  return secretValues(useVariablesStore.getState().variables, signingIn)
-})
+keepsSecrets(() => secretValues(useVariablesStore.getState().variables, namesSigningIn()))

@@ -9,7 +9,7 @@ import type { CallValues } from '../../request/model/sending/operation-call'
 import { serverRows } from '../../request/model/server-rows'
 import type { SnippetRequest } from '../../snippets/request'
 import { callOperation } from '../calls/call-operation'
-import { storedTransport } from '../settings/stored-transport'
+import { routed } from '../settings/stored-transport'
 import type { LocatedOperation } from './operations'
 import type { ToolContext } from './tool'
 
@@ -63,7 +63,7 @@ export async function callBackend(
         ...{ disableCookies: true, followRedirects: false },
       },
     },
-    { engine, folder, transport: await storedTransport(folder) },
+    await routed({ engine, folder }, folder),
     signal,
   )
   if (response) return response

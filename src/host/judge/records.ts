@@ -1,12 +1,16 @@
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, recordOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import type { ProtocolResponse } from '../../bridge/services/protocol'
 import { ownMember } from '../../openapi/document'
-import { percentDecoded } from '../../openapi/json-pointer'
+import { identifierIn } from '../../openapi/identifier-in'
+import { percentDecoded, valueAt } from '../../openapi/json-pointer'
 import type { PlacedOperation } from '../../openapi/operations-of'
-import { identifierIn } from './identifier-in'
+import type { SnippetRequest } from '../../snippets/request'
 
+/** What is known of a thing. */
 interface Known {
-  /** What an answer has told of the thing. */
   answer: unknown
+  /** Where it is, by a server that may answer nothing else. */
   location?: string
   /** What the request has said of it, names in its path among that. */
   sent: JsonObject
@@ -27,15 +31,23 @@ export class Records {
   any = (path: string, name: string): unknown =>
     this.own(path, name) ?? identifierOf(this.#met.get(collectionOf(path, name)), name)
 
-  learn({ method, path }: PlacedOperation, status: number, known: Known): void {
+  learn({ method, path }: PlacedOperation, request: SnippetRequest, response: ProtocolResponse): void {
+    const { status, headers, body } = response
     if (status < 200 || status > 299) return
+    const names = request.parameters.filter((each) => each.in === 'path')
+    const known: Known = {
+      answer: tryJson(body),
+      location: [headers.location].flat()[0],
+      sent: {
+        ...recordOf(request.body?.value),
+        ...Object.fromEntries(names.map(({ name, value }) => [name, value])),
+      },
+    }
     if (method === 'post') this.#made.set(withoutSlash(path), known)
     if (method === 'get') this.#met.set(withoutSlash(path), known)
     // Whoever puts something where nothing was has chosen its name.
     const name = /\{([^{}]+)\}\/?$/.exec(path)?.[1]
-    if (method === 'put' && status === 201 && name) {
-      this.#made.set(collectionOf(path, name), known)
-    }
+    if (method === 'put' && status === 201 && name) this.#made.set(collectionOf(path, name), known)
   }
 }
 
@@ -44,7 +56,9 @@ const collectionOf = (path: string, name: string): string => withoutSlash(path.s
 
 function identifierOf(known: Known | undefined, name: string): unknown {
   if (!known) return undefined
-  // A server that answers nothing may still say where the new thing is.
-  const [, last] = /([^/]+)\/?(?:[?#].*)?$/.exec(known.location ?? '') ?? []
-  return identifierIn(known.answer, name) ?? (last && percentDecoded(last)) ?? ownMember(known.sent, name)
+  const { answer, location = '', sent } = known
+  const keys = identifierIn(answer, name)
+  if (keys) return valueAt(answer, keys)
+  const [, last] = /([^/]+)\/?(?:[?#].*)?$/.exec(location) ?? []
+  return last === undefined ? ownMember(sent, name) : percentDecoded(last)
 }

@@ -36,9 +36,9 @@ async function judged(path: string, document: OpenApiDocument, baseUrl: string) 
       // A plan has room for 24 steps; the runner takes any number.
       scenario: { name: 'All', steps, stopOnFailure: false, variables: { name: 'Rex' } },
       spec: document,
-      config: { timeout: 20_000, serverUrl: baseUrl, transport: {}, requester: {} },
+      config: { timeout: 20_000, serverUrl: baseUrl, requester: {} },
     },
-    { engine, folder: mkdtempSync(join(tmpdir(), 'shop-')) },
+    { engine, folder: mkdtempSync(join(tmpdir(), 'shop-')), network: {} },
     new AbortController().signal,
     () => {},
   )

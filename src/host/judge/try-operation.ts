@@ -1,8 +1,7 @@
 import { recordOf } from '../../base/record'
-import { tryJson } from '../../base/try-json'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
-import { finding, type Judgement, statusFinding } from '../../openapi/judge/verdict'
+import { finding, type Judgement, judgedKinds, statusFinding } from '../../openapi/judge/verdict'
 import type { PlacedOperation } from '../../openapi/operations-of'
 import { headerKey } from '../../snippets/outgoing'
 import type { SnippetRequest } from '../../snippets/request'
@@ -14,11 +13,10 @@ import { readers } from './turns'
 /** Others follow these by themselves, or keep them. */
 const neverSeen = /^(?:1(?:\d\d|XX)|407)$/
 
-/** Of several documented kinds of body this is the one whose content can be checked. */
 function withAccept(request: SnippetRequest): SnippetRequest {
   const { parameters, headers } = request
   if (headers.some(({ name }) => headerKey(name) === 'accept')) return request
-  const accept = { name: 'Accept', in: 'header', value: 'application/json, */*;q=0.5' }
+  const accept = { name: 'Accept', in: 'header', value: judgedKinds }
   return { ...request, parameters: [...parameters, accept], headers: [...headers, accept] }
 }
 
@@ -42,24 +40,29 @@ export async function tryOperation(
     }
   }
   const find = readers.includes(method) ? records.any : records.own
-  const request = withAccept(exampleRequest(document, placed))
-  const guesses: string[] = []
-  const parameters = request.parameters.map((parameter) => {
-    if (parameter.in !== 'path') return parameter
-    const value = find(path, parameter.name)
-    if (value === undefined) guesses.push(parameter.name)
-    return value === undefined ? parameter : { ...parameter, value }
-  })
+  const { request, guesses } = aimed(withAccept(exampleRequest(document, placed)), find)
   // The last name in the path is that of the thing.
   const thing = /.*\{([^{}]+)\}/.exec(path)?.[1] ?? ''
   if (method === 'delete' && guesses.includes(thing)) {
     const reason = `Only what the test has made is deleted, and nothing has made ${thing}.`
     return { findings: [finding('there is something to delete', [], [reason])] }
   }
-  const response = await send({ ...request, parameters })
-  const { status, headers, body } = response
-  const names = parameters.filter((each) => each.in === 'path').map(({ name, value }) => [name, value])
-  const sent = { ...recordOf(request.body?.value), ...Object.fromEntries(names) }
-  records.learn(placed, status, { answer: tryJson(body), location: [headers.location].flat()[0], sent })
+  const response = await send(request)
+  records.learn(placed, request, response)
   return { ...judge(document, placed, response, { guesses }), response }
+}
+
+/** The request for things that are known to be there, and the names of those that nobody knows. */
+function aimed(
+  request: SnippetRequest,
+  find: Records['any'],
+): { request: SnippetRequest; guesses: string[] } {
+  const guesses: string[] = []
+  const parameters = request.parameters.map((parameter) => {
+    if (parameter.in !== 'path') return parameter
+    const value = find(request.path, parameter.name)
+    if (value === undefined) guesses.push(parameter.name)
+    return value === undefined ? parameter : { ...parameter, value }
+  })
+  return { request: { ...request, parameters }, guesses }
 }

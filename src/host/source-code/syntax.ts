@@ -104,7 +104,7 @@ export async function loadGrammars(names: Iterable<string>): Promise<void> {
 }
 
 /** Beyond it lie generated tables and hostile nests, and walking them would end our stack. */
-const deepest = 400
+const deepest = 1000
 
 /** Broken code has a tree, too: what could not be read stands in it as `ERROR`. */
 export function parse(grammar: string, text: string): Syntax {

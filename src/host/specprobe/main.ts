@@ -5,10 +5,10 @@ import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
-import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { typedBaseUrl } from '../../request/model/request-url'
 import { failuresIn } from '../../scenario/model/run/sum-up'
 import { withFilesBeside } from '../files-beside'
+import { keepSecretsOutOfLog } from '../open-log'
 import { testDocument } from './test-document'
 import { type ReportFormat, reportFormats, writeReports } from './write-reports'
 
@@ -67,7 +67,8 @@ async function readDocument(path: string): Promise<OpenApiDocument> {
 // Else everybody on this machine could read the token in the list of processes.
 process.title = 'specprobe'
 
+keepSecretsOutOfLog()
 main().catch((error) => {
-  console.error(withoutSecrets(errorText(error)))
+  console.error(errorText(error))
   process.exitCode = 2
 })

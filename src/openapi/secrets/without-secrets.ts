@@ -67,9 +67,9 @@ export function secretsIn(text: string): string[] {
   return [...found]
 }
 
-/** A word, or "order-42", under the name of a secret may stand for many things elsewhere. */
+/** A word, "abc123" or "order-42" under the name of a secret may stand for many things elsewhere. */
 export const isFoundElsewhere = (value: string): boolean =>
-  value.length >= 6 &&
+  value.length >= 8 &&
   /\d/.test(value) &&
   /[a-z]/i.test(value) &&
   !/^[a-z]+[-_ ]\d+$/i.test(value) &&

@@ -71,7 +71,7 @@ function Detail({ step }: { step: Step }) {
   )
 }
 
-function Request({ step: { request } }: { step: Step }) {
+function Request({ step: { request, scriptRequests = [] } }: { step: Step }) {
   const { t } = useTranslation()
   if (!request) return <p className="kr-scenario-none">{t('scenario.noRequestSnapshot')}</p>
   const { method, target, url, headers } = request
@@ -84,6 +84,17 @@ function Request({ step: { request } }: { step: Step }) {
         <>
           <h4>{t('scenario.body')}</h4>
           <ValueViewer value={request.body} />
+        </>
+      )}
+      {scriptRequests.length > 0 && (
+        <>
+          <h4>{t('debug.tabScripts')}</h4>
+          <NamedValues
+            values={scriptRequests.map(({ method, url, status, error }) => [
+              `${method} ${url}`,
+              String(status ?? error ?? ''),
+            ])}
+          />
         </>
       )}
     </>

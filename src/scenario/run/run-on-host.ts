@@ -70,7 +70,6 @@ function runConfig(serverUrl: string | undefined): RunConfig {
   return {
     timeout: requestTimeoutMs > 0 ? requestTimeoutMs : 30_000,
     ...(serverUrl && { serverUrl }),
-    transport: settingsService.buildTransport(settings),
     requester: { followRedirects, maxRedirects, disableCookies, protocolVersion },
   }
 }

@@ -82,7 +82,7 @@ const request = record(
     scripts: record(
       { preRequest: text('Runs before it.'), test: text('Runs after it.') },
       [],
-      'JavaScript with the "pm" interface, for HTTP, SSE and GraphQL.',
+      'JavaScript with the "pm" interface, for HTTP, SSE and GraphQL. It may send only to hosts that the scenario tests.',
     ),
   },
   [],

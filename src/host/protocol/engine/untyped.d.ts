@@ -79,6 +79,7 @@ declare module 'postman-collection' {
     disabled?: boolean
     type?: string
     src?: string
+    contentType?: string
     /** Set by the library itself. */
     system?: boolean
   }

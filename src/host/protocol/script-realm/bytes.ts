@@ -8,14 +8,21 @@ export function textOf(source: ArrayBuffer | ArrayBufferView): string {
   const pairs = new Uint16Array((bytes.length + odd) / 2)
   new Uint8Array(pairs.buffer).set(bytes)
   let text = String(odd)
-  for (let at = 0; at < pairs.length; at += longestCall)
-    text += String.fromCharCode.apply(null, pairs.subarray(at, at + longestCall) as unknown as number[])
+  // From a plain list it takes a quarter of the time.
+  const part: number[] = []
+  for (let start = 0; start < pairs.length; start += longestCall) {
+    const length = Math.min(longestCall, pairs.length - start)
+    part.length = length
+    for (let at = 0; at < length; at++) part[at] = pairs[start + at]!
+    text += String.fromCharCode.apply(null, part)
+  }
   return text
 }
 
 export function bytesOf(text: string): Uint8Array<ArrayBuffer> {
-  const pairs = new Uint16Array(text.length - 1)
-  for (let at = 0; at < pairs.length; at++) pairs[at] = text.charCodeAt(at + 1)
+  const length = text.length - 1
+  const pairs = new Uint16Array(length)
+  for (let at = 0; at < length; at++) pairs[at] = text.charCodeAt(at + 1)
   return new Uint8Array(text[0] === '1' ? pairs.buffer.slice(0, -1) : pairs.buffer)
 }
 

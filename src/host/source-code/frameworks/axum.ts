@@ -1,6 +1,7 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
 import {
   type Located,
+  list,
   type Module,
   type Outside,
   oneOf,
@@ -12,7 +13,7 @@ import {
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { braces, colons, type PathStyle } from './path-styles'
-import { type Reading, Router, Routers, routerValue } from './routes'
+import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
 import { readHandler, rustReplies } from './rust-handlers'
 
 /** `/users/{id}`; before version 0.8 `/users/:id`. */
@@ -59,6 +60,25 @@ function noteGuards({ guards, contract, tracer }: Reading): void {
   }
 }
 
+/** `#[utoipa::path(get, path = "/users", context_path = "/api")]` */
+function addDocumented(to: Router, handler: Located<'function'>): void {
+  const { code, scope } = handler
+  const mark = code.marks.find(({ name }) => /^(?:utoipa::)?path$/.test(name))
+  const named = (name: string) => {
+    const value = mark?.args.find((one) => one.name === name)?.value
+    return value?.is === 'text' ? value.value : ''
+  }
+  for (const { name, value } of mark?.args ?? []) {
+    if (name || value.is !== 'name' || !verbs.includes(value.name)) continue
+    const path = joinPaths(named('context_path'), named('path'))
+    const method = value.name.toUpperCase()
+    to.add({
+      is: 'route',
+      route: { method, path, module: scope.module, line: code.line, handlers: [handler], read },
+    })
+  }
+}
+
 const layered: Native = (call) => {
   // What lies around a router lies around what it has so far.
   const outer = Routers.of(call.tracer).make(style, Routers.of(call.tracer).apps.has(routerOf(call)))
@@ -71,7 +91,11 @@ export const axum: Framework = {
   uses: /\baxum(?:::|\b)/,
   calls: {
     ...rustReplies.calls,
-    [`${router}.new`]: ({ tracer }) => routerValue(router, Routers.of(tracer).make(style, true)),
+    ...each(
+      `${router}.new utoipa_axum.router.OpenApiRouter.new utoipa_axum.router.OpenApiRouter.with_openapi`,
+      (({ tracer }) => routerValue(router, Routers.of(tracer).make(style, true))) as Native,
+    ),
+    ...each('routes! utoipa_axum.routes!', (({ args }) => list(args)) as Native),
     ...methodsOf([router], {
       route: (call) => {
         const one = oneOf(call.args[1])
@@ -84,6 +108,14 @@ export const axum: Framework = {
         }
         return call.self
       },
+      // What documents a handler says where it stands.
+      routes: (call) => {
+        for (const one of call.tracer.itemsOf(call.args[0] ?? unknown)) {
+          if (one.is === 'function') addDocumented(routerOf(call), one)
+        }
+        return call.self
+      },
+      ...each('split_for_parts', ({ self }: Call) => list([self ?? unknown, unknown])),
       nest: (call) => {
         const one = oneOf(call.args[1])
         if (one.is === 'outside' && one.data instanceof Router)

@@ -358,8 +358,11 @@ export const fastapi: Framework = {
   uses: /^\s*(?:from|import)\s+fastapi\b/m,
   calls: {
     ...starletteResponses.calls,
-    'fastapi.FastAPI': make(true),
-    'fastapi.APIRouter': make(false),
+    ...each('fastapi.FastAPI fastapi.FastAPI.new', make(true)),
+    ...each(
+      'fastapi.APIRouter fastapi.APIRouter.new fastapi.routing.APIRouter fastapi.routing.APIRouter.new',
+      make(false),
+    ),
     ...methodsOf(routers, {
       ...Object.fromEntries(methods.map((name) => [name, decorator(name.toUpperCase())])),
       api_route: decorator(undefined),

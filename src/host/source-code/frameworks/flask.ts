@@ -183,7 +183,8 @@ export const flask: Framework = {
   style,
   uses: /^\s*(?:from|import)\s+flask(?:_\w+)?\b/m,
   calls: {
-    'flask.Flask': make(true),
+    // Programs build classes of their own on it.
+    ...each('flask.Flask flask.Flask.new', make(true)),
     ...each(
       'flask.Blueprint flask_restful.Api flask_restx.Api flask_restx.Namespace flask_smorest.Blueprint',
       make(false),

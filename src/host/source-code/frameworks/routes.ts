@@ -41,6 +41,8 @@ export class Router {
   /** Stands before all its paths, wherever it is put. */
   prefix = ''
   tags: string[] = []
+  /** It answers requests itself, wherever it was made. */
+  isOutermost = false
 
   constructor(readonly style: PathStyle) {}
 
@@ -55,6 +57,8 @@ export interface FoundRoute {
   route: Route
   guards: Value[]
   tags: string[]
+  /** Nobody in sight says where its router stands: its address may lack a beginning. */
+  isAdrift?: true
 }
 
 /** The routers of a program that answer requests, and those that nobody has put anywhere. */
@@ -82,7 +86,12 @@ export class Routers {
   behind(value: Value | undefined, style: PathStyle): Router {
     const one = oneOf(value)
     if (one.is === 'outside' && one.data instanceof Router) return one.data
+    const held = one.is === 'object' ? [...one.members.values()].find(isRouter) : undefined
+    // A type that builds on a router is one.
+    if (held) return held.data
     const router = this.#byValue.get(one) ?? this.make(style)
+    if (one.is === 'outside')
+      router.isOutermost ||= /\b(?:Echo|Engine|App|Application|Express)$/.test(one.path)
     this.#byValue.set(one, router)
     return router
   }
@@ -104,7 +113,26 @@ export class Routers {
     // Where each stands in another, they stand in a circle.
     const tops = outermost.length > 0 ? outermost : [...this.apps]
     const found = tops.map((app) => [...walk(app, '', [], [], [])])
-    for (const own of found) if (!found.some((other) => isPartOf(own, other))) yield* own
+    const places = new Set<string>()
+    for (const own of found) {
+      if (found.some((other) => isPartOf(own, other))) continue
+      for (const one of own) places.add(placeOf(one))
+      yield* own
+    }
+    yield* this.#lost(within, places)
+  }
+
+  /** Routes that no app in sight leads to, each as the router says it that knows the most of them. */
+  *#lost(within: ReadonlySet<Router>, places: Set<string>): Generator<FoundRoute> {
+    const found = [...this.#all]
+      .filter((router) => !this.apps.has(router) && !within.has(router))
+      .map((router) => ({ router, routes: [...walk(router, '', [], [], [])] }))
+      .sort((one, other) => other.routes.length - one.routes.length)
+    for (const { router, routes } of found) {
+      const own = routes.filter((one) => !places.has(placeOf(one)))
+      for (const one of own) places.add(placeOf(one))
+      for (const one of own) yield { ...one, ...(!router.isOutermost && { isAdrift: true }) }
+    }
   }
 
   /** Those that stand in another one. */
@@ -112,29 +140,14 @@ export class Routers {
     const entries = [...this.#all].flatMap((router) => router.entries)
     return new Set(entries.flatMap((one) => (one.is === 'router' ? [one.router] : [])))
   }
-
-  /** Routers with operations that no app leads to. */
-  *lost(): Generator<FoundRoute> {
-    const reached = new Set<Router>()
-    const reach = (router: Router): void => {
-      if (reached.has(router)) return
-      reached.add(router)
-      for (const entry of router.entries) if (entry.is === 'router') reach(entry.router)
-    }
-    for (const app of this.apps) reach(app)
-    const within = this.#within()
-    for (const router of this.#all) {
-      if (!reached.has(router) && !within.has(router)) yield* walk(router, '', [], [], [])
-    }
-  }
 }
+
+const placeOf = ({ route }: FoundRoute) => `${route.method} ${route.path} ${route.line} ${route.module.path}`
 
 /** What makes an app may have been followed by itself, too, before we saw where that app is mounted. */
 function isPartOf(own: readonly FoundRoute[], other: readonly FoundRoute[]): boolean {
   const [first] = own
   if (!first || own === other) return false
-  const placeOf = ({ route }: FoundRoute) =>
-    `${route.method} ${route.path} ${route.line} ${route.module.path}`
   const places = new Map(other.map((one) => [placeOf(one), one.path]))
   return own.every((one) => {
     const path = places.get(placeOf(one))
@@ -197,6 +210,9 @@ export function joinPaths(before: string, path: string): string {
   const start = before.replace(/\/+$/, '')
   return /^[/[]/.test(path) ? `${start}${path}` : `${start}/${path}`
 }
+
+const isRouter = (value: Value): value is Outside & { data: Router } =>
+  value.is === 'outside' && value.data instanceof Router
 
 /** A value that operations can be added to. */
 export const routerValue = (path: string, data: Router): Outside => outside(path, { data })

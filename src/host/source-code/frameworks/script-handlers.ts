@@ -9,6 +9,9 @@ const asks = /auth|login|signed|protect|jwt|token|permission|guard|role|admin|re
 /** These stand before the same operations, and ask for nothing. */
 const prepares = /limit|initialize|cors|helmet|log(?!in)|validat|parse|session|cookie/i
 const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
+/** These look who is there, and let others pass, too. */
+const isLenient = (name: string) =>
+  /optional|maybe|try|load|attach|\bset|\bif|anonymous|guest|public/i.test(name)
 
 /** What stands before a handler must leave enough for it. */
 const guardSteps = 2000
@@ -73,8 +76,11 @@ export function followHandlers(
         ...contract.replies.slice(replies).map(({ status }) => status),
         ...tracer.thrown.map(statusOfError),
       ]
-      const isStrict = one.is !== 'function' || refuses.some((status) => status === '401' || status === '403')
-      if (isStrict && asksForSignIn(nameOf(handler))) noteGuard(reading, one)
+      const asks = asksForSignIn(nameOf(handler))
+      // Whoever may answer 401 asks who is there, whatever it is called.
+      const isStrict = one.is !== 'function' || refuses.includes('403')
+      if (refuses.includes('401') || (isStrict && asks)) noteGuard(reading, one)
+      else if (asks && !isLenient(nameOf(handler))) contract.gaps.add('auth-unknown')
     }
     replyToErrors(reading)
   }

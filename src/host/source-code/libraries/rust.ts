@@ -23,6 +23,7 @@ export const rustLibrary: Knowledge = {
       const typed = types.at(-1)
       return typed ? tracer.instance(typed) : unknown
     }) as Native),
+    ...each('Vec.new Vec.with_capacity std.vec.Vec.new', () => list([])),
     ...each('uuid.Uuid.new_v4 Uuid.new_v4', () => shaped(format('uuid'))),
     ...each('any.len', () => shaped(integer)),
     ...methodsOf(['std.env'], { var: ({ args }) => text(`\u0001${textOf(args[0]) ?? 'value'}\u0002`) }),

@@ -11,6 +11,7 @@ import {
   membersOf,
   object,
   oneOf,
+  pathIn,
   shaped,
   text,
   textOf,
@@ -102,6 +103,17 @@ const added: Native = ({ self = unknown, args }) => {
   return self
 }
 
+/** All that another list has. */
+const extended: Native = ({ self = unknown, args, tracer }) => {
+  const one = oneOf(self)
+  if (one.is === 'list')
+    addTo(
+      one,
+      args.flatMap((other) => tracer.itemsOf(other)),
+    )
+  return self
+}
+
 const textWork = {
   toLowerCase: changedText((one) => one.toLowerCase()),
   toUpperCase: changedText((one) => one.toUpperCase()),
@@ -140,9 +152,17 @@ export const builtins: Knowledge = {
     ),
     ...methodsOf(['list'], {
       reduce: reduced,
-      ...each('push append add Add extend AddRange addAll', added),
-      concat: ({ self = unknown, args, tracer }) =>
-        list([...tracer.itemsOf(self), ...args.flatMap((one) => (one.is === 'list' ? one.items : [one]))]),
+      ...each('push add Add', added),
+      append: (call) => (call.module.language === 'rust' ? extended(call) : added(call)),
+      ...each('extend AddRange addAll', extended),
+      concat: ({ self = unknown, args, tracer, module }) => {
+        // `[base, "/api"].concat()`
+        if (module.language === 'rust') return text(tracer.itemsOf(self).map(pathIn).join(''))
+        return list([
+          ...tracer.itemsOf(self),
+          ...args.flatMap((one) => (one.is === 'list' ? one.items : [one])),
+        ])
+      },
       join: ({ self = unknown, args, tracer }) => {
         const parts = tracer.itemsOf(self).map(textOf)
         return parts.includes(undefined)

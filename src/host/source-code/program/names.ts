@@ -24,6 +24,8 @@ export class Names {
     /** Sees to it that a file has run, in languages whose files do. */
     private readonly run: (module: Module) => void,
     private readonly evaluate: (expression: Expression, module: Module) => Value,
+    /** Whether we know a package's thing by this name, or something in it. */
+    private readonly isFamiliar: (path: string) => boolean,
   ) {
     this.#scripts = new ScriptPaths(program)
   }
@@ -72,7 +74,8 @@ export class Names {
       // Only what has run by now has given its names.
       if (module.language === 'python' && this.moduleAt(one.from, module)?.state === 'fresh') continue
       const value = this.brought(module, { imported: name, from: one.from }, kind)
-      if (value && value.is !== 'outside') return value
+      // `use actix_web::web::*`
+      if (value.is !== 'outside' || this.isFamiliar(value.path)) return value
     }
     return undefined
   }
@@ -170,6 +173,13 @@ export class Names {
   /** Files that share their names with this one. */
   siblings(module: Module): Module[] {
     return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
+  }
+
+  /** The file that declares a variable of the package: any other may set it. */
+  holding(module: Module, name: string): Module | undefined {
+    return module.language === 'go'
+      ? this.siblings(module).find((one) => one.later.delete(name) || one.scope.names.has(name))
+      : undefined
   }
 
   #neighbours(module: Module, name: string, kind: Kind): Value | undefined {

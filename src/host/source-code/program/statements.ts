@@ -1,4 +1,4 @@
-import type { Expression, Pattern, Statement, Way } from '../code'
+import type { Expression, Mark, Pattern, Statement, Way } from '../code'
 import type { Following, Frame } from './following'
 import type { Members } from './members'
 import {
@@ -116,14 +116,7 @@ export class Statements {
         const value: Value = { is: 'function', code, scope }
         const isNew = scope.parent || !scope.names.has(code.name)
         if (isNew && !code.receiver) scope.names.set(code.name, value)
-        // `@app.get('/')` is a call with the function that follows.
-        for (const mark of code.marks) {
-          if (!mark.value) continue
-          const decorator = this.tracer.evaluate(mark.value, scope)
-          if (decorator.is === 'outside' || decorator.is === 'function') {
-            this.tracer.invoke(decorator, this.tracer.callOf([value], scope.module, mark.line))
-          }
-        }
+        this.#decorate(code.marks, value, scope)
         return false
       }
       case 'load':
@@ -138,7 +131,21 @@ export class Statements {
           scope.names.set(one.code.name, type)
           if (!scope.module.types.has(one.code.name)) scope.module.types.set(one.code.name, type)
         }
+        if (scope.module.language === 'python') {
+          this.#decorate(one.code.marks, scope.names.get(one.code.name) ?? unknown, scope)
+        }
         return false
+    }
+  }
+
+  /** `@app.get('/')` is a call with what follows: a function, or in Python a class. */
+  #decorate(marks: readonly Mark[], value: Value, scope: Scope): void {
+    for (const mark of marks) {
+      if (!mark.value) continue
+      const decorator = this.tracer.evaluate(mark.value, scope)
+      if (decorator.is === 'outside' || decorator.is === 'function') {
+        this.tracer.invoke(decorator, this.tracer.callOf([value], scope.module, mark.line))
+      }
     }
   }
 
@@ -178,7 +185,11 @@ export class Statements {
   }
 
   assign(to: Expression, value: Value, scope: Scope): void {
-    if (to.is === 'name') scope.set(to.name, value)
+    if (to.is === 'name') {
+      const home = scope.find(to.name) ? undefined : this.tracer.names.holding(scope.module, to.name)
+      if (home) home.scope.names.set(to.name, value)
+      else scope.set(to.name, value)
+    }
     if (to.is !== 'member' && to.is !== 'item') return
     const owner = oneOf(this.tracer.evaluate(to.of, scope))
     const name = to.is === 'member' ? to.name : textOf(this.tracer.evaluate(to.at, scope))

@@ -65,14 +65,16 @@ export class Tracer implements Following {
     frameworks: readonly Knowledge[],
   ) {
     const knowledge = [...packages, ...frameworks.map((one) => this.#counted(one))]
+    const natives = new Map(knowledge.flatMap(({ calls = {} }) => Object.entries(calls)))
+    const properties = new Map(knowledge.flatMap(({ members = {} }) => Object.entries(members)))
+    const familiar = new Set([...natives.keys(), ...properties.keys()].flatMap(withOwners))
     this.names = new Names(
       program,
       (module) => this.run(module),
       (expression, module) => this.evaluate(expression, module.scope),
+      (path) => familiar.has(path),
     )
     this.meanings = new Meanings(this.names)
-    const natives = new Map(knowledge.flatMap(({ calls = {} }) => Object.entries(calls)))
-    const properties = new Map(knowledge.flatMap(({ members = {} }) => Object.entries(members)))
     this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
     this.#members = new Members(this, natives, properties)
     this.#statements = new Statements(this, this.#members)
@@ -275,4 +277,10 @@ export class Tracer implements Following {
     if (one.is === 'shaped' && isRecord(one.schema.items)) return [shaped(one.schema.items)]
     return [one.is === 'object' ? (one.each ?? unknown) : unknown]
   }
+}
+
+/** `express.Router.get` is known, and so are `express.Router` and `express`. */
+const withOwners = (path: string): string[] => {
+  const parts = path.split('.')
+  return parts.map((_, index) => parts.slice(0, index + 1).join('.'))
 }

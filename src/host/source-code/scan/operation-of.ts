@@ -23,6 +23,7 @@ export function operationOf(
   schemas: Schemas,
 ): ScanOperation {
   const gaps = new Set<GapCode>(contract.gaps)
+  if (contract.security.size > 0) gaps.delete('auth-unknown')
   const note = (gap: GapCode, isOpen: boolean) => {
     if (isOpen) gaps.add(gap)
   }

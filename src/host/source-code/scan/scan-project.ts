@@ -26,8 +26,10 @@ import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { Schemas } from '../types/schemas'
+import { type BasedRoute, serversAt, shareServers, withoutBase } from './base-path'
 import { inUse, nameOnce, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
+import { openSignIns, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
 
@@ -66,11 +68,13 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const starts = new Starts(program)
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
   const users = new Map<FrameworkId, string[]>()
+  const signingIn = new Set<LanguageId>()
   for (const path of sources) {
     const text = read(path) ?? ''
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
+    if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
     for (const id of frameworkIds) {
       if (serverFrameworks[id].language !== language || !frameworks[id].uses.test(text)) continue
       const paths = users.get(id)
@@ -83,7 +87,12 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const found = new Findings(program, report)
   for (const language of new Set([...users.keys()].map((id) => serverFrameworks[id].language))) {
     const own = new Map([...users].filter(([id]) => serverFrameworks[id].language === language))
-    found.add(language, own, starts.above(language, new Set([...own.values()].flat())))
+    found.add(
+      language,
+      own,
+      starts.above(language, new Set([...own.values()].flat())),
+      signingIn.has(language),
+    )
   }
   return found.result(titleOf(program, root), sources.length)
 }
@@ -95,6 +104,8 @@ class Findings {
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
+  /** The code that adds each operation, and the code that answers it. */
+  readonly #words = new Map<string, string>()
   readonly #frameworks = new Set<string>()
   #fresh: { method: string; path: string }[] = []
 
@@ -107,7 +118,9 @@ class Findings {
     language: LanguageId,
     users: ReadonlyMap<FrameworkId, readonly string[]>,
     { starts, all: leading }: ReturnType<Starts['above']>,
+    peopleSignIn: boolean,
   ): void {
+    const before = this.#operations.size
     const packages = [builtins, ...librariesFor(language, this.program)]
     const tracer = new Tracer(
       this.program,
@@ -138,12 +151,17 @@ class Findings {
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const found = [...routers.routes()]
+    const found = withoutBase([...routers.routes()])
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {
       const { module, line } = one.route
       this.#alone({ file: module.path, line }, () => this.#route(one, tracer, schemas, steps))
       for (const id of users.keys()) if (frameworks[id].style === one.style) this.#frameworks.add(id)
+    }
+    const added = [...this.#operations].slice(before)
+    if (peopleSignIn) {
+      const words = new Map(added.map(([reference, one]) => [one, this.#words.get(reference) ?? '']))
+      openSignIns([...words.keys()], (one) => words.get(one)!)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.#fail(origin, message)
@@ -163,7 +181,7 @@ class Findings {
     this.#unresolved.set(`${origin.file}:${origin.line}`, { reason: 'not-followed', origin, message })
   }
 
-  #route(found: FoundRoute, tracer: Tracer, schemas: Schemas, steps: number): void {
+  #route(found: BasedRoute, tracer: Tracer, schemas: Schemas, steps: number): void {
     const { route, style } = found
     if (isNoOperation(found)) return
     const origin = { file: route.module.path, line: route.line }
@@ -180,9 +198,16 @@ class Findings {
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
-        if (isDynamic) contract.gaps.add('path-dynamic')
+        if (isDynamic || (found.isAdrift && !isWhole.test(found.path))) contract.gaps.add('path-dynamic')
         const operation = operationOf(found, known, contract, schemas)
-        this.#operation({ ...operation, origin: this.#origin(found) ?? origin }, found)
+        this.#operation(
+          {
+            ...operation,
+            origin: this.#origin(found) ?? origin,
+            ...(found.base ? { servers: serversAt(found.base) } : {}),
+          },
+          found,
+        )
         for (const [name, { scheme }] of contract.security) this.#signIns[name] = scheme
       }
     }
@@ -208,6 +233,8 @@ class Findings {
       const { line, lastLine } = handler.code
       this.#sources[reference] = this.program.excerpt(handler.scope.module.path, line, lastLine)
     }
+    const added = statementAt(this.program.excerpt(route.module.path, route.line, route.line + 12))
+    this.#words.set(reference, `${added}\n${this.#sources[reference] ?? ''}`)
   }
 
   #tell(): void {
@@ -218,12 +245,14 @@ class Findings {
   result(title: string | undefined, filesScanned: number): ScanFindings {
     for (const [file, message] of this.program.unread) this.#fail({ file }, message)
     const operations = [...this.#operations.values()]
+    const servers = shareServers(operations)
     nameOnce(operations)
     tagRest(operations)
     shareVariables(operations)
     return {
       project: {
         title: title ?? 'Scanned API',
+        ...servers,
         operations,
         components: inUse(this.#components, operations),
         unresolved: [...this.#unresolved.values()],
@@ -246,12 +275,26 @@ function isNoOperation({ route, path }: FoundRoute): boolean {
   )
 }
 
+/** The call that a text begins with, without what stands between quotes. */
+function statementAt(text: string): string {
+  let depth = 0
+  const words = text.replace(/(['"`])[^'"`\n]*\1/g, '')
+  for (let at = 0; at < words.length; at++) {
+    if (words[at] === '(') depth++
+    if (words[at] === ')' && --depth <= 0) return words.slice(0, at)
+  }
+  return words.split('\n', 1)[0]!
+}
+
 /** A comment that documents what follows it may stand above the line that adds a route. */
 function summaryAbove(program: Program, { module, line }: FoundRoute['route']): string | undefined {
   const above = program.excerpt(module.path, Math.max(1, line - 30), line - 1)
   const comment = /\/\*\*(?:(?!\*\/)[\s\S])*\*\/\s*$/.exec(above)?.[0]
   return comment && firstSentence(docText(comment.trimEnd()))
 }
+
+/** Nothing stands before these. */
+const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
 function contractsOf(

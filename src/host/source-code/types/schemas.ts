@@ -25,11 +25,14 @@ export class Schemas {
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
   /** Of the value that is being written. */
   #parts = 0
+  /** Of the type that is being written, without those that have a component of their own. */
+  #words = 0
 
   constructor(private readonly tracer: Tracing) {}
 
   ofType(typed: Typed, depth = 0): JsonObject {
-    if (depth > deepest) return {}
+    if (depth === 0) this.#words = 0
+    if (depth > deepest || ++this.#words > mostParts) return {}
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'defined') return this.#component(meaning, depth)
     if (meaning.is === 'foreign') return this.#foreign(meaning, typed, depth)
@@ -136,7 +139,10 @@ export class Schemas {
     this.#names.set(key, name)
     // There before its own fields are read: one of them may be of this type.
     this.components.set(name, {})
+    const words = this.#words
+    this.#words = 0
     const schema = code.sort === 'enum' ? this.#enum(meaning, depth) : this.#defined(meaning, depth)
+    this.#words = words
     if (code.doc && !schema.description) schema.description = code.doc
     if (Object.keys(schema).length === 0) {
       this.components.delete(name)

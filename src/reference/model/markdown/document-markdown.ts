@@ -1,4 +1,5 @@
 import { errorText } from '../../../base/error-text'
+import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord, recordOf } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { digitsFrom } from '../../../openapi/exact-json'
@@ -98,7 +99,7 @@ export async function buildDocsMarkdown(
     for (const { id, markdown } of schemas) details.push({ id, markdown: exact(markdown) })
   }
   const contentsLines = operations.length > 0 ? contents : [labels.noOperations]
-  const hasPlaceholders = details.some(({ markdown }) => markdown.includes('{{'))
+  const hasPlaceholders = details.some(({ markdown }) => hasBraces(markdown))
   const sections = [
     ...openingBlocks(document, title, labels, context.schemas).map((markdown) => ({ markdown })),
     ...signInSections(credentials, translate),

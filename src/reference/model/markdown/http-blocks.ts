@@ -1,8 +1,10 @@
 import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
+import { isXmlMedia } from '../../../openapi/example-value/xml-text'
 import { findOperation } from '../../../openapi/operations-of'
 import { follow } from '../../../openapi/references/resolve-reference'
 import { withoutSecretVariables } from '../../../openapi/secrets/document'
+import { publicMarkup } from '../../../openapi/secrets/text'
 import { publicValue } from '../../../openapi/secrets/value'
 import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
@@ -10,7 +12,7 @@ import { normalize } from '../../../snippets/normalize'
 import { publicRequest } from '../../../snippets/public-request'
 import { preferredMediaEntry } from '../media-type'
 import type { ReferenceOperation } from '../operations'
-import { namedExamples } from '../response-examples'
+import { namedExamples, responseExamples } from '../response-examples'
 import { callDetails, contentLines, type OperationContext } from './call-details'
 import { fenced, fencedJson, singleLine } from './markdown-text'
 
@@ -83,8 +85,16 @@ const rankOf = (status: string): number =>
   /^2\d\d$/.test(status) ? 0 : status.toUpperCase() === '2XX' ? 1 : 2
 
 /** Undefined where the document shows none. */
-function exampleBlocks(document: OpenApiDocument, { content }: Response): string[] | undefined {
-  const [, media = {}] = preferredMediaEntry(content) ?? []
+function exampleBlocks(document: OpenApiDocument, response: Response): string[] | undefined {
+  const [type = '', media = {}] = preferredMediaEntry(response.content) ?? []
+  // How XML spells its fields, no list of them can tell as well.
+  if (isXmlMedia(type)) {
+    const examples = responseExamples(document, response)
+    return examples.flatMap(({ label, body }) => [
+      ...(label ? [label] : []),
+      fenced(publicMarkup(body), 'xml'),
+    ])
+  }
   const block = (value: unknown) => fencedJson(publicValue(value))
   if (media.example !== undefined) return [block(media.example)]
   const named = namedExamples(document, media)

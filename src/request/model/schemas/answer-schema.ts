@@ -1,6 +1,12 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Schema } from '../../../openapi/document'
-import { besideReference, dereference, resolveReference } from '../../../openapi/references/resolve-reference'
+import { kindReader } from '../../../openapi/example-value/kinds'
+import {
+  besideReference,
+  dereference,
+  readerOf,
+  resolveReference,
+} from '../../../openapi/references/resolve-reference'
 import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
 import { mapInnerSchemas } from './map-schemas'
 
@@ -17,6 +23,7 @@ export interface AnswerSchema {
 export function answerSchema(written: unknown, document: OpenApiDocument): AnswerSchema {
   const names = new Map<string, string>()
   const missing: string[] = []
+  const { markOf } = kindReader(document, readerOf(document))
 
   /** The reference as it stands in the new schema. */
   function redirected(reference: string): JsonObject {
@@ -33,7 +40,11 @@ export function answerSchema(written: unknown, document: OpenApiDocument): Answe
     for (const key of ['anyOf', 'oneOf']) {
       const alternatives = plain[key]
       if (!Array.isArray(alternatives) || alternatives.length < 2) continue
-      plain[key] = alternatives.map((each, at) => behindMark(each, (members[key] as unknown[])[at], document))
+      plain[key] = alternatives.map((each, at) => {
+        const alternative = (members[key] as unknown[])[at]
+        const told = isRecord(members.discriminator) ? markOf(alternative, members.discriminator) : undefined
+        return behindMark(each, { ...marksOf(alternative, document, []), ...recordOf(told?.properties) })
+      })
     }
     if (typeof $ref === 'string') Object.assign(plain, redirected($ref))
     return nullable === true ? { anyOf: [plain, { type: 'null' }] } : plain
@@ -69,8 +80,7 @@ function withoutSecretMembers(schema: JsonObject, document: JsonObject): JsonObj
  * An alternative that is looked into only where the members that mark it, such as "type", have its values. Of 30 kinds of
  * a node that holds such nodes, each would else be tried at each level, and no check would ever end.
  */
-function behindMark(alternative: unknown, written: unknown, document: JsonObject): unknown {
-  const properties = marksOf(written, document, [])
+function behindMark(alternative: unknown, properties: JsonObject): unknown {
   if (Object.keys(properties).length === 0) return alternative
   // biome-ignore lint/suspicious/noThenProperty: a keyword of JSON Schema
   return { if: { properties }, then: alternative, else: false }

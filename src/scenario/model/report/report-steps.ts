@@ -1,3 +1,4 @@
+import type { ScriptRequest } from '../../../request/model/script-report'
 import { effectiveStatus, worse } from '../cards/report-card'
 import type { CheckedAssertion, ReportRequest, ReportStep } from '../run/scenario-report'
 import { type Html, html } from './html'
@@ -73,7 +74,14 @@ export function iterationLabel(
 }
 
 function executionBlock(execution: ReportStep, texts: ReportTexts): Html {
-  const { assertions = [], request = {}, response, extracted, variablesAfter } = execution
+  const {
+    assertions = [],
+    request = {},
+    response,
+    scriptRequests = [],
+    extracted,
+    variablesAfter,
+  } = execution
   const label = iterationLabel(execution, texts)
   const title = (text: string) => html`<h5>${text}</h5>`
   return html`<div class="execution" data-status="${effectiveStatus(execution)}">
@@ -83,6 +91,7 @@ ${
   html`${title(texts.assertions)}<ul class="assertions">${assertions.map((each) => assertionItem(each, texts))}</ul>`
 }
 ${wasMade(request) && html`${title(texts.request)}${headerList(request.headers, texts)}${bodyBlock(request.body, texts)}`}
+${scriptRequests.length > 0 && html`${title(texts.scriptRequests)}${pairList('headers', scriptRequests.map(requestFact))}`}
 ${response && html`${title(texts.response)}${headerList(response.headers, texts)}${bodyBlock(response.body, texts)}`}
 ${variableList(title(texts.extracted), extracted)}${variableList(title(texts.variablesAfter), variablesAfter)}</div>`
 }
@@ -102,6 +111,11 @@ function factsOf(execution: ReportStep, texts: ReportTexts): [string, string][] 
   ]
   return facts.filter((fact): fact is [string, string] => Boolean(fact[1]))
 }
+
+const requestFact = ({ method, url, status, error }: ScriptRequest): [string, string] => [
+  `${method} ${url}`,
+  String(status ?? error ?? ''),
+]
 
 const assertionItem = ({ passed, name, error, unchecked }: CheckedAssertion, texts: ReportTexts): Html =>
   html`<li class="${passed ? 'ok' : 'bad'}"><span class="mark">${passed ? (unchecked ? '?' : '✓') : '✗'}</span> ${

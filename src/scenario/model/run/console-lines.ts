@@ -1,3 +1,4 @@
+import type { ScriptRequest } from '../../../request/model/script-report'
 import { isFailure, type Repetition, type ScenarioEvent, type ScenarioReport } from './scenario-report'
 
 // The console's English. The run card finds these words again to say them in the user's language.
@@ -55,7 +56,16 @@ export function eventLines(
 }
 
 function finishLines(step: NonNullable<ScenarioEvent['step']>, label: string): LogLine[] {
-  const { ref, status, response, durationMs, assertions = [], extracted = {}, error } = step
+  const {
+    ref,
+    status,
+    response,
+    durationMs,
+    assertions = [],
+    extracted = {},
+    scriptRequests = [],
+    error,
+  } = step
   const hasFailed = isFailure(status)
   const detail = [
     ...(response?.status ? [`(${response.status})`] : []),
@@ -66,6 +76,7 @@ function finishLines(step: NonNullable<ScenarioEvent['step']>, label: string): L
     status === 'unchecked'
       ? { level: 'warn' as const, text: `  ? ${ref}${label}${detail && `  ${detail}`}` }
       : outcome(!hasFailed, `  ${mark(!hasFailed)} ${ref}${label}${detail && `  ${detail}`}`),
+    ...scriptRequests.map(scriptLine),
     ...assertions.map(({ name, passed, error: problem, unchecked }) =>
       unchecked
         ? { level: 'warn' as const, text: `      ? ${name} — ${unchecked}` }
@@ -75,6 +86,12 @@ function finishLines(step: NonNullable<ScenarioEvent['step']>, label: string): L
     ...(hasFailed && error ? [outcome(false, `      ${error}`)] : []),
   ]
 }
+
+/** What went out beside the plan must not be missed. */
+const scriptLine = ({ method, url, status, error }: ScriptRequest): LogLine => ({
+  level: 'warn',
+  text: `      ⇢ ${method} ${url}  ${status ? `(${status})` : `— ${error}`}`,
+})
 
 const mark = (passed: boolean): string => (passed ? '✓' : '✕')
 const outcome = (passed: boolean, text: string): LogLine => ({ level: passed ? 'pass' : 'fail', text })

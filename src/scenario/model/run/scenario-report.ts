@@ -1,4 +1,5 @@
 import type { Verdict } from '../../../openapi/judge/verdict'
+import type { ScriptRequest } from '../../../request/model/script-report'
 
 /** Values by name. */
 export type Variables = Readonly<Record<string, string>>
@@ -75,6 +76,8 @@ export interface ReportStep extends Repetition {
   assertions?: CheckedAssertion[]
   request?: ReportRequest
   response?: ReportResponse
+  /** What its scripts have sent beside it, or wanted to. */
+  scriptRequests?: ScriptRequest[]
   extracted?: Variables
   variablesAfter?: Variables
 }

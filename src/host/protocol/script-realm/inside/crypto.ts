@@ -56,16 +56,13 @@ function keyOf(text: KeyText): CryptoKey {
   return key
 }
 
-export class SubtleCrypto {
-  static {
-    for (const name of cryptoMethods)
-      Object.defineProperty(SubtleCrypto.prototype, name, {
-        value: question(name),
-        configurable: true,
-        writable: true,
-      })
-  }
-}
+export class SubtleCrypto {}
+for (const name of cryptoMethods)
+  Object.defineProperty(SubtleCrypto.prototype, name, {
+    value: question(name),
+    configurable: true,
+    writable: true,
+  })
 
 export class Crypto {
   readonly subtle = new SubtleCrypto()

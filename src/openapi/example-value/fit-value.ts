@@ -1,10 +1,12 @@
-import { isDeepStrictEqual } from 'node:util'
-import { isRecord, type JsonObject, listOf, textOf } from '../../base/record'
-import { setMember } from '../../openapi/document'
-import type { ReadReference } from '../../openapi/references/resolve-reference'
-import { synthesizeExample } from '../../snippets/example'
-import { fitNumber, fitText, numberOr } from './fit-scalar'
-import { textMatches } from './text-matches'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import { ownMember, setMember } from '../document'
+import { sameValue } from '../text/same-value'
+import { draftValue, isHidden, sampleFile, type Use } from './draft-value'
+import { fitNumber, numberOr } from './fit-number'
+import { fitText } from './fit-text'
+import type { KindReader } from './kinds'
+import { textPattern } from './text-pattern'
 import { variantsOf } from './variants-of'
 
 /** Schemas that use each other many times over would else take for ever. */
@@ -22,9 +24,13 @@ const misfit = Symbol('misfit')
  * lack a member that was added later; the rest of them is worth keeping. Where schemas hold themselves, null marks the
  * end of an example that was made from them: there nothing is put that may be missing.
  */
-export function valueFitter(read: ReadReference): (value: unknown, schema: unknown) => unknown {
-  /** By schema; undefined for those that are being made. */
-  const samples = new Map<unknown, unknown>()
+export function valueFitter(
+  kinds: KindReader,
+  use: Use,
+): (value: unknown, schema: unknown, name: string) => unknown {
+  const { schemaAt, baseAt } = kinds
+  /** By schema and name; undefined for those that are being made. */
+  const samples = new Map<unknown, Map<string, unknown>>()
   /** What is still not allowed: its schema wants something without an end, or contradicts itself. */
   const unfit = new WeakSet<object>()
   let stepsLeft = 0
@@ -33,22 +39,23 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
   /** Whether samples have only what must be there. */
   let isSparse = false
 
-  function fit(value: unknown, unresolved: unknown): unknown {
-    const schema = read(unresolved)
-    if (!isRecord(schema) || --stepsLeft < 0 || depth > deepest) return value
+  /** @param schema as a value has to fit it, references followed */
+  function fitRead(value: unknown, schema: unknown, name: string): unknown {
+    if (!isRecord(schema) || value === sampleFile || --stepsLeft < 0 || depth > deepest) return value
     if (isUnfit(value)) {
       beforeChange()
       return value
     }
     depth++
     try {
-      const fitted = fitTo(value, schema)
+      const fitted = fitTo(value, schema, name)
       if (fitted !== value) beforeChange()
       return fitted
     } finally {
       depth--
     }
   }
+  const fit = (value: unknown, written: unknown, name: string) => fitRead(value, schemaAt(written), name)
   /** Whoever only asks whether a value fits needs no other one. */
   function beforeChange() {
     if (isAsking) throw misfit
@@ -57,7 +64,7 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
     const before = isAsking
     isAsking = true
     try {
-      return fit(value, schema) === value
+      return fit(value, schema, '') === value
     } catch (error) {
       if (error !== misfit) throw error
       return false
@@ -66,31 +73,34 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
     }
   }
   /** Nothing for a schema that asks for itself. */
-  function sample(unresolved: unknown): unknown {
-    const schema = read(unresolved)
-    if (!samples.has(schema)) {
-      samples.set(schema, undefined)
-      const example = synthesizeExample(schema, read)
-      const start = isRecord(example) && example.__file ? '' : example
-      const made = fit(isSparse ? emptied(start) : start, schema)
+  function sample(written: unknown, name: string): unknown {
+    const schema = schemaAt(written)
+    const known = samples.get(schema) ?? new Map<string, unknown>()
+    samples.set(schema, known)
+    if (!known.has(name)) {
+      known.set(name, undefined)
+      const draft = draftValue(schema, name, kinds, use)
+      const made = fit(isSparse ? emptied(draft) : draft, schema, name)
       const isLong = typeof made === 'object' && JSON.stringify(made).length > longestSample
-      samples.set(schema, isLong ? fit(emptied(made), schema) : made)
+      known.set(name, isLong ? fit(emptied(made), schema, name) : made)
     }
-    return samples.get(schema)
+    return known.get(name)
   }
 
-  function fitTo(value: unknown, schema: JsonObject): unknown {
+  function fitTo(value: unknown, schema: JsonObject, name: string): unknown {
     if (value === null && schema.nullable === true) return value
-    if ('const' in schema) return isDeepStrictEqual(value, schema.const) ? value : schema.const
+    if ('const' in schema) return sameValue(value, schema.const, false) ? value : schema.const
     const { enum: choices } = schema
     if (Array.isArray(choices) && choices.length > 0) {
-      return choices.some((choice) => isDeepStrictEqual(choice, value)) ? value : choices[0]
+      return choices.some((choice) => sameValue(choice, value, false)) ? value : choices[0]
     }
     let fitted = value
     for (let round = 0; round < mostRounds; round++) {
       const before = fitted
-      fitted = listOf(schema.allOf).reduce(fit, fitType(fitted, schema))
-      fitted = fitAlternative(fitAlternative(fitted, schema.anyOf, false), schema.oneOf, true)
+      fitted = fitType(fitted, schema, name)
+      for (const part of listOf(schema.allOf)) fitted = fitRead(fitted, baseAt(part, schema), name)
+      fitted = fitAlternative(fitted, schema.anyOf, false, name)
+      fitted = fitAlternative(fitted, schema.oneOf, true, name)
       if (fitted === before) break
     }
     return isUnfit(fitted) && schema.nullable === true ? null : fitted
@@ -105,7 +115,7 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
   }
 
   /** @param exclusive only one alternative may allow the value */
-  function fitAlternative(value: unknown, written: unknown, exclusive: boolean): unknown {
+  function fitAlternative(value: unknown, written: unknown, exclusive: boolean, name: string): unknown {
     const alternatives = listOf(written)
     if (alternatives.length === 0) return value
     const countFitting = (candidate: unknown) => {
@@ -119,11 +129,11 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
     const count = countFitting(value)
     if (count === 1) return value
     beforeChange()
-    const wanted = alternatives.map((each) => listOf((read(each) as JsonObject)?.required))
+    const wanted = alternatives.map((each) => listOf(recordOf(schemaAt(each)).required))
     const changes = [
-      (alternative: unknown) => fit(value, alternative),
+      (alternative: unknown) => fit(value, alternative, name),
       (_: unknown, at: number) => (isRecord(value) ? withoutOthers(value, wanted, at) : value),
-      (alternative: unknown) => (isRecord(value) ? fit({}, alternative) : sample(alternative)),
+      (alternative: unknown) => (isRecord(value) ? fit({}, alternative, name) : sample(alternative, name)),
     ]
     // Where alternatives overlap, only what has no more than it must belongs to one of them.
     for (const change of changes.slice(Math.min(count, 1))) {
@@ -132,43 +142,51 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
         if (countFitting(changed) === 1) return changed
       }
     }
-    return markedUnfit(fit(value, alternatives[0]))
+    return markedUnfit(fit(value, alternatives[0], name))
   }
 
-  function fitType(value: unknown, schema: JsonObject): unknown {
+  function fitType(value: unknown, schema: JsonObject, name: string): unknown {
     const types = [schema.type ?? []].flat()
     if (types.length > 0 && !types.some((type) => isOfType(value, type))) {
       beforeChange()
+      // People write "5" and "a,b" where a number or a list is meant.
+      const meant = typeof value === 'string' ? [tryJson(value), value.split(',')] : []
+      const read = meant.find((each) => types.some((type) => isOfType(each, type)))
+      if (read !== undefined) return fitMembers(read, schema, name)
       const type = types.find((each) => each !== 'null')
       if (type === undefined) return null
-      const made = sample(schema)
-      return fitMembers(isOfType(made, type) ? made : emptyValues[textOf(type)], schema)
+      const made = sample(schema, name)
+      return fitMembers(isOfType(made, type) ? made : emptyValues[textOf(type)], schema, name)
     }
-    return fitMembers(value, schema)
+    return fitMembers(value, schema, name)
   }
 
-  function fitMembers(value: unknown, schema: JsonObject): unknown {
-    if (typeof value === 'string') return fitText(value, schema)
+  function fitMembers(value: unknown, schema: JsonObject, name: string): unknown {
+    if (typeof value === 'string') return fitText(value, schema, name)
     if (typeof value === 'number') return fitNumber(value, schema)
-    if (Array.isArray(value)) return fitList(value, schema)
+    if (Array.isArray(value)) return fitList(value, schema, name)
     return isRecord(value) ? fitObject(value, schema) : value
   }
 
   function fitObject(value: JsonObject, schema: JsonObject): JsonObject {
     const properties = isRecord(schema.properties) ? schema.properties : {}
-    const patterns = Object.entries(isRecord(schema.patternProperties) ? schema.patternProperties : {})
-    const required = listOf(schema.required)
+    const patterns = Object.entries(recordOf(schema.patternProperties))
+    const required = listOf(schema.required).filter(
+      (name) => !isHidden(schemaAt(ownMember(properties, textOf(name))), use),
+    )
     const fitted: JsonObject = {}
     let isSame = true
     let isWhole = true
     for (const [name, member] of Object.entries(value)) {
       const described = Object.hasOwn(properties, name)
         ? properties[name]
-        : (patterns.find(([pattern]) => textMatches(pattern, name))?.[1] ?? schema.additionalProperties)
+        : (patterns.find(([pattern]) => isNamed(pattern, name))?.[1] ?? schema.additionalProperties)
       const isWanted = required.includes(name)
       const isAllowed = described !== false && (member !== null || isWanted || fits(member, described))
-      const fittedMember = isAllowed ? fit(member, described) : undefined
-      const isKept = isAllowed && (isWanted || !isUnfit(fittedMember))
+      const fittedMember = isAllowed ? fit(member, described, name) : undefined
+      const isHopeless = () =>
+        isUnfit(fittedMember) || (fittedMember !== member && !fits(fittedMember, described))
+      const isKept = isAllowed && (isWanted || !isHopeless())
       if (isKept) setMember(fitted, name, fittedMember)
       isSame &&= isKept && fittedMember === member
       isWhole &&= !isKept || !isUnfit(fittedMember)
@@ -176,7 +194,7 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
     for (const name of required) {
       if (typeof name !== 'string' || Object.hasOwn(fitted, name)) continue
       beforeChange()
-      const made = sample(Object.hasOwn(properties, name) ? properties[name] : {})
+      const made = sample(Object.hasOwn(properties, name) ? properties[name] : {}, name)
       if (made !== undefined) setMember(fitted, name, made)
       isSame = false
       isWhole &&= made !== undefined && !isUnfit(made)
@@ -185,22 +203,22 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
     return isSame ? value : fitted
   }
 
-  function newSample(described: unknown, isNew: (item: unknown) => boolean): unknown {
-    const first = sample(described)
+  function newSample(described: unknown, isNew: (item: unknown) => boolean, name: string): unknown {
+    const first = sample(described, name)
     if (isNew(first)) return first
-    for (const other of variantsOf(first, read(described))) {
+    for (const other of variantsOf(first, schemaAt(described))) {
       if (--stepsLeft < 0) break
       if (fits(other, described) && isNew(other)) return other
     }
     return undefined
   }
 
-  function fitList(value: unknown[], schema: JsonObject): unknown[] {
+  function fitList(value: unknown[], schema: JsonObject, name: string): unknown[] {
     const prefix = listOf(schema.prefixItems)
     const describedAt = (index: number) => (index < prefix.length ? prefix[index] : schema.items)
     let fitted = value
       .filter((item, index) => item !== null || index < prefix.length || fits(item, schema.items))
-      .map((item, index) => fit(item, describedAt(index)))
+      .map((item, index) => fit(item, describedAt(index), name))
       .filter((item) => !isUnfit(item))
     const seen = new Set<string>()
     const isNew = (item: unknown) => seen.size < seen.add(JSON.stringify(item)).size
@@ -209,7 +227,7 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
     if (fitted.length < least) beforeChange()
     while (fitted.length < least && stepsLeft > 0) {
       const described = describedAt(fitted.length)
-      const item = schema.uniqueItems ? newSample(described, isNew) : sample(described)
+      const item = schema.uniqueItems ? newSample(described, isNew, name) : sample(described, name)
       if (item === undefined || isUnfit(item)) break
       fitted.push(item)
     }
@@ -219,20 +237,23 @@ export function valueFitter(read: ReadReference): (value: unknown, schema: unkno
     return isSame ? value : fitted
   }
 
-  return (value, schema) => {
+  return (value, schema, name) => {
     stepsLeft = mostSteps
-    const fitted = fit(value, schema)
+    const fitted = fit(value, schema, name)
     if (stepsLeft >= 0 || fitted === value || typeof value !== 'object') return fitted
     // The steps have ended in the middle, also of samples. What must be there takes fewer.
     samples.clear()
     stepsLeft = mostSteps
     isSparse = true
-    const least = fit(emptied(value), schema)
+    const least = fit(emptied(value), schema, name)
     isSparse = false
     samples.clear()
     return least
   }
 }
+
+/** A pattern that takes too long, or is none, is taken to match. */
+const isNamed = (pattern: string, name: string): boolean => textPattern(pattern)?.matches(name) !== false
 
 const emptied = (value: unknown): unknown => (Array.isArray(value) ? [] : isRecord(value) ? {} : value)
 

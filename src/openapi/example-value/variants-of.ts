@@ -1,5 +1,5 @@
 import { isRecord } from '../../base/record'
-import { numberOr } from './fit-scalar'
+import { numberOr } from './fit-number'
 
 const mostNumbers = 1000
 

@@ -1,0 +1,39 @@
+import { canonicalJson } from '../../../base/canonical-json'
+import type { JsonObject } from '../../../base/record'
+import type { ScanOperation } from '../../../codescan/model/records'
+import type { Server } from '../../../openapi/document'
+import type { FoundRoute } from '../frameworks/routes'
+
+// Where a program stands may be a setting of whoever runs it: that is a part of the server's address, not of each path.
+
+export type BasedRoute = FoundRoute & { base?: string }
+
+const leading = /^\/?\u0001([^\u0002]*)\u0002(\/[^\u0001].*)$/s
+
+/** Takes away what most addresses begin with, where only the running program knows what it is. */
+export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[] {
+  const starts = routes.map(({ path }) => leading.exec(path))
+  const counts = new Map<string, number>()
+  for (const start of starts) if (start) counts.set(start[1]!, (counts.get(start[1]!) ?? 0) + 1)
+  const [name, count] = [...counts].sort(([, one], [, other]) => other - one)[0] ?? ['', 0]
+  if (count < 5 || count < routes.length / 2) return routes
+  const base = name.replace(/\W/g, '') || 'basePath'
+  return routes.map((route, index) =>
+    starts[index]?.[1] === name ? { ...route, path: starts[index][2]!, base } : route,
+  )
+}
+
+/** Nothing stands for the root. */
+export const serversAt = (base: string): Server[] => [
+  { url: `{${base}}`, variables: { [base]: { default: '' } } },
+]
+
+/** Said once for all, where it is the same for all. */
+export function shareServers(operations: readonly ScanOperation[]): JsonObject {
+  const [first] = operations
+  const said = canonicalJson(first?.servers)
+  if (!first?.servers || operations.some(({ servers }) => canonicalJson(servers) !== said)) return {}
+  const { servers } = first
+  for (const operation of operations) delete operation.servers
+  return { servers }
+}

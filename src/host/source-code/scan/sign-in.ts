@@ -1,0 +1,38 @@
+import type { ScanOperation } from '../../../codescan/model/records'
+
+// Nothing is called public because we saw nobody ask: where people sign in somewhere, more has to speak for it.
+
+/** Stands in the code of programs that ask who somebody is. */
+export const signsIn =
+  /\b(?:jwt|jsonwebtoken|passport|bearer|basic_?auth|authenticat(?:e|ed|ion|or)|login_required|current_?user|unauthorized|HttpSecurity|IsAuthenticated)\b/i
+
+/** Words near a route that mean somebody who has signed in. */
+const speaksOfIt =
+  /auth(?!or)|signed_?in|logged_?in|require_?(?:user|login)|(?:current|session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user\b|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted/i
+
+/** Whom nobody sends away. */
+const lenient = /\w*(?:maybe|optional)\w*/gi
+
+/** Whoever comes here has not signed in yet, or is no person. */
+const comesBefore =
+  /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|refresh|forgot|reset|callback|verify|confirm|health|healthz|ready|live|ping|version|status|metrics|robots\.txt|favicon\.ico|well-known)[^/]*\/?$/i
+
+/**
+ * @param operations those of one program
+ * @param wordsOf the code that adds an operation, and the code that answers it
+ */
+export function openSignIns(
+  operations: readonly ScanOperation[],
+  wordsOf: (operation: ScanOperation) => string,
+): void {
+  const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
+  const isUnderstood = operations.some(isSettled)
+  for (const operation of operations) {
+    if (isSettled(operation)) continue
+    const isNear =
+      !comesBefore.test(operation.path) && speaksOfIt.test(wordsOf(operation).replace(lenient, ''))
+    if (isUnderstood && !isNear) continue
+    operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
+    if (operation.confidence === 'high') operation.confidence = 'medium'
+  }
+}
