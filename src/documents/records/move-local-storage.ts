@@ -9,6 +9,7 @@ const lists = {
   designs: 'korrindal:data-model-designs:v1',
   conversations: 'korrindal.conversations.v1',
   sessions: 'korrindal.chat.sessions.v1',
+  published: 'korrindal.cloud.documents',
 }
 const savedRequest = 'korrindal.debug.v1:'
 const signIn = 'korrindal.auth:'
@@ -48,6 +49,9 @@ export async function moveLocalStorage(storage: Storage, records: RecordStore): 
   take(lists.sessions, (sessions) => {
     for (const [id, session] of entriesOf(sessions))
       changes.set(recordKey(id.split(':')[0]!, 'conversation', id), session)
+  })
+  take(lists.published, (links) => {
+    for (const [documentId, link] of entriesOf(links)) changes.set(recordKey(documentId, 'published'), link)
   })
   for (const key of Object.keys(storage)) {
     if (key.startsWith(savedRequest)) {

@@ -28,6 +28,7 @@ export type RecordKind =
   | 'conversations'
   | 'conversation'
   | 'composed'
+  | 'published'
   | 'aside'
 
 /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */
