@@ -26,7 +26,9 @@ export type RecordKind =
   | 'auth'
   | 'design'
   | 'conversations'
+  | 'conversation'
   | 'composed'
+  | 'published'
   | 'aside'
 
 /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */
