@@ -5,7 +5,7 @@ import { keptRecords } from './kept-records'
 import { partsOfKey, type RecordKind, type RecordStore } from './record-store'
 
 /** What stands beside the text of a document. */
-const kinds = ['quick', 'request', 'edited', 'auth', 'design', 'conversations', 'composed'] as const
+const kinds = ['quick', 'request', 'edited', 'auth', 'design', 'conversations', 'composed', 'form'] as const
 type KindBeside = (typeof kinds)[number]
 
 /** Told all that a document has of one kind, by the last part of its key: when it is read, and when it has gone. */

@@ -27,6 +27,7 @@ export type RecordKind =
   | 'design'
   | 'conversations'
   | 'composed'
+  | 'form'
   | 'aside'
 
 /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */
