@@ -27,6 +27,7 @@ const quit = answerQuitRequests(line, chatStorage)
 
 const services = createServices(line, {
   platform,
+  language: flags.find((flag) => flag.startsWith('--korrindal-language='))?.split('=')[1],
   isPackaged: flags.includes('--korrindal-packaged'),
   seesFilePaths: isOwnWindow,
   getPathForFile: learnFilePaths(line),

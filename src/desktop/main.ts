@@ -8,6 +8,7 @@ import { dataFolder } from '../host/data-folder'
 import { Host } from '../host/host'
 import { keepSecretsOutOfLog } from '../host/open-log'
 import { openExternal, openWithSystem, revealInFileManager } from '../host/system'
+import { systemLanguage } from '../host/system-language'
 import type { AppWindow, AppWindowOptions } from './app-window'
 import { BrowserProcess } from './browser-process'
 import { keepPort, portsOf } from './loopback-port'
@@ -25,6 +26,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
   const folder = dataFolder()
   const headless = process.env.KORRINDAL_HEADLESS === '1'
   const hasDisplay = findDisplay()
+  const language = systemLanguage()
   const session = new Session()
   let server: PageServer | undefined
   let window: Promise<AppWindow> | undefined
@@ -101,7 +103,11 @@ From another machine, run this there first. The same link then works in its brow
       pageFolder: join(built, 'page'),
       bridgeFolder: join(built, 'window'),
       // Lets the page store conversations one by one and register what to write before the program ends.
-      flags: ['--korrindal-chat-storage-v2', ...(hasDisplay ? ['--korrindal-own-window'] : [])],
+      flags: [
+        '--korrindal-chat-storage-v2',
+        ...(hasDisplay ? ['--korrindal-own-window'] : []),
+        ...(hasDisplay && language ? [`--korrindal-language=${language}`] : []),
+      ],
       // Any port does for the window, but it has to be free on both loopback addresses.
       ports: hasDisplay ? [0, 0, 0] : await portsOf(folder),
       develop,

@@ -1,7 +1,7 @@
 import { recordOf } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
-import { finding, type Judgement, statusFinding } from '../../openapi/judge/verdict'
+import { finding, type Judgement, judgedKinds, statusFinding } from '../../openapi/judge/verdict'
 import type { PlacedOperation } from '../../openapi/operations-of'
 import { headerKey } from '../../snippets/outgoing'
 import type { SnippetRequest } from '../../snippets/request'
@@ -13,11 +13,10 @@ import { readers } from './turns'
 /** Others follow these by themselves, or keep them. */
 const neverSeen = /^(?:1(?:\d\d|XX)|407)$/
 
-/** Of several documented kinds of body this is the one whose content can be checked. */
 function withAccept(request: SnippetRequest): SnippetRequest {
   const { parameters, headers } = request
   if (headers.some(({ name }) => headerKey(name) === 'accept')) return request
-  const accept = { name: 'Accept', in: 'header', value: 'application/json, */*;q=0.5' }
+  const accept = { name: 'Accept', in: 'header', value: judgedKinds }
   return { ...request, parameters: [...parameters, accept], headers: [...headers, accept] }
 }
 

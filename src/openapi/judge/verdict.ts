@@ -1,5 +1,8 @@
 import type { Refusal } from './refusal'
 
+/** As a header says it: of several documented kinds of body this is the one whose content can be checked. */
+export const judgedKinds = 'application/json, */*;q=0.5'
+
 /** In bytes: of a longer one nobody says whether it is right. */
 export const longestAnswer = 20_000_000
 

@@ -1,10 +1,10 @@
 import { fillTexts, inBraces, nestedValues, type ValueFor } from '../../../base/names-in-braces'
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { OpenApiDocument, Operation } from '../../../openapi/document'
-import { longestAnswer } from '../../../openapi/judge/verdict'
+import { judgedKinds, longestAnswer } from '../../../openapi/judge/verdict'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { parseOperationRef } from '../../../openapi/operation-ref'
-import { findOperation, type PlacedOperation } from '../../../openapi/operations-of'
+import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
 import { fillJson } from '../../../request/model/fill-json'
 import { operationRequest } from '../../../request/model/operation-request'
 import { typedBaseUrl } from '../../../request/model/request-url'
@@ -74,7 +74,13 @@ export function stepCall({ step, document, config, variables, isWritten, generat
     document,
     place,
     ...(server && { serverUrl: server }),
-    values: callValues(values, { document, found, known, valueFor, isOpen: hasScripts }),
+    values: callValues(protocol === 'http' ? withAccept(values, document, found) : values, {
+      document,
+      found,
+      known,
+      valueFor,
+      isOpen: hasScripts,
+    }),
     // A script may change them first. What is filled in already means what it says, braces included.
     ...(hasScripts && { variables: Object.fromEntries(known) }),
     // Those of the document were written for somebody else's request.
@@ -97,6 +103,18 @@ export function stepCall({ step, document, config, variables, isWritten, generat
 function givenServer(url = ''): string | undefined {
   const text = url.trim().replace(/^ws(?=s?:)/i, 'http')
   return /^\/(?!\/)/.test(text) ? undefined : (webAddress(text) ?? typedBaseUrl(text))
+}
+
+/** Asks for what can be checked, where neither the plan nor the document names a kind of answer. */
+function withAccept(
+  values: ScenarioValues,
+  document: OpenApiDocument,
+  found: PlacedOperation,
+): ScenarioValues {
+  const described = operationParameters(document, found).filter((each) => each.in === 'header')
+  const names = [...Object.keys(values.header ?? {}), ...described.map(({ name }) => String(name))]
+  const isNamed = names.some((name) => /^accept$/i.test(name))
+  return isNamed ? values : { ...values, header: { ...values.header, Accept: judgedKinds } }
 }
 
 interface Filling {
