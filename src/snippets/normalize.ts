@@ -5,7 +5,12 @@ import { sampleFile } from '../openapi/example-value/draft-value'
 import { type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
 import { findOperation, operationParameters, operationServers } from '../openapi/operations-of'
 import { isMethodToken } from '../openapi/path-item'
-import { type ReadReference, readerOf, strictReaderOf } from '../openapi/references/resolve-reference'
+import {
+  dereference,
+  type ReadReference,
+  readerOf,
+  strictReaderOf,
+} from '../openapi/references/resolve-reference'
 import type { FieldEncoding, SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
 import { encodeIllegal, isFileValue, isStructure, jsonText, nonBlankText } from './text'
 
@@ -17,6 +22,8 @@ export interface OperationToSample {
   serverUrl?: string | undefined
   /** Credentials by the name of their security scheme; the others become "{{name}}". */
   securityValues?: Record<string, string> | undefined
+  /** Which of several ways to sign in the program shows: its place among those of `signInWays`. */
+  signIn?: number | undefined
   /** A reference that leads nowhere is passed over instead of failing. */
   softRefMode?: boolean | undefined
 }
@@ -54,8 +61,8 @@ export function normalize(options: OperationToSample): SnippetRequest {
     headers: parameters.filter((parameter) => parameter.in === 'header'),
     body: bodyOf(operation, read, maker),
     security: securityOf(
-      [operation.security, document.security].find(Array.isArray),
       document,
+      signInWays(document, operation)[options.signIn ?? 0],
       read,
       securityValues,
     ),
@@ -153,17 +160,27 @@ function withoutPaths(value: unknown): unknown {
   )
 }
 
-/** The schemes of all requirements: which of the alternatives to keep is the reader's choice. */
+/**
+ * The ways to sign in of which each will do, as the names of what they ask for. Those that a program can show by a text come
+ * first.
+ */
+export function signInWays(document: OpenApiDocument, { security }: Operation): string[][] {
+  const schemes = recordOf(document.components?.securitySchemes)
+  const ways = listOf([security, document.security].find(Array.isArray))
+    .map((way) => Object.keys(recordOf(way)))
+    .filter((names) => names.length > 0)
+  const isShown = (name: string) =>
+    !['mutualTLS', undefined].includes(recordOf(dereference(schemes[name], document)).type as string)
+  return ways.toSorted((one, other) => Number(other.every(isShown)) - Number(one.every(isShown)))
+}
+
 function securityOf(
-  requirements: unknown,
   { components }: OpenApiDocument,
+  names: readonly string[] = [],
   read: ReadReference,
   values: Record<string, string> | undefined,
 ): SnippetSecurity[] {
   const schemes = ownMember(components, 'securitySchemes')
-  const names = new Set(
-    listOf(requirements).flatMap((requirement) => (isRecord(requirement) ? Object.keys(requirement) : [])),
-  )
   const found: SnippetSecurity[] = []
   for (const name of names) {
     const scheme = read(ownMember(schemes, name))

@@ -34,7 +34,9 @@ export function ScanningStep({ scan, onCancel }: { scan: LiveScan; onCancel: () 
       <section className="kr-scan-discovered">
         <header>
           <strong>{t('scanFlow.latestRoutes')}</strong>
-          <span role="status">{t('scanFlow.discovered', { count: discovered.length })}</span>
+          <span role="status">
+            {discovered.length > 0 && t('scanFlow.discovered', { count: discovered.length })}
+          </span>
         </header>
         {discovered.length > 0 ? (
           <>

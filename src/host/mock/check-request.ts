@@ -48,7 +48,9 @@ function parameterProblems(
         .map((pair) => pair.slice(name.length + 1)),
   }
   const values = sent[place]?.()
-  if (!values) return []
+  // Of these headers the document speaks elsewhere, or not at all.
+  const isOther = place === 'header' && /^(?:accept|authorization|content-type)$/i.test(name)
+  if (!values || isOther) return []
   const described = recordOf(dereference(schema, document))
   const isSpread = content !== undefined || style !== undefined || isRecord(described.properties)
   if (values.length === 0) return required === true && !isSpread ? [`${place} ${name} is missing`] : []

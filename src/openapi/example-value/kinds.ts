@@ -9,6 +9,8 @@ export interface KindReader {
   baseAt(written: unknown, heir: unknown): unknown
   /** What a discriminator demands of one of its kinds, as a schema; nothing where it can't tell it. */
   markOf(kind: unknown, discriminator: JsonObject): JsonObject | undefined
+  /** Whether a schema is such a demand. */
+  isMark(schema: unknown): boolean
 }
 
 /**
@@ -21,6 +23,7 @@ export function kindReader(document: unknown, read: ReadReference): KindReader {
   /** Schemas with their own kind told, and what these build on. */
   const kinds = new Set<unknown>()
   const bases = new Map<JsonObject, JsonObject>()
+  const marks = new Set<unknown>()
 
   /** The schema and all that it builds on, the nearest first. */
   function lineOf(schema: unknown): JsonObject[] {
@@ -49,7 +52,10 @@ export function kindReader(document: unknown, read: ReadReference): KindReader {
       return Array.isArray(property.enum) ? [property.enum] : []
     })
     const value = allowed ? allowed.find((each) => textOf(each).toLowerCase() === key.toLowerCase()) : key
-    return value === undefined ? undefined : { required: [field], properties: { [field]: { const: value } } }
+    if (value === undefined) return undefined
+    const mark = { required: [field], properties: { [field]: { const: value } } }
+    marks.add(mark)
+    return mark
   }
 
   const marked = (written: unknown, discriminator: JsonObject): unknown => {
@@ -103,7 +109,7 @@ export function kindReader(document: unknown, read: ReadReference): KindReader {
     kinds.add(known)
     return known
   }
-  return { schemaAt, baseAt, markOf }
+  return { schemaAt, baseAt, markOf, isMark: (schema) => marks.has(schema) }
 }
 
 /** What the document's schemas are called, and which build on which. */

@@ -38,7 +38,7 @@ const byName: [words: RegExp, ...texts: string[]][] = [
   [/\b(?:search|query|keyword|term|q)$/, 'coffee'],
   [/\b(?:mime|media|content) type$/, 'image/png'],
   [/\bslug$/, 'a-good-start'],
-  [/\b(?:path|folder|directory)$/, '/documents', 'documents'],
+  [/\b(?:path|folder|directory)$/, 'documents/report.pdf', 'documents'],
   [/\b(?:company|organi[sz]ation|vendor|brand|manufacturer)(?: name)?$/, 'Example Inc.', 'Example'],
   [
     /\b(?:sha\d*|hash|checksum|digest|commit)$/,
@@ -65,6 +65,7 @@ export function textsFor(name: string, description: unknown): string[] {
 /** "petIds" as "pet id": a list is named after what it holds. */
 const wordsOf = (name: string): string =>
   name
+    .replace(/^x-/i, '')
     .replace(/(?<=[\p{Ll}\d])(?=\p{Lu})/gu, ' ')
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim()

@@ -71,5 +71,18 @@ async function cleanHtml(fragments: DocsFragment[]): Promise<string> {
     for (const [at, fragment] of some.entries()) fragment.html = clean[at]!
     post({ type: 'progress', percent: 50 + Math.round((start / foreign.length) * 49) })
   }
-  return fragments.map(({ html, id }) => (id ? html.replace(/^<h\d/, `$& id="${id}"`) : html)).join('')
+  return inSections(fragments)
+}
+
+/** Operations and schemas have an element each, which a browser lays out only when it is seen: there may be thousands. */
+function inSections(fragments: DocsFragment[]): string {
+  const parts: string[] = []
+  let isOpen = false
+  for (const { html, id } of fragments) {
+    if (id && isOpen) parts.push('</section>')
+    if (id) isOpen = /^(?:operation|schema)-/.test(id)
+    if (id && isOpen) parts.push('<section>')
+    parts.push(id ? html.replace(/^<h\d/, `$& id="${id}"`) : html)
+  }
+  return parts.join('') + (isOpen ? '</section>' : '')
 }

@@ -15,6 +15,7 @@ import { largestResponse } from '../../../request/model/runner-settings'
 import type { SentRequest } from '../../../request/model/sent-request'
 import type { Routed } from '../../../request/model/transport-options'
 import { valuesOfScopes } from '../../../request/model/variables'
+import { unlessAborted } from '../../abort-signals'
 import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
 import { transportFrom } from '../../network/transport'
@@ -40,7 +41,7 @@ export type RequestOrder = Routed<ProtocolSendOptions> & {
 const scriptFailed = 'The script before the request failed, so nothing was sent.'
 
 const notAllowed = (host: string) =>
-  `A script wanted to speak to ${host}, which this run doesn’t test. Nobody has allowed it, so nothing was sent there.`
+  `A script wanted to speak to ${host}, which this run doesn’t test, and nobody has allowed it.`
 
 /** A timer can't wait for ever. */
 const longestTimer = 2 ** 31 - 1
@@ -57,17 +58,24 @@ export async function runRequest(
   const limitMs = protocol === 'sse' ? (order.maxStreamMs ?? 60_000) : (order.timeoutMs ?? 30_000)
   const late = new AbortController()
   const mayEnd = protocol === 'sse' && order.endsStreams
-  const startClock = () =>
-    setTimeout(() => late.abort(mayEnd ? new HeardEnough() : undefined), limitMs > 0 ? limitMs : longestTimer)
-  let clock = startClock()
+  let clock: NodeJS.Timeout | undefined
+  const startClock = () => {
+    clearTimeout(clock)
+    const end = () => late.abort(mayEnd ? new HeardEnough() : undefined)
+    clock = setTimeout(end, limitMs > 0 ? limitMs : longestTimer)
+  }
+  startClock()
+  const answers = new Map<string, Promise<boolean>>()
   /** What a script sends, or where it has turned its request, could carry secrets to anybody. */
   const checkHost = async ({ url }: Outgoing) => {
     const { host } = new URL(url)
     if (!order.knownHosts || order.knownHosts.includes(host)) return
     // Whoever is asked may think about it.
     clearTimeout(clock)
-    const isAllowed = await mayReach(host)
-    clock = startClock()
+    const answer = answers.get(host) ?? mayReach(host)
+    answers.set(host, answer)
+    const isAllowed = await unlessAborted(stopped, answer)
+    startClock()
     if (!isAllowed) throw new RequestFailure(notAllowed(host), 'SCRIPT_FAILED')
   }
   const signal = AbortSignal.any([stopped, late.signal])

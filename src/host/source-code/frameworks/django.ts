@@ -253,6 +253,17 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries 
           followView(reading, view)
         })
       }
+      // `@password.mapping.delete` adds a method to the action of that name.
+      for (const other of methodsIn(tracer, view)) {
+        for (const { name: said } of other.code.marks) {
+          const [owner, , verb] = said.split('.')
+          if (owner !== code.name || !said.startsWith(`${owner}.mapping.`) || !verb) continue
+          add(verb.toUpperCase(), path, other, (reading) => {
+            readPermissions(reading, other.code, view)
+            followView(reading, view)
+          })
+        }
+      }
     }
   }
 }

@@ -366,6 +366,8 @@ export const fastapi: Framework = {
     ...methodsOf(routers, {
       ...Object.fromEntries(methods.map((name) => [name, decorator(name.toUpperCase())])),
       api_route: decorator(undefined),
+      // It begins as a request like any other.
+      ...each('websocket websocket_route', decorator('GET')),
       add_api_route: (call) => {
         const { args, named, module, line } = call
         addRoute(

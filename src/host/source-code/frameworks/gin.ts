@@ -1,6 +1,6 @@
 import { readInto } from '../libraries/go'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { list, outside, pathIn, plainTextOf, unknown } from '../program/values'
+import { itemsOf, list, outside, pathIn, plainTextOf, unknown } from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
@@ -64,6 +64,12 @@ export const gin: Framework = {
         'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ').map((name) => [name, route(name)]),
       ),
       Any: route('*'),
+      Match: (call) => {
+        for (const one of itemsOf(call.args[0])) {
+          route(plainTextOf(one)?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) })
+        }
+        return call.self
+      },
       Handle: (call) =>
         route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
       Group: (call) => {

@@ -1,12 +1,15 @@
+import { named } from '../code'
 import type { Contract } from '../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
   type Input,
   list,
+  type Module,
   membersOf,
   oneOf,
   outside,
+  pathIn,
   plainTextOf,
   type Scope,
   type Typed,
@@ -17,6 +20,7 @@ import {
 import { binary, each } from '../types/basics'
 import { goLimits, goName } from '../types/go'
 import type { Schemas } from '../types/schemas'
+import { braces } from './path-styles'
 import { type Reading, Router, Routers } from './routes'
 import { followHandlers } from './script-handlers'
 import { statusOf } from './status'
@@ -40,7 +44,9 @@ export function readHandler(reading: Reading): void {
     const one = oneOf(guard)
     const isMaker = one.is === 'function' && /"http\.Handler"/.test(JSON.stringify(one.code.returns ?? ''))
     const made = isMaker ? oneOf(tracer.call(one, [outside('http.Handler')], route.module)) : one
-    return made.is === 'function' ? made : guard
+    // What it makes has no name of its own.
+    const name = one.is === 'function' ? one.code.name : undefined
+    return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
   })
   const args = () => [outside(writer), outside(request)]
   followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
@@ -50,6 +56,14 @@ export function readHandler(reading: Reading): void {
 export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): Router | undefined {
   const one = oneOf(value)
   if (one.is === 'outside') return one.data instanceof Router ? one.data : undefined
+  // A struct that has a router in it hands requests on to that.
+  if (one.is === 'object') {
+    for (const member of one.members.values()) {
+      if (member.is === 'outside' && member.data instanceof Router) return member.data
+    }
+    return undefined
+  }
+  if (one.is === 'instance') return Routers.of(tracer).heldBy(one.typed)
   if (one.is !== 'function' || one.scope === one.scope.module.scope || depth > 5) return undefined
   const { code } = one
   const source = tracer.program.excerpt(one.scope.module.path, code.line, code.lastLine)
@@ -73,6 +87,37 @@ const serve =
     if (router) Routers.of(tracer).apps.add(router)
     return unknown
   }
+
+/** Types of the program's own that look at the address, and hand the request to one of several routers. */
+export function readDistributors(tracer: Tracing, modules: readonly Module[]): void {
+  for (const module of modules) {
+    for (const [name, code] of module.methods) {
+      if (!name.endsWith('.ServeHTTP')) continue
+      const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
+      if (!source.includes('StripPrefix(')) continue
+      const router = Routers.of(tracer).make(braces(true), true)
+      const self = tracer.instance({ type: named(name.split('.')[0]!), module })
+      tracer.found.set('http served', router)
+      tracer.limited(10_000, () =>
+        tracer.call(
+          { is: 'function', code, scope: module.scope, self },
+          [outside(writer), outside(request)],
+          module,
+        ),
+      )
+      tracer.found.delete('http served')
+    }
+  }
+}
+
+/** `http.StripPrefix("/api", users)` leaves the prefix to whom it stands before. */
+export const stripped: Native = (call) => {
+  const { tracer, args } = call
+  const inner = routerIn(tracer, args[1])
+  const served = tracer.found.get('http served') as Router | undefined
+  if (inner) served?.add({ is: 'router', path: pathIn(args[0]), router: inner })
+  return inner ? outside('http.stripped', { data: inner }) : itself(call)
+}
 
 /** `http.HandlerFunc(list)` is the function itself, and so is what a guard is put around. */
 export const itself: Native = ({ args }) => args.find((one) => one.is === 'function') ?? args[0]
@@ -234,6 +279,7 @@ export const httpKnowledge: Knowledge = {
       return unknown
     }) as Native),
     'http.HandlerFunc': itself,
+    'http.StripPrefix': stripped,
     'http.ListenAndServe': serve(1),
     'http.ListenAndServeTLS': serve(3),
     'http.Server': (call) => serve(0)({ ...call, args: [membersOf(call.args[0]).get('Handler') ?? unknown] }),

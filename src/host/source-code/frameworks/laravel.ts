@@ -51,23 +51,46 @@ function rootOf(tracer: Tracing, module: Module): Router {
   const known = tracer.found.get(key) as Router | undefined
   if (known) return known
   const router = Routers.of(tracer).make(style, true)
-  router.prefix = prefixFor(tracer, module.path)
+  const { prefix, guards } = placeFor(tracer, module.path)
+  router.prefix = prefix
+  if (guards.length > 0) router.add({ is: 'guards', guards: guards.map(guardNamed) })
   tracer.found.set(key, router)
   return router
 }
 
+const guardNamed = (name: string) => outside('laravel.guard', { data: name })
+
 /** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php; before version 11, a provider loads each file of routes. */
-function prefixFor({ program }: Tracing, file: string): string {
+function placeFor({ program }: Tracing, file: string): { prefix: string; guards: string[] } {
   const name = /(?:^|\/)(routes\/.*\.php)$/.exec(file)?.[1]
-  if (!name) return ''
+  if (!name) return { prefix: '', guards: [] }
   const provider = program.paths.find((path) => path.endsWith('RouteServiceProvider.php'))
-  const loads = provider ? program.excerpt(provider, 1, 500).split(';') : []
-  const loading = loads.find((one) => one.includes(name))
-  if (loading) return /\bprefix\(\s*['"]([^'"]*)['"]/.exec(loading)?.[1] ?? ''
-  if (name !== 'routes/api.php') return ''
+  const text = provider ? program.excerpt(provider, 1, 1000) : ''
+  const at = text.search(new RegExp(`['"/]${name.replaceAll('.', '\\.')}['"]`))
+  if (at >= 0) {
+    // `Route::group(['prefix' => 'api', 'middleware' => 'auth:api'], …)`, or the same said by methods.
+    const loading = text.slice(Math.max(text.lastIndexOf('Route::', at), 0), at)
+    const said = (word: string) =>
+      new RegExp(`\\b${word}(?:\\(|['"]\\s*=>)\\s*(\\[[^\\]]*\\]|['"][^'"]*['"])`).exec(loading)?.[1] ?? ''
+    const [prefix = ''] = textsIn(said('prefix'))
+    return { prefix, guards: textsIn(said('middleware')) }
+  }
+  if (name !== 'routes/api.php') return { prefix: '', guards: [] }
   const start = program.paths.find((path) => /(?:^|\/)bootstrap\/app\.php$/.test(path))
-  const text = start ? program.excerpt(start, 1, 200) : ''
-  return /apiPrefix:\s*['"]([^'"]*)['"]/.exec(text)?.[1] ?? 'api'
+  const settings = start ? program.excerpt(start, 1, 200) : ''
+  return { prefix: /apiPrefix:\s*['"]([^'"]*)['"]/.exec(settings)?.[1] ?? 'api', guards: ['api'] }
+}
+
+const textsIn = (text: string): string[] => Array.from(text.matchAll(/['"]([^'"]*)['"]/g), ([, one]) => one!)
+
+/** A name may stand for several guards: `'api' => [ApiAuthenticate::class, …]` in the program's kernel. */
+function guardsBehind({ program, found }: Tracing, name: string): string {
+  const known = found.get('laravel kernel') as string | undefined
+  const path = known === undefined ? program.paths.find((one) => /\bHttp\/Kernel\.php$/.test(one)) : undefined
+  const text = known ?? (path ? program.excerpt(path, 1, 1000) : '')
+  found.set('laravel kernel', text)
+  const at = text.search(new RegExp(`['"]${name.replace(/\W/g, '\\$&')}['"]\\s*=>\\s*\\[`))
+  return at < 0 ? '' : text.slice(at, text.indexOf(']', at)).replace(/\/\/.*$/gm, '')
 }
 
 const aroundIn = (value: Value | undefined): Around => {
@@ -94,7 +117,7 @@ const group: Native = (call) => {
   const said = args.length > 1 ? membersOf(args[0]) : new Map<string, Value>()
   const router = Routers.of(tracer).make(style)
   const guards = [...around.guards, ...middlewareIn([said.get('middleware') ?? unknown])]
-  router.add({ is: 'guards', guards: guards.map((name) => outside('laravel.guard', { data: name })) })
+  router.add({ is: 'guards', guards: guards.map(guardNamed) })
   routerNow(call).add({ is: 'router', path: joinPaths(around.prefix, pathIn(said.get('prefix'))), router })
   const stack = (tracer.found.get('laravel') as Router[] | undefined) ?? []
   tracer.found.set('laravel', stack)
@@ -282,6 +305,8 @@ const singular = (word: string): string =>
 
 // ---- Reading a handler
 
+const asks = /^auth\b|^can:|^role:|Authenticate|permission|admin|token|^signed$/i
+
 function read(reading: Reading, own: readonly string[]): void {
   const { contract, tracer, route, guards } = reading
   const names = [
@@ -291,7 +316,7 @@ function read(reading: Reading, own: readonly string[]): void {
   if (names.some((name) => /^auth:(?:sanctum|api|jwt|passport)/.test(name) || /jwt/i.test(name)))
     contract.signedIn('bearerAuth')
   else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
-  else if (names.some((name) => /^auth\b|^can:|^role:|Authenticate/.test(name)))
+  else if (names.some((name) => asks.test(name) || /Authenticate/.test(guardsBehind(tracer, name))))
     contract.gaps.add('auth-unknown')
   const handler = oneOf(route.handlers[0])
   if (handler.is !== 'function') return
@@ -467,6 +492,11 @@ export const laravel: Framework = {
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
     'laravel.Token.accessToken': () => shaped({ type: 'string' }),
     // `$request->name`
+    // What the program itself has put there comes with no request.
+    ...methodsOf(
+      ['laravel.Request'],
+      each('attributes session server route', () => unknown),
+    ),
     'laravel.Request.*': (_, tracer, name) => inputNamed(tracer, name),
   },
   calls: {

@@ -262,6 +262,17 @@ function notePromised(
   return statuses
 }
 
+/** `const Auth = () => applyDecorators(UseGuards(JwtGuard), …)`: what the program's own decorators are made of. */
+function composed(tracer: Tracing, { scope }: Marks, type: TypeCode, code: FunctionCode): string {
+  const sources = [...type.marks, ...code.marks].flatMap(({ name }) => {
+    const one = oneOf(tracer.names.find(scope.module, name, 'value'))
+    return one.is === 'function'
+      ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine)
+      : []
+  })
+  return sources.filter((source) => /UseGuards|SetMetadata/.test(source)).join('')
+}
+
 function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: TypeCode, code: FunctionCode): void {
   if (
     marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'IsPublic') ??
@@ -270,7 +281,10 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: TypeCode,
     return
   const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
   const { guard } = settingsOf(tracer)
-  const names = JSON.stringify(guards.map(({ args }) => args)) + (guard?.code.name ?? '')
+  const names =
+    JSON.stringify(guards.map(({ args }) => args)) +
+    (guard?.code.name ?? '') +
+    composed(tracer, marks, type, code)
   const sources = [...guards.map((mark) => oneOf(marks.value(mark))), guard].map((one) =>
     one?.is === 'type' ? tracer.program.excerpt(one.module.path, one.code.line, one.code.lastLine) : '',
   )
@@ -279,7 +293,7 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: TypeCode,
     contract.signedIn('basicAuth')
   else if (/jwt|bearer/i.test(names + sources.join())) contract.signedIn('bearerAuth')
   else if (/basic/i.test(names)) contract.signedIn('basicAuth')
-  else if (guards.length > 0 || /auth/i.test(names)) contract.gaps.add('auth-unknown')
+  else if (guards.length > 0 || /auth|guard/i.test(names)) contract.gaps.add('auth-unknown')
 }
 
 function argumentFor(

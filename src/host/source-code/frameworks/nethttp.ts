@@ -1,8 +1,8 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { oneOf, outside, pathIn, unknown, type Value } from '../program/values'
+import { oneOf, pathIn, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
-import { httpKnowledge, itself, readHandler, routerIn } from './go-handlers'
+import { httpKnowledge, readDistributors, readHandler, routerIn } from './go-handlers'
 import { braces } from './path-styles'
 import { type Router, Routers, routerValue } from './routes'
 
@@ -48,16 +48,13 @@ const isFiles = (one: { is: string; path?: string }) =>
 
 export const nethttp: Framework = {
   style,
-  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux)\b/,
+  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux|StripPrefix)\b/,
+  readAll: readDistributors,
   calls: {
     ...httpKnowledge.calls,
     'http.NewServeMux': ({ tracer }) => routerValue(mux, Routers.of(tracer).make(style, true)),
     ...each('http.HandleFunc http.Handle', handle),
     ...methodsOf([mux], each('HandleFunc Handle', handle)),
-    'http.StripPrefix': (call) => {
-      const inner = routerIn(call.tracer, call.args[1])
-      return inner ? outside('http.stripped', { data: inner }) : itself(call)
-    },
   },
   members: httpKnowledge.members!,
 }

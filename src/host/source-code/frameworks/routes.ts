@@ -1,7 +1,7 @@
-import type { FunctionCode } from '../code'
+import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { type Module, type Outside, oneOf, outside, type Value } from '../program/values'
+import { type Module, type Outside, oneOf, outside, type Typed, type Value } from '../program/values'
 import type { PathStyle } from './path-styles'
 
 /** One operation as a framework writes it. */
@@ -67,10 +67,16 @@ export class Routers {
   readonly #all = new Set<Router>()
   readonly #byValue = new WeakMap<object, Router>()
 
-  static of({ found }: Tracing): Routers {
+  /** Routers that objects of the program have in them, by the types of those. */
+  readonly #held = new Map<TypeCode, Router>()
+
+  private constructor(private readonly tracer: Tracing) {}
+
+  static of(tracer: Tracing): Routers {
+    const { found } = tracer
     const known = found.get('routers')
     if (known instanceof Routers) return known
-    const routers = new Routers()
+    const routers = new Routers(tracer)
     found.set('routers', routers)
     return routers
   }
@@ -88,7 +94,11 @@ export class Routers {
     if (one.is === 'outside' && one.data instanceof Router) return one.data
     const held = one.is === 'object' ? [...one.members.values()].find(isRouter) : undefined
     // A type that builds on a router is one.
-    if (held) return held.data
+    if (held) {
+      const meaning = one.is === 'object' && one.type && this.tracer.meanings.of(one.type)
+      if (meaning && meaning.is === 'defined') this.#held.set(meaning.code, held.data)
+      return held.data
+    }
     const router = this.#byValue.get(one) ?? this.make(style)
     if (one.is === 'outside')
       router.isOutermost ||= /\b(?:Echo|Engine|App|Application|Express)$/.test(one.path)
@@ -104,6 +114,11 @@ export class Routers {
         for (const handler of one.route.handlers) if (handler.is === 'function') yield handler.code
       }
     }
+  }
+
+  heldBy(typed: Typed): Router | undefined {
+    const meaning = this.tracer.meanings.of(typed)
+    return meaning.is === 'defined' ? this.#held.get(meaning.code) : undefined
   }
 
   /** Every route with its whole path, once for each place where its router stands. */

@@ -19,7 +19,8 @@ const guardSteps = 2000
 const nameOf = (value: Value): string => {
   const one = oneOf(value)
   if (one.is === 'function') return one.name ?? one.code.name
-  return one.is === 'outside' ? one.path : one.is === 'type' ? one.code.name : ''
+  if (one.is === 'outside') return one.maker ? `${one.path} ${one.maker}` : one.path
+  return one.is === 'type' ? one.code.name : ''
 }
 
 /** A guard of a package that asks for this sign-in. */

@@ -294,7 +294,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'object':
       return { is: 'object', entries: node.children.flatMap(entry) }
     case 'array':
-      return { is: 'list', items: node.children.filter(({ type }) => type !== 'comment').map(expression) }
+      return { is: 'list', items: itemsIn(node) }
     case 'arrow_function':
     case 'function_expression':
     case 'function':
@@ -631,3 +631,8 @@ function type(node: Syntax | undefined): Type {
       return { is: 'unknown' }
   }
 }
+
+const itemsIn = (node: Syntax): Expression[] =>
+  node.children
+    .filter(({ type }) => type !== 'comment')
+    .map((one) => (one.type === 'spread_element' ? { is: 'spread', of: expression(one) } : expression(one)))

@@ -263,7 +263,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'tuple':
     case 'set':
     case 'expression_list':
-      return { is: 'list', items: node.children.filter(({ type }) => type !== 'comment').map(expression) }
+      return { is: 'list', items: itemsIn(node) }
     case 'list_comprehension':
     case 'generator_expression':
     case 'set_comprehension': {
@@ -502,3 +502,8 @@ function either(of: Type[]): Type {
   const joined: Type = rest.length === 1 ? rest[0]! : { is: 'either', of: rest }
   return rest.length < parts.length ? { is: 'nullable', of: joined } : joined
 }
+
+const itemsIn = (node: Syntax): Expression[] =>
+  node.children
+    .filter(({ type }) => type !== 'comment')
+    .map((one) => (one.type === 'list_splat' ? { is: 'spread', of: expression(one) } : expression(one)))

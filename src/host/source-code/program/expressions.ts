@@ -83,14 +83,23 @@ export class Expressions {
       case 'object':
         return this.#object(one, scope)
       case 'list': {
-        const items = one.items.map((item) => this.evaluate(item, scope))
+        let isOpen = false
+        const items = one.items.flatMap((item) => {
+          const value = this.evaluate(item, scope)
+          if (item.is !== 'spread') return value
+          const whole = oneOf(value)
+          isOpen ||= whole.is !== 'list' || whole.open === true
+          return /^(?:list|input|shaped)$/.test(whole.is) ? this.tracer.itemsOf(value) : value
+        })
         return list(
           items.length === 0 && one.type
             ? this.tracer.itemsOf(this.tracer.instance(typedIn(scope, one.type)))
             : items,
-          items.length === 0 && one.type !== undefined,
+          isOpen || (items.length === 0 && one.type !== undefined),
         )
       }
+      case 'spread':
+        return this.evaluate(one.of, scope)
       case 'function':
         return { is: 'function', code: one.code, scope }
       case 'choice':

@@ -36,7 +36,9 @@ export class Instances {
     // `Optional<?>` says less than what is there.
     if (value && isKnown(value) && !isKnown(made)) return value
     // What was put into it is still there.
-    return made.is === 'outside' && one.is === 'outside' && one.args ? { ...made, args: one.args } : made
+    return made.is === 'outside' && one.is === 'outside' && one.args
+      ? { ...made, args: one.args, maker: one.maker ?? one.path }
+      : made
   }
 
   /** `Page<User>` says more than `Page`. */

@@ -137,6 +137,8 @@ export interface Outside {
   self?: Value
   /** What was handed to the unknown thing that made it. */
   args?: readonly Value[]
+  /** That thing's name, where it is called by its type. */
+  maker?: string
   /** What a framework or a library remembers of it. */
   data?: unknown
   types?: readonly Typed[]

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject } from '../../../base/record'
 import type { ScanOperation, ScanProject } from '../../../codescan/model/records'
 import { isEmpty } from '../types/schemas'
 
@@ -71,4 +71,16 @@ export function tagRest(operations: readonly ScanOperation[]): void {
     const own = words.find((word) => paths[index]!.indexOf(word) >= shared)
     operation.tags = [own ?? words.at(-1) ?? 'default']
   }
+}
+
+/** A reference that leads nowhere would spoil the whole document: what it means is not known. */
+export function openReferences(value: unknown, isKnown: (name: string) => boolean): void {
+  if (Array.isArray(value)) for (const one of value) openReferences(one, isKnown)
+  if (!isRecord(value)) return
+  const { $ref } = value
+  if (typeof $ref === 'string') {
+    const [, name] = /^#\/components\/schemas\/([^/]+)$/.exec($ref) ?? []
+    if (name === undefined || !isKnown(name)) delete value.$ref
+  }
+  for (const one of Object.values(value)) openReferences(one, isKnown)
 }

@@ -27,7 +27,7 @@ import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { Schemas } from '../types/schemas'
 import { type BasedRoute, serversAt, shareServers, withoutBase } from './base-path'
-import { inUse, nameOnce, shareVariables, tagRest } from './complete-operations'
+import { inUse, nameOnce, openReferences, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
 import { openSignIns, signsIn } from './sign-in'
 import { Starts } from './starts'
@@ -52,7 +52,7 @@ const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
-  const { paths } = await projectFiles(
+  const { paths, isCut } = await projectFiles(
     root,
     (path) => isSettingsFile(path) || (languageOf(path) !== undefined && !tests.test(path)),
   )
@@ -85,6 +85,11 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   await prepareFor(sources)
   report('extract')
   const found = new Findings(program, report)
+  if (isCut)
+    found.fail(
+      { file: paths.at(-1)! },
+      'The folder holds too many files: those after this one were not read.',
+    )
   for (const language of new Set([...users.keys()].map((id) => serverFrameworks[id].language))) {
     const own = new Map([...users].filter(([id]) => serverFrameworks[id].language === language))
     found.add(
@@ -164,7 +169,7 @@ class Findings {
       openSignIns([...words.keys()], (one) => words.get(one)!)
     }
     this.#tell()
-    for (const { message, ...origin } of tracer.failures.values()) this.#fail(origin, message)
+    for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
   }
 
@@ -173,11 +178,11 @@ class Findings {
     try {
       work()
     } catch (error) {
-      this.#fail(origin, errorText(error))
+      this.fail(origin, errorText(error))
     }
   }
 
-  #fail(origin: CodePlace, message: string): void {
+  fail(origin: CodePlace, message: string): void {
     this.#unresolved.set(`${origin.file}:${origin.line}`, { reason: 'not-followed', origin, message })
   }
 
@@ -234,7 +239,10 @@ class Findings {
       this.#sources[reference] = this.program.excerpt(handler.scope.module.path, line, lastLine)
     }
     const added = statementAt(this.program.excerpt(route.module.path, route.line, route.line + 12))
-    this.#words.set(reference, `${added}\n${this.#sources[reference] ?? ''}`)
+    const above = Math.min(...(handler?.code.marks ?? []).map(({ line }) => line))
+    const marks =
+      handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
+    this.#words.set(reference, `${added}\n${marks}\n${this.#sources[reference] ?? ''}`)
   }
 
   #tell(): void {
@@ -243,8 +251,10 @@ class Findings {
   }
 
   result(title: string | undefined, filesScanned: number): ScanFindings {
-    for (const [file, message] of this.program.unread) this.#fail({ file }, message)
+    for (const [file, message] of this.program.unread) this.fail({ file }, message)
     const operations = [...this.#operations.values()]
+    const schemas = new Set(this.#components.map(({ name }) => name))
+    openReferences([operations, this.#components], (name) => schemas.has(name))
     const servers = shareServers(operations)
     nameOnce(operations)
     tagRest(operations)
