@@ -26,7 +26,9 @@ export type RecordKind =
   | 'auth'
   | 'design'
   | 'conversations'
+  | 'conversation'
   | 'composed'
+  | 'published'
   | 'form'
   | 'aside'
 

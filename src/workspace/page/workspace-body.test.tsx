@@ -50,7 +50,13 @@ const page = (conversationId = 'shop', path = '/spec') => (
     <Page conversationId={conversationId} />
   </MemoryRouter>
 )
-const open = (...place: Parameters<typeof page>) => act(async () => render(page(...place)))
+const open = (...place: Parameters<typeof page>) =>
+  act(async () => {
+    const view = render(page(...place))
+    const { store } = openConversation('shop', place[0] ?? 'shop')
+    await vi.waitFor(() => expect(store.getState().history).toBe('read'))
+    return view
+  })
 
 beforeEach(async () => {
   await i18nReady
