@@ -11,6 +11,7 @@ import type {
   ValidationCard,
 } from '../cards'
 import { checkPatchOps } from '../proposal/patch-ops'
+import { withPlainMethods } from '../proposal/plain-methods'
 import { readActionButton } from './read-action-button'
 import { readDataTable } from './read-data-table'
 
@@ -44,7 +45,7 @@ function readPatch({ summary, ops: given, affects }: JsonObject): PatchCard | un
   return {
     type: 'patch',
     summary,
-    ops,
+    ops: ops.map(withPlainMethods),
     affects: { paths: listOf(paths).filter(isFilled), resources: listOf(resources).filter(isFilled) },
   }
 }
