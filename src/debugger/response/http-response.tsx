@@ -102,7 +102,7 @@ export function HttpResponse(props: HttpResponseProps) {
         statusText: [response.status ?? t('debug.stateComplete'), response.statusText]
           .filter(Boolean)
           .join(' '),
-        timeText: `${response.durationMs ?? 0} ms`,
+        timeText: response.durationMs === undefined ? undefined : `${response.durationMs} ms`,
         sizeText: `${size} B`,
       }
 

@@ -1,8 +1,10 @@
+import { isJsonLines } from '../../base/media-type'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { type ReadReference, readerOf } from '../references/resolve-reference'
 import { draftValue, type Use } from './draft-value'
 import { valueFitter } from './fit-value'
+import { jsonLines } from './json-lines'
 import { kindReader } from './kinds'
 import { isXmlMedia, xmlText } from './xml-text'
 
@@ -19,7 +21,8 @@ export interface ExampleMaker {
   /** The documented example of a parameter, a header or a body, fitted to its schema; else one made from that. */
   exampleOf(holder: JsonObject, purpose?: Purpose): unknown
   /**
-   * The example of a body: XML and other texts as they are sent, JSON and forms as values. Of a stream one event.
+   * The example of a body: XML, lines of JSON and other texts as they are sent, JSON and forms as values. Of a stream of
+   * events one.
    *
    * @param media what the document says of this media type
    */
@@ -51,11 +54,19 @@ export function exampleMaker(document: unknown, read: ReadReference = readerOf(d
     },
     bodyOf(written, mediaType, side) {
       const { itemSchema, ...media } = recordOf(read(written))
-      const isJson = /json/i.test(mediaType)
+      const hasLines = isJsonLines(mediaType)
+      const isJson = !hasLines && /json/i.test(mediaType)
       const documented = documentedExample(media, read)?.value
       // Nothing of a text that is sent as it stands can be held against the schema.
       if (typeof documented === 'string' && !isJson) return documented
       const schema = media.schema ?? itemSchema
+      if (hasLines) {
+        // The schema may be that of each line, or of all of them as a list.
+        const isOfEach = !Array.isArray(maker.valueFor(schema))
+        const lines = Array.isArray(documented) && isOfEach ? documented : [documented]
+        const values = lines.flatMap((example) => maker.exampleOf({ example, schema }, { side }) ?? [])
+        return values.length > 0 ? jsonLines(values, mediaType, document) : undefined
+      }
       const isXml = isXmlMedia(mediaType)
       const value = maker.exampleOf(
         { ...media, schema },

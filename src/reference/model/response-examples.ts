@@ -1,6 +1,8 @@
+import { isJsonLines } from '../../base/media-type'
 import { isRecord, textOf } from '../../base/record'
 import { type MediaType, ownMember, type Response } from '../../openapi/document'
 import { documentedExample, exampleMaker } from '../../openapi/example-value/example-maker'
+import { jsonLines } from '../../openapi/example-value/json-lines'
 import { isXmlMedia, xmlText } from '../../openapi/example-value/xml-text'
 import { follow, readerOf } from '../../openapi/references/resolve-reference'
 import { displayValue } from './display-value'
@@ -30,10 +32,11 @@ interface ResponseExample {
 export function responseExamples(document: unknown, { content }: Response): ResponseExample[] {
   const [type = '', media = {}] = preferredMediaEntry(content) ?? []
   const schema = media.schema ?? ownMember(media, 'itemSchema')
-  const asSent = (value: unknown) =>
-    displayValue(
-      isXmlMedia(type) && typeof value === 'object' ? xmlText(value, schema, readerOf(document)) : value,
-    )
+  const asSent = (value: unknown) => {
+    if (typeof value !== 'object') return displayValue(value)
+    if (isJsonLines(type)) return jsonLines([value].flat(), type, document)
+    return displayValue(isXmlMedia(type) ? xmlText(value, schema, readerOf(document)) : value)
+  }
   const only = (value: unknown) => [{ name: 'default', label: '', body: asSent(value) }]
   if (media.example !== undefined) return only(media.example)
   const named = namedExamples(document, media)
