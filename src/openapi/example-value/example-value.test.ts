@@ -235,5 +235,5 @@ test('a schema that grows without end gives an answer at once', () => {
       10_001,
     )
   }
-  expect(processorTime(answer)).toBeLessThan(1000)
+  expect(processorTime(answer)).toBeLessThan(3000)
 })

@@ -25,6 +25,7 @@ export function columnFromProperty(
     ...(isReference && { format: 'int64' }),
     ...(typeof format === 'string' && { format }),
     ...(typeof maxLength === 'number' && maxLength >= 1 && { maxLength: Math.floor(maxLength) }),
+    ...limitsOf(schema),
     primaryKey,
     nullable: !primaryKey && !(isRequired && !acceptsNull(property) && !acceptsNull(schema)),
     unique: schema.unique === true || schema['x-unique'] === true,
@@ -46,6 +47,13 @@ function typeOf(schema: JsonObject): JsonType {
   if (isRecord(schema.properties)) return 'object'
   if (Array.isArray(schema.enum)) return typeof schema.enum[0] === 'number' ? 'number' : 'string'
   return 'unknown'
+}
+
+const limiting = 'pattern minLength minimum maximum exclusiveMinimum exclusiveMaximum multipleOf'.split(' ')
+
+function limitsOf(schema: JsonObject): Pick<EntityColumn, 'limits'> {
+  const limits = limiting.flatMap((key) => (schema[key] === undefined ? [] : [[key, schema[key]]]))
+  return limits.length > 0 ? { limits: Object.fromEntries(limits) } : {}
 }
 
 function acceptsNull(schema: unknown): boolean {

@@ -1,3 +1,4 @@
+import type { JsonObject } from '../../../base/record'
 import type { LiveColumn } from '../live/live-table'
 
 export type JsonType = 'string' | 'integer' | 'number' | 'boolean' | 'object' | 'array' | 'unknown'
@@ -30,6 +31,8 @@ export interface EntityColumn {
   jsonType: JsonType
   format?: string
   maxLength?: number
+  /** What else the schema says of its values, such as a pattern or the smallest number. */
+  limits?: JsonObject
   primaryKey: boolean
   /** A key that the schema does not have: it is there so that others can point to it. */
   isAdded?: true
