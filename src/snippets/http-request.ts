@@ -26,7 +26,10 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
   const sentIn = (place: Credential['place']) =>
     credentials.flatMap((credential) => (credential?.place === place ? [credential.pair] : []))
 
-  const query = [...inPlace('query', 'querystring').flatMap(serializeParameter), ...sentIn('query')]
+  const query = [
+    ...(request.typedQuery ? [request.typedQuery] : []),
+    ...assignments([...inPlace('query', 'querystring').flatMap(serializeParameter), ...sentIn('query')]),
+  ]
   const cookies = [...inPlace('cookie').flatMap(serializeParameter), ...sentIn('cookie')]
   const headers = [...request.headers.flatMap(serializeParameter), ...sentIn('header')]
   if (cookies.length > 0) headers.push(['Cookie', assignments(cookies).join('; ')])
@@ -35,7 +38,7 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
   const url = joinSnippetUrl(request.baseUrl, path)
   const separator = url.includes('?') ? '&' : '?'
   return {
-    url: query.length > 0 ? url + separator + assignments(query).join('&') : url,
+    url: query.length > 0 ? url + separator + query.join('&') : url,
     headers,
     body: request.body,
   }
