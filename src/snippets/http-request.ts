@@ -5,6 +5,7 @@ import {
   cookieName,
   encodeComponent,
   encodeCookieComponent,
+  encodeIllegal,
   encodeValue,
   isStructure,
   valueToText,
@@ -34,6 +35,7 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
     credentials.flatMap((credential) => (credential?.place === place ? [credential.pair] : []))
 
   const query = [
+    ...(request.typedQuery ? [request.typedQuery] : []),
     ...assignments([...inPlace('query').flatMap(serializeParameter), ...sentIn('query')]),
     ...inPlace('querystring').map(wholeQuery),
   ].filter(Boolean)
@@ -56,7 +58,11 @@ const assignments = (pairs: Pair[]): string[] => pairs.map(([name, value]) => `$
 /** A parameter that is the whole query: a form, or a text such as JSON, which has no name there. */
 function wholeQuery({ value }: SnippetParameter): string {
   if (value === undefined || value === null) return ''
-  if (!isStructure(value)) return encodeValue(valueToText(value))
+  if (!isStructure(value)) {
+    const text = valueToText(value)
+    // A form is written already; JSON is one value.
+    return /^[\w.%+-]+=/.test(text) ? encodeIllegal(text) : encodeValue(text)
+  }
   const fields = Object.entries(value).flatMap(([name, item]) =>
     serializeParameter({ name, in: 'query', value: item }),
   )

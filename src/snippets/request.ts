@@ -5,6 +5,8 @@ export interface SnippetRequest {
   baseUrl: string
   /** A template with {name} placeholders, or an absolute URL that replaces the base URL. */
   path: string
+  /** A query as somebody has typed it; those of the parameters follow. */
+  typedQuery?: string | undefined
   /** Those of the headers too; targets read headers from `headers` only. */
   parameters: SnippetParameter[]
   headers: SnippetParameter[]

@@ -1,5 +1,6 @@
 import { extractModelJson } from '../../ai/model/model-json'
 import { isTruncatedJson } from '../../ai/model/truncated-json'
+import { clipped } from '../../base/clipped'
 import { isRecord, listOf, recordOf } from '../../base/record'
 import type { PatchOp } from '../../chat/model/cards'
 import type { WorkingTask } from '../../chat/model/chat-session'
@@ -9,8 +10,11 @@ import { checkFocusedScope } from '../../chat/model/proposal/focused-scope'
 import { lostParts } from '../../chat/model/proposal/lost-parts'
 import { mergeFocusedOps } from '../../chat/model/proposal/merge-focused-ops'
 import { restoreSecrets } from '../../chat/model/proposal/restore-secrets'
+import { type ReadRef, readRef } from '../../chat/model/reply/read-action-button'
 import { parseResponseEnvelope, type ResponseEnvelope } from '../../chat/model/reply/response-envelope'
 import { taskWithin } from '../../chat/model/working-task'
+import { buildApiInventory } from '../../openapi/inventory/build-inventory'
+import { resolveEndpointRef } from '../../openapi/inventory/match-endpoint'
 import { pointerKeys, valueAt } from '../../openapi/json-pointer'
 import { readSpec, readSpecTree } from '../../openapi/parse-spec'
 import { resolveLocalPointer } from '../../openapi/references/local-reference'
@@ -71,7 +75,11 @@ export function parseChatReply(
       'The response is truncated. Return a complete envelope and independently valid patches; do not silently discard unfinished operations or fields.',
     )
   }
-  const envelope = parseResponseEnvelope(text)
+  const document = readSpecTree(spec)
+  const inventory = buildApiInventory(document)
+  // Some name an operation by its own name.
+  const refOf: ReadRef = (value) => readRef(value) ?? (inventory && resolveEndpointRef(inventory, value))
+  const { dropped = [], ...envelope } = parseResponseEnvelope(text, refOf)
   const task = taskWithin(envelope.scope, current)
   const written = listOf(recordOf(extractModelJson(text)).cards).filter(isRecord)
   for (const type of ['question', 'patch'] as const) {
@@ -79,7 +87,13 @@ export function parseChatReply(
     if (count(written) > count(envelope.cards)) throw new Error(incomplete[type])
   }
 
-  const document = readSpecTree(spec)
+  refuseOnce(
+    dropped,
+    told,
+    (parts) =>
+      `The user would not see ${parts}: it does not fit its contract. Write it as the examples show, or leave out what the message says of it.`,
+  )
+
   const cards = envelope.cards.map((card) =>
     card.type === 'patch' ? { ...card, ops: mergeFocusedOps(card.ops, task, document) } : card,
   )
@@ -107,10 +121,18 @@ function refuseSilentDeletion(before: unknown, after: unknown, ops: readonly Pat
     before,
     ops.filter(({ op }) => op === 'remove'),
   )
-  const silent = lostParts(named, after).whole.filter((part) => !told.has(part))
-  if (silent.length === 0) return
-  for (const part of silent) told.add(part)
-  throw new Error(
-    `A patch would delete ${silent.slice(0, 20).join(', ')}${silent.length > 20 ? ' and more' : ''}: "replace" takes the place of all that stands there. Write only to what changes. If the user asked to delete these, name each in an op "remove".`,
+  refuseOnce(
+    lostParts(named, after).whole,
+    told,
+    (parts) =>
+      `A patch would delete ${parts}: "replace" takes the place of all that stands there. Write only to what changes. If the user asked to delete these, name each in an op "remove".`,
   )
+}
+
+/** What the model does again after it was told stays as it is. */
+function refuseOnce(parts: string[], told: Set<string>, complaint: (parts: string) => string) {
+  const untold = parts.filter((part) => !told.has(part))
+  if (untold.length === 0) return
+  for (const part of untold) told.add(part)
+  throw new Error(complaint(clipped(untold.join(', '), 600)))
 }

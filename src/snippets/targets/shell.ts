@@ -46,6 +46,8 @@ export function curl(request: SnippetRequest): string[] {
       method === 'HEAD' ? '  --head' : `  --request ${quoteShell(method)}`,
       // Else curl takes brackets and braces for a pattern of several addresses.
       ...(/[[\]{}]/.test(url) ? ['  --globoff'] : []),
+      // And takes ".." out of a path.
+      ...(/\/(?:\.|%2e){1,2}(?:[/?#]|$)/i.test(url) ? ['  --path-as-is'] : []),
       `  --url ${quoteShell(url)}`,
       ...[...headers, ...added].map((header) => `  --header ${quoteShell(curlHeader(header))}`),
       ...(body.kind === 'multipart' ? body.parts.map(curlField) : []),
