@@ -113,7 +113,7 @@ const addresses =
   /a%20b /a=b /a&b /a$b /~a /a|b /a[1] /a% /a%zz /%E4 /a.b /a-b_c /a%00 /%7Euser ? /? ?? ?wsdl /x?wsdl ?a= ?a=1+2
   ?a=1%2B2 ?a=b=c ?a=1&a=2 ?a=1&b=2&a=3 ?b&a ?&a=1&&b=2& ?a[]=1&a[]=2 ?a[b]=c ?q='x' ?a=%zz ?a=% ?a=%E4 ?a=1;b=2
   ?x=a/b?c ?a=b%20c ?url=http://x.y/z?a=b ?a=| ?a=^ ?a=\` ?a=%00 ?=1 ?= ?a#frag #frag /a#b?c ?a=* ?a=~ ?a=(1) ?a=$1
-  ?a=, ?a=: ?a=@ ?a=! ?a=\\ ?a=%2C&b=, ?%61=1 ?a%5B%5D=1 ?a=%0A ?A=%c3%a4 ?a.b=1 ?a=1& ?a? ?a=%7B%7D ?$filter=a%20eq%20'b'
+  ?a={b} ?a={%22b%22:{%22c%22:[1]}} ?a=, ?a=: ?a=@ ?a=! ?a=\\ ?a=%2C&b=, ?%61=1 ?a%5B%5D=1 ?a=%0A ?A=%c3%a4 ?a.b=1 ?a=1& ?a? ?a=%7B%7D ?$filter=a%20eq%20'b'
   ?a=1&A=2 ?a=+ ?a=%2f ?a=//b ?a=../b`.split(/\s+/)
 
 const methods = 'GET POST PUT PATCH DELETE HEAD OPTIONS TRACE QUERY PURGE M-SEARCH PROPFIND REPORT'.split(' ')
