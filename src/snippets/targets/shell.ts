@@ -5,6 +5,7 @@ import {
   fieldsOf,
   headerKey,
   isFormBody,
+  normalizeMethod,
   type OutgoingBody,
   outgoing,
   type Part,
@@ -26,7 +27,9 @@ const noOptions = (words: string[]): string[] =>
 
 export function curl(request: SnippetRequest): string[] {
   const seconds = resolveTimeoutMs(request) / 1000
-  const { method, url, headers, body } = outgoing(request)
+  const isHead = normalizeMethod(request.method) === 'HEAD'
+  // Search servers take their question with GET.
+  const { method, url, headers, body } = outgoing(request, { anyMethod: !isHead })
   const mediaType = requestContentType(request)
   const isTyped = headers.some(([name]) => headerKey(name) === 'content-type')
   const added: Pair[] = 'mediaType' in body && mediaType && !isTyped ? [['Content-Type', mediaType]] : []
