@@ -56,7 +56,7 @@ export default defineConfig({
     cssTarget: ['chrome123', 'firefox121', 'safari17.5'],
     chunkSizeWarningLimit: 10_000,
     reportCompressedSize: false,
-    // A library's note to a compiler that we don't use.
-    rolldownOptions: { checks: { moduleLevelDirective: false } },
+    // A library's note to a compiler that we don't use, and tables that tell users nothing.
+    rolldownOptions: { checks: { moduleLevelDirective: false, bundlerTimings: false } },
   },
 })

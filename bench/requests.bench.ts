@@ -19,7 +19,7 @@ export async function run(): Promise<Figure[]> {
 
   const send = async (options: Partial<ProtocolSendOptions> = {}) => {
     const target = { path: '/', method: 'GET' }
-    const order = { spec: {}, sessionId: '', serverUrl, target, transport: {}, ...options }
+    const order = { spec: {}, sessionId: '', serverUrl, target, network: {}, ...options }
     const answer = await engine.send(order, new AbortController().signal, () => {})
     if (!answer.success) throw new Error(answer.error)
   }
@@ -72,7 +72,7 @@ async function timesFromPage(serverUrl: string) {
   const times = await page.evaluate(async (url) => {
     const send = () =>
       window.protocolApi!.send({
-        ...{ spec: {}, sessionId: '', serverUrl: url, transport: {} },
+        ...{ spec: {}, sessionId: '', serverUrl: url, network: {} },
         target: { path: '/', method: 'GET' },
       })
     const medianOf = async (work: () => Promise<unknown>, rounds: number) => {

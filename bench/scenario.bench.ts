@@ -38,9 +38,9 @@ export async function run(): Promise<Figure[]> {
       {
         spec,
         scenario,
-        config: { timeout: 10_000, serverUrl: server.url, transport: {}, requester: {} },
+        config: { timeout: 10_000, serverUrl: server.url, requester: {} },
       },
-      { engine, folder: '' },
+      { engine, folder: '', network: {} },
       new AbortController().signal,
       () => {},
     )

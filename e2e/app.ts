@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { needBrowser } from '../scripts/browser.mjs'
 import { patienceMs } from './patience'
@@ -42,25 +43,22 @@ export async function openApp({
   program = undefined as string | undefined,
   env = {} as Record<string, string>,
 } = {}): Promise<App> {
-  // The program talks to its browser over a pipe that nobody else can join, so the test's browser opens a port too.
-  const browserPath = join(home, 'browser-for-tests')
-  writeFileSync(browserPath, `#!/bin/sh\nexec '${needBrowser()}' --remote-debugging-port=0 "$@"\n`, {
-    mode: 0o755,
-  })
   const portFile = join(home, 'window', 'DevToolsActivePort')
   rmSync(portFile, { force: true })
 
   // A test that fails, or is ended itself, closes this input; without it the window would stay for ever.
   const endWithTest = `process.stdin.once('end', () => process.kill(process.pid, 'SIGTERM')).resume().unref()`
   const start = program
-    ? `import('${join(program, 'start.mjs')}')`
-    : `import('${join(root, 'build/host/main.js')}').then(({ start }) => start())`
+    ? `import('${pathToFileURL(join(program, 'start.mjs'))}')`
+    : `import('${pathToFileURL(join(root, 'build/host/main.js'))}').then(({ start }) => start())`
   const child = spawn(process.execPath, ['-e', `${endWithTest}; ${start}`], {
     env: {
       ...process.env,
       KORRINDAL_HOME: home,
       KORRINDAL_HEADLESS: '1',
-      KORRINDAL_BROWSER: browserPath,
+      KORRINDAL_BROWSER: needBrowser(),
+      // The program talks to its browser over a pipe that nobody else can join, so it opens a port for tests, too.
+      KORRINDAL_BROWSER_FLAGS: '--remote-debugging-port=0',
       ...env,
     },
     stdio: ['pipe', 'pipe', 'pipe'],
@@ -124,6 +122,14 @@ async function applicationPage(browser: Browser): Promise<Page> {
   if (!page) throw new Error('The window shows no page.')
   page.setDefaultTimeout(patienceMs)
   await page.waitForFunction(() => document.readyState === 'complete' && document.querySelector('#root > *'))
+  // As the page does it. What a browser's driver loads anew looks to the window like one that is closed.
+  page.reload = async (options) => {
+    const [response] = await Promise.all([
+      page.waitForNavigation(options),
+      page.evaluate(() => location.reload()),
+    ])
+    return response
+  }
   return page
 }
 

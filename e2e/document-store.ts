@@ -55,7 +55,7 @@ export async function documentStoreOf(page: Page) {
     rest: () =>
       page.evaluate(async () => {
         for (let before = -1, calm = 0; calm < 10; calm++) {
-          const { usage = 0 } = await navigator.storage.estimate()
+          const { totalBytes: usage = 0 } = await window.workspaceApi!.getStorageInfo()
           if (usage !== before) calm = 0
           before = usage
           await new Promise((resolve) => setTimeout(resolve, 100))

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
@@ -22,16 +22,8 @@ const typedInto = (text: string, typed: string) => {
 async function crash(app: App, after = 0) {
   await app.page.evaluate(async (wait) => {
     await new Promise((resolve) => setTimeout(resolve, wait))
-    const database = await new Promise<IDBDatabase>((resolve, reject) => {
-      const opening = indexedDB.open('korrindal.documents.v1')
-      opening.onsuccess = () => resolve(opening.result)
-      opening.onerror = () => reject(opening.error)
-    })
-    // One batch may be under way, and the next one wait for it.
-    for (let batch = 0; batch < 2; batch++) {
-      const turn = database.transaction('entries', 'readwrite')
-      await new Promise((resolve) => (turn.objectStore('entries').count().onsuccess = resolve))
-    }
+    // One batch may be under way, and the next one wait for it: who reads is answered after both.
+    for (let batch = 0; batch < 2; batch++) await window.recordsApi!.read([], '')
   }, after)
   await app.kill()
 }
@@ -99,7 +91,7 @@ test('whoever types into 13 MB without a pause loses no more than half a second 
   const clock = await page.evaluateHandle(() => {
     const clock = { turns: 0 }
     const turn = async () => {
-      await indexedDB.databases()
+      await window.recordsApi!.read([], '')
       clock.turns++
       setTimeout(turn, 10)
     }
@@ -124,6 +116,52 @@ test('whoever types into 13 MB without a pause loses no more than half a second 
   expect(value.slice(0, -large.length)).toMatch(new RegExp(`^${safe.join('')}`))
   expect(value.endsWith(large)).toBe(true)
   await again.app.kill()
+})
+
+test('what belongs to a document goes with it, comes back with it, and is gone from the disk in the end', async () => {
+  const { app, store, ids, home } = await start({ 'pets.yaml': spec('Pets'), 'shop.yaml': spec('Shop') })
+  const { page } = app
+  const id = ids['pets.yaml']!
+  await page.evaluate(async (documentId) => {
+    location.hash = '#/spec'
+    const records = [
+      { key: `${documentId}/quick/q`, value: { id: 'q', title: 'Mine' }, revision: 'test.1' },
+      { key: `${documentId}/auth/a`, value: { type: 'none' }, revision: 'test.1' },
+    ]
+    await window.recordsApi!.write(records)
+    const session = { messages: [{ role: 'user', content: 'About pets' }] }
+    await window.chatSessionsApi!.patch({ upserts: { [`${documentId}:chat:1`]: session }, removed: [] })
+  }, id)
+  const kept = () =>
+    page.evaluate(async () => {
+      const { records = [] } = await window.recordsApi!.read(['quick', 'auth'])
+      const { titles = {} } = await window.chatSessionsApi!.titles()
+      return [...records.map(({ key }) => key.split('/')[2]).sort(), ...Object.values(titles)]
+    })
+  const remove = async () => {
+    const row = await page.waitForSelector('.kr-list-main ::-p-text(pets.yaml)')
+    await row!.click({ button: 'right' })
+    await page.locator('::-p-aria([name="Remove"][role="menuitem"])').click()
+    await page.waitForSelector('::-p-text(go with it)')
+    await page.locator('::-p-aria([name="Remove"][role="button"])').click()
+    await page.waitForSelector('::-p-aria([name="Undo"])')
+  }
+  await remove()
+  expect((await store.state()).documents.map(({ name }) => name)).toEqual(['shop.yaml'])
+  expect(await kept()).toEqual(['About pets'])
+  await page.locator('::-p-aria([name="Undo"])').click()
+  await expect.poll(kept).toEqual(['a', 'q', 'About pets'])
+  expect((await store.state()).documents.map((document) => document.id)).toEqual(Object.values(ids))
+
+  await remove()
+  await app.kill()
+  const again = await reopen(home)
+  expect(again.documents.map(({ name }) => name)).toEqual(['shop.yaml'])
+  await expect
+    .poll(() => again.app.page.evaluate(async () => (await window.chatSessionsApi!.titles()).titles))
+    .toEqual({})
+  expect(readdirSync(join(home, 'removed-records'))).toEqual([])
+  await again.app.quit()
 })
 
 test.each<[string, (app: App) => Promise<unknown>]>([

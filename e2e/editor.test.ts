@@ -69,7 +69,7 @@ test('a mistake in a parameter is marked at its place until it is mended', async
   await expect
     .poll(problems)
     .toEqual([
-      'Value must be one of: "query", "header", "path", "cookie". Replace the value with one of the allowed values.Line 8, Column 11LocateFix',
+      'Value must be one of: query, header, path, cookie. Replace the value with one of the allowed values.Line 8, Column 11LocateFix',
     ])
   await goTo('in: quer')
   await press('Backspace')
@@ -173,6 +173,21 @@ test('a word that the list does not know stays as it was typed, also in a list t
   await expect.poll(suggestions).toEqual([])
   await press('Enter')
   await expect.poll(text).toMatch(/\n +zip\n +\n$/)
+})
+
+test('a comment typed in front of a line leaves the line, and Enter leaves a new tag as it was typed', async () => {
+  await openText(`${pets}tags: [{ name: pets }]\n`)
+  await goTo('info:')
+  await press('Home')
+  await preview.page.keyboard.type('# ours')
+  await press('Enter')
+  await expect.poll(text).toContain('# ours\ninfo: { title')
+  await goTo('get:')
+  await press('Enter')
+  await preview.page.keyboard.type('tags: [pet')
+  await expect.poll(suggestions).toEqual(['pets'])
+  await press('Enter')
+  await expect.poll(text).toContain('tags: [pet]\n')
 })
 
 test('there is a way back from a definition, also from one nearby', async () => {

@@ -125,7 +125,7 @@ async function callAll(client: Client): Promise<void> {
   }
   const mock = JSON.parse(await call('start_mock_server'))
   const baseUrl = mock.url + mock.basePath
-  expect(await call('send_request', { ref: 'GET /pets', baseUrl })).toContain('"passed":true')
+  expect(await call('send_request', { ref: 'GET /pets', baseUrl })).toContain('"verdict":"passed"')
   expect(JSON.parse(await call('run_contract_tests', { baseUrl }))).toMatchObject({ passed: 1, failed: 0 })
   expect(JSON.parse(await call('detect_drift', { baseUrl: mock.url })).drifts).toMatchObject([
     { ref: 'GET /pets', kind: 'missing endpoint' },

@@ -27,7 +27,7 @@ test('a scenario runs out of the true window, tells all before it answers, and e
           jobId: path,
           spec: { paths: { [path]: { get: {} } } },
           scenario: { name: 'Checkout', iterations: 25, steps: [{ ref: `GET ${path}` }] },
-          config: { timeout: 30_000, serverUrl, transport: {}, requester: {} },
+          config: { timeout: 30_000, serverUrl, requester: {} },
         })
         const toldBefore = told.length
         await new Promise((done) => setTimeout(done, 200))

@@ -30,7 +30,10 @@ async function beginAnew(page: Page, path: string): Promise<void> {
   })
   // What the old page still writes as it goes must not be there for the new one.
   const { origin } = new URL(page.url())
-  await page.goto(`${origin}/bridge.js`)
+  // A way from inside: one from outside is taken for the window's X, and ends the application.
+  const away = page.waitForNavigation()
+  await page.evaluate(() => location.assign('/bridge.js'))
+  await away
   const secret = await page.evaluate(() => localStorage.getItem('korrindal.session')!)
   const session = await page.createCDPSession()
   await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'local_storage,indexeddb' })

@@ -202,8 +202,8 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
   const feed = join(folder, 'feed')
   const publish = (version: string, key: KeyObject) => {
     installTo(next)
-    const main = join(next, 'host/main.js')
     const { version: current } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+    const main = join(next, 'versions', current, 'host/main.js')
     writeFileSync(main, readFileSync(main, 'utf8').replaceAll(`"${current}"`, `"${version}"`))
     release({ program: next, feed, version, key, notes: 'Faster than before.' })
   }
@@ -265,6 +265,6 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
   publish('8.0.0', generateKeyPairSync('ed25519').privateKey)
   await click(updated.page, 'Check for updates')
   await click(updated.page, 'Download now')
-  await shows(updated.page, 'Something went wrong')
+  await shows(updated.page, 'This update was not made by')
   await updated.quit()
 })

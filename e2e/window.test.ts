@@ -191,7 +191,25 @@ test('links to the web open in the system browser and leave the application wher
   await app.quit()
 })
 
-test('closing asks the page to write first; a refusal keeps the window', async () => {
+test.each<[string, (page: Page) => unknown]>([
+  ['the page', (page) => page.evaluate(() => void window.desktopApi!.close())],
+  [
+    "the window's X",
+    async (page) => {
+      // Until somebody has touched the page, a browser closes it without a word.
+      await page.mouse.click(600, 500)
+      await page.close({ runBeforeUnload: true })
+    },
+  ],
+  [
+    'Ctrl+Q',
+    async (page) => {
+      await page.keyboard.down('Control')
+      await page.keyboard.press('q')
+      await page.keyboard.up('Control')
+    },
+  ],
+])('closing by %s asks the page to write first; a refusal keeps the window', async (_, close) => {
   const app = await openApp()
   await app.page.evaluate((home) => {
     Object.assign(window, { refuse: true, asked: [] })
@@ -201,8 +219,8 @@ test('closing asks the page to write first; a refusal keeps the window', async (
       if (test.refuse) throw new Error('Environment changes have not been saved.')
       await window.shellApi!.createFolder(home, 'written')
     })
-    void window.desktopApi!.close()
   }, app.home)
+  await close(app.page)
 
   await app.page.waitForFunction(() => (window as unknown as { asked: unknown[] }).asked.length > 0)
   const question = await app.page.evaluate(

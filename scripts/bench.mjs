@@ -5,7 +5,7 @@ import { build } from './build.mjs'
 import { sourceLoader } from './load-source.mjs'
 import { prepare, root } from './setup.mjs'
 
-prepare({ forTests: true })
+await prepare({ forTests: true })
 await build()
 const loader = await sourceLoader()
 const only = process.argv[2] ?? ''

@@ -29,6 +29,12 @@ const installed = {
     ),
 }
 
+/** Without one there is no window, and any browser anywhere shows the page. */
+export const hasDisplay = () =>
+  process.env.KORRINDAL_HEADLESS === '1' ||
+  process.platform !== 'linux' ||
+  Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+
 /** The browser's path, or undefined. KORRINDAL_BROWSER wins. */
 export function findBrowser() {
   if (process.env.KORRINDAL_BROWSER) return process.env.KORRINDAL_BROWSER

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { prepare, root } from './setup.mjs'
+import { alone, prepare, root } from './setup.mjs'
 
 /** Packages with files of their own, native or of grammars, which are loaded from beside the program. */
 export const unbundled = ['@napi-rs/keyring', '@lydell/node-pty', '@vscode/tree-sitter-wasm']
@@ -23,9 +23,15 @@ function sources() {
     .map((entry) => join(entry.parentPath, entry.name))
   return [
     ...files,
-    ...['package-lock.json', 'vite.config.ts', 'scripts/build.mjs', 'scripts/browser.mjs'].map((name) =>
-      join(root, name),
-    ),
+    // The program tells its version.
+    ...[
+      'package.json',
+      'package-lock.json',
+      'vite.config.ts',
+      'scripts/build.mjs',
+      'scripts/browser.mjs',
+      'scripts/one-owner.mjs',
+    ].map((name) => join(root, name)),
   ]
     .map((path) => {
       const { size, mtimeMs } = statSync(path)
@@ -35,9 +41,19 @@ function sources() {
     .join('\n')
 }
 
-/** The program of the process that sends requests. */
-export const buildEngine = (outDir = join(root, 'build/engine')) =>
-  buildProgram('src/host/protocol/engine/main.ts', outDir)
+/** The program of the process that sends requests, and beside it the two halves of the one that runs their scripts. */
+export async function buildEngine(outDir = join(root, 'build/engine')) {
+  const scripts = 'src/host/protocol/script-realm'
+  await buildProgram('src/host/protocol/engine/main.ts', outDir, [], { chunkFileNames: '[name]-[hash].js' })
+  await Promise.all([
+    buildProgram(`${scripts}/outside.ts`, join(outDir, 'scripts/outside'), [], {
+      format: 'cjs',
+      // A function that isn't strict could be found by those it calls.
+      banner: "'use strict'",
+    }),
+    buildScript(`${scripts}/inside/main.ts`, join(outDir, 'scripts/inside'), 'main'),
+  ])
+}
 
 /** The program of the threads that turn collections and commands into documents. */
 export const buildConverter = (outDir = join(root, 'build/converter')) =>
@@ -79,11 +95,18 @@ export async function buildSpecprobe(outDir = join(root, 'build/page/specprobe')
 const vite = () => import('vite')
 
 /** Bundles something else than the page, which has a configuration of its own. */
-const bundle = async (options) =>
-  (await vite()).build({ configFile: false, root, logLevel: 'warn', publicDir: false, ...options })
+const bundle = async ({ build, ...options }) =>
+  (await vite()).build({
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    publicDir: false,
+    build: { ...build, rolldownOptions: { ...build.rolldownOptions, checks: { bundlerTimings: false } } },
+    ...options,
+  })
 
 /** What runs beside the host, so that it may take long. */
-const buildProgram = (entry, outDir, external = []) =>
+const buildProgram = (entry, outDir, external = [], output = {}) =>
   bundle({
     ssr: { noExternal: true, external },
     build: {
@@ -92,18 +115,19 @@ const buildProgram = (entry, outDir, external = []) =>
       target: 'node20',
       ssr: entry,
       rolldownOptions: {
-        // Only who changes the library that runs scripts needs these.
-        external: ['browserify', 'terser'],
-        output: { entryFileNames: 'main.js' },
+        // Only who changes the library that runs scripts needs the first two; the third is Node's own.
+        external: ['browserify', 'terser', 'internal/test/binding'],
+        output: { entryFileNames: 'main.js', ...output },
       },
     },
   })
 
-/** A script that a page loads as it stands. */
-const buildScript = (entry, folder, name) =>
+/** A script that runs as it stands, in a page or where there is nothing else. */
+const buildScript = (entry, outDir, name) =>
   bundle({
     build: {
-      outDir: `build/${folder}`,
+      outDir,
+      emptyOutDir: true,
       target: 'es2023',
       lib: { entry, formats: ['iife'], name: 'korrindal', fileName: () => `${name}.js` },
     },
@@ -112,7 +136,14 @@ const buildScript = (entry, folder, name) =>
 /** `parts` names what to build; a development server builds no page. */
 export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp']) {
   const wanted = `${parts}\n${sources()}`
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  const isBuilt = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted
+  if (isBuilt()) return
+  await alone(async () => {
+    if (!isBuilt()) await buildAnew(parts, wanted)
+  })
+}
+
+async function buildAnew(parts, wanted) {
   console.log('Building…')
   // Removed first: a build that fails half-way must not count as made.
   rmSync(stamp, { force: true })
@@ -126,8 +157,8 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
     specprobe: () => buildSpecprobe(),
     window: () =>
       Promise.all([
-        buildScript('src/bridge/window-script.ts', 'window', 'bridge'),
-        buildScript('src/bridge/cloud/opener.ts', 'cloud-hosting', 'opener'),
+        buildScript('src/bridge/window-script.ts', 'build/window', 'bridge'),
+        buildScript('src/bridge/cloud/opener.ts', 'build/cloud-hosting', 'opener'),
       ]),
     host: () =>
       bundle({
@@ -148,6 +179,6 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
 }
 
 if (import.meta.filename === process.argv[1]) {
-  prepare()
+  await prepare()
   await build()
 }

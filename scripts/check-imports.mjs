@@ -47,6 +47,7 @@ const hostOrder = [
   'host/network',
   'host/sessions',
   'host/protocol',
+  'host/judge',
   'host/calls',
   'host/scenario',
   'host/mock',

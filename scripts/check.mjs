@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { prepare, tool } from './setup.mjs'
 
-prepare({ forTests: true })
+await prepare({ forTests: true })
 
 const checks = {
   'types of the pure rooms': [tool('typescript', 'tsc'), '-p', 'types/tsconfig.pure.json'],

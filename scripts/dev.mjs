@@ -7,8 +7,8 @@ import { needBrowser } from './browser.mjs'
 import { build } from './build.mjs'
 import { prepare, root } from './setup.mjs'
 
-prepare({ forTests: true })
 needBrowser()
+await prepare({ forTests: true })
 await build(['window', 'host', 'engine', 'devMcp', 'specprobe'])
 const { createServer } = await import('vite')
 const vite = await createServer({ configFile: join(root, 'vite.config.ts'), appType: 'mpa' })

@@ -12,12 +12,13 @@ import { pathToFileURL } from 'node:url'
 import { build } from './build.mjs'
 import { installTo } from './install.mjs'
 import { prepare, root } from './setup.mjs'
+import { tar } from './tar.mjs'
 
 /** Packs an installed program; its folder's name is what unpacking makes. Answers the archive's name. */
 export function pack(program, version, folder) {
   const file = `korrindal-${version}.tgz`
   mkdirSync(folder, { recursive: true })
-  execFileSync('tar', ['-czf', join(folder, file), '-C', dirname(program), basename(program)])
+  execFileSync(tar, ['-czf', join(folder, file), '-C', dirname(program), basename(program)])
   return file
 }
 
@@ -35,7 +36,7 @@ export function release({ program, feed, version, key, channel = 'stable', notes
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {
   const [keyFile, feed = join(root, 'build'), channel, notesFile] = process.argv.slice(2)
   if (keyFile && process.argv.length < 4) throw new Error('Name the folder of the feed after the key.')
-  prepare()
+  await prepare()
   await build()
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
   const folder = mkdtempSync(join(tmpdir(), 'korrindal-release-'))

@@ -1,8 +1,10 @@
-// What every command needs first. Only Node's own modules: this runs before `npm install`.
-import { spawnSync } from 'node:child_process'
+// What every command needs first. Only Node's own modules: this runs before there are any packages.
+import './node-version.mjs'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { installPackages, needRoom } from './install-packages.mjs'
+import { claimFolder } from './one-owner.mjs'
 
 export const root = resolve(import.meta.dirname, '..')
 
@@ -12,37 +14,56 @@ const withoutTests = ' without tests'
 export const tool = (name, command) => join(root, 'node_modules', name, 'bin', command)
 
 /**
- * Checks Node and installs the packages of the lock file, once per lock file. Tests and benches need twice as many as
- * the program itself: `forTests` brings those too, and they stay.
+ * Installs the packages of the lock file, once per lock file. Tests and benches need twice as many as the program
+ * itself: `forTests` brings those too, and they stay.
  */
-export function prepare({ forTests = false } = {}) {
-  const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19)) {
-    console.error(`Korrindal needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
-    process.exit(1)
-  }
+export async function prepare({ forTests = false } = {}) {
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
-  const stamp = join(root, 'node_modules', '.korrindal-installed')
-  const installed = existsSync(stamp) ? readFileSync(stamp, 'utf8') : ''
-  if (installed === wanted || (!forTests && installed === wanted + withoutTests)) return
-  console.log('Installing packages…')
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  // Only a fresh clone starts from nothing; a later change of packages adds what is missing.
-  const isFresh = !existsSync(join(root, 'node_modules'))
-  const isSmall = !forTests && (isFresh || installed.endsWith(withoutTests))
-  const how = [isFresh ? 'ci' : 'install', ...(isSmall ? ['--omit=dev'] : [])]
-  const { status } = spawnSync(npm, [...how, '--no-fund', '--no-audit', '--loglevel=error'], {
-    cwd: root,
-    stdio: ['ignore', 'inherit', 'inherit'],
-    shell: process.platform === 'win32',
+  const packages = join(root, 'node_modules')
+  const stamp = join(packages, '.korrindal-installed')
+  const installed = () => (existsSync(stamp) ? readFileSync(stamp, 'utf8') : '')
+  const isReady = () => installed() === wanted || (!forTests && installed() === wanted + withoutTests)
+  if (isReady()) return
+  await alone(async () => {
+    if (isReady()) return
+    const before = installed()
+    // Without a stamp it is what an interrupted installation left behind, or what a full disk made of it.
+    if (!before) rmSync(packages, { recursive: true, force: true })
+    const isSmall = !forTests && (!before || before.endsWith(withoutTests))
+    // Only whoever starts from nothing needs all the room; a later change of packages adds what is missing.
+    if (!before) needRoom(root, isSmall ? 800 : 1600)
+    rmSync(stamp, { force: true })
+    await installPackages(root, { isFresh: !before, isSmall })
+    writeFileSync(stamp, wanted + (isSmall ? withoutTests : ''))
   })
-  if (status !== 0) {
-    console.error(
-      'The packages could not be installed. Check the connection to the npm registry and try again.',
+}
+
+/** Does what changes this folder while nobody else does; a second start waits for the first. */
+export async function alone(job) {
+  let finish = () => {}
+  const finished = new Promise((resolve) => {
+    finish = () => resolve('')
+  })
+  while (true) {
+    const notice = setTimeout(
+      () => console.log('Another start is installing or building here. Waiting for it…'),
+      1000,
     )
-    process.exit(1)
+    const claim = await claimFolder(join(root, 'build'), () => finished, { patience: 0 }).catch((error) => {
+      console.error(
+        `Korrindal can't write in ${root}, where it installs and builds itself (${error.code}). Copy it to a folder of yours and start it there.`,
+      )
+      process.exit(1)
+    })
+    clearTimeout(notice)
+    if (!claim.first) continue
+    try {
+      return await job()
+    } finally {
+      claim.release()
+      finish()
+    }
   }
-  writeFileSync(stamp, wanted + (isSmall ? withoutTests : ''))
 }

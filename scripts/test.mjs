@@ -6,8 +6,8 @@ import { installOnDebian } from './debian.mjs'
 import { findMariaDb } from './maria-db.mjs'
 import { prepare, root } from './setup.mjs'
 
-prepare({ forTests: true })
 const KORRINDAL_BROWSER = needBrowser()
+await prepare({ forTests: true })
 // Where it can't be had, the tests that need it are skipped and say so.
 if (!findMariaDb())
   installOnDebian(
@@ -19,7 +19,8 @@ const run = (...args) =>
   spawnSync(process.execPath, args, {
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
-    env: { ...process.env, KORRINDAL_BROWSER },
+    // A library built for production lacks what tests ask of it.
+    env: { ...process.env, NODE_ENV: undefined, KORRINDAL_BROWSER },
   }).status ?? 1
 
 const given = process.argv.slice(2)

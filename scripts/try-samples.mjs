@@ -5,7 +5,7 @@ import { findBrowser } from './browser.mjs'
 import { sourceLoader } from './load-source.mjs'
 import { prepare, root } from './setup.mjs'
 
-prepare({ forTests: true })
+await prepare({ forTests: true })
 const loader = await sourceLoader()
 const { trySamples } = await loader.ssrLoadModule(join(root, 'src/snippets/test/try-samples.ts'))
 const isSound = await trySamples(process.argv[2] ?? '', findBrowser())

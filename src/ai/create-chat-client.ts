@@ -1,6 +1,8 @@
+import { secretsOfPage } from '../platform/secrets-of-page'
 import { useAiBackend } from './ai-backend'
 import { createHostedProvider } from './hosted-provider'
 import { AiChatClient } from './model/chat-client'
+import { fitToLeave } from './model/fit-to-leave'
 import { isNearby } from './model/own-model'
 import type { AiTransport } from './model/transport'
 import { createAiTransport } from './transports'
@@ -21,7 +23,13 @@ export function createAiChatClient(
   const isSlow = backend?.kind === 'own' && isNearby(backend.address)
   return new AiChatClient(
     provider,
-    wrap(() => createAiTransport(provider)),
+    wrap(() => withoutSecretsOfPage(createAiTransport(provider))),
     isSlow ? slownessNearby : 1,
   )
 }
+
+/** The host knows what it keeps itself; what was typed into this page is known here alone. */
+const withoutSecretsOfPage = (transport: AiTransport): AiTransport => ({
+  post: async (url, options) =>
+    transport.post(url, { ...options, body: fitToLeave(options.body, await secretsOfPage()) }),
+})

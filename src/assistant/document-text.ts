@@ -1,6 +1,6 @@
+import { flushEdits } from '../base/held-edits'
 import type { Conversation } from '../chat/conversation/conversation'
 import { useDocumentStore } from '../documents/use-document-store'
-import { flushEdits } from '../editor/pending-edits'
 
 /** A state of a document, and how the conversation counts it. */
 export interface DocumentState {

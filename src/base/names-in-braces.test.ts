@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  changeOutsideBraces,
-  fillBraces,
-  namesInBraces,
-  nestedValues,
-  onlyNameInBraces,
-} from './names-in-braces'
+import { fillBraces, fillJsonBraces, namesInBraces, nestedValues, onlyNameInBraces } from './names-in-braces'
 
 test.each([
   ['{{a}}/{{ b }}/{{a}}', ['a', 'b']],
@@ -30,8 +24,18 @@ test.each([
   ['', undefined],
 ])('%j is the name %j and nothing else', (text, name) => expect(onlyNameInBraces(text)).toBe(name))
 
-test('what stands around names can be changed without them', () => {
-  expect(changeOutsideBraces('a{{a}}b{{ a }}', (text) => text.toUpperCase())).toBe('A{{a}}B{{ a }}')
+test.each([
+  ['{"a": {{a}}, "b": "x {{ a }}"}', '{"a": <a>, "b": "x (a)"}'],
+  [String.raw`["\"{{a}}", {{a}}, "\\", {{a}}]`, String.raw`["\"(a)", <a>, "\\", <a>]`],
+  ['{"a": "{{a}},\n"b": {{a}}}', '{"a": "(a),\n"b": <a>}'],
+])('in %j a name is a piece of a text or a value', (json, filled) => {
+  expect(
+    fillJsonBraces(
+      json,
+      (name) => `(${name})`,
+      (name) => `<${name}>`,
+    ),
+  ).toBe(filled)
 })
 
 test('a value may hold names; a circle is an error that shows the way round', () => {

@@ -74,13 +74,16 @@ function snippet(id: AgentId, server: AgentServer): string {
     case 'claude-code-cli':
       return 'url' in server
         ? `claude mcp add --transport http ${agentServerName} ${shellWord(server.url)} --header ${shellWord(`Authorization: ${server.headers.Authorization}`)}`
-        : `claude mcp add ${agentServerName} -- ${[server.command, ...server.args].map(shellWord).join(' ')}`
+        : `claude mcp add ${agentServerName} ${endOfOptions(server)} ${[server.command, ...server.args].map(shellWord).join(' ')}`
     case 'codex':
       return tomlTable(server)
     default:
       return JSON.stringify({ mcpServers: { [agentServerName]: server } }, null, 2)
   }
 }
+
+/** The shell of Windows swallows it without its quotes. */
+const endOfOptions = ({ command }: StartedServer) => (command.includes('\\') ? '"--"' : '--')
 
 /** The server as a table of a TOML file. */
 export function tomlTable(server: AgentServer): string {

@@ -48,15 +48,23 @@ export function sealedStorage(storage: Storage, seal: PageSeal | undefined, open
     const value = storage.getItem(key)
     if (key === openKey || !value?.startsWith(mark)) return seal || key === openKey ? value : null
     const text = seal?.unseal(Uint8Array.from(atob(value.slice(mark.length)), (sign) => sign.charCodeAt(0)))
-    // Whoever finds nothing soon writes over it.
-    if (seal && text === undefined) storage.setItem(`${key}.unreadable`, value)
     return text ?? null
+  }
+  const own = new Set<string>()
+  /** Another data folder may share this browser. */
+  function keepForeign(key: string): void {
+    const value = own.has(key) ? null : storage.getItem(key)
+    own.add(key)
+    if (value !== null && read(key) === null) storage.setItem(`${key}.unreadable`, value)
   }
   function write(key: string, value: string): void {
     if (key === openKey) storage.setItem(key, value)
-    else if (seal) storage.setItem(key, mark + base64(seal.seal(String(value))))
+    else if (seal) {
+      keepForeign(key)
+      storage.setItem(key, mark + base64(seal.seal(String(value))))
+    }
   }
-  const own: Partial<Storage> = {
+  const members: Partial<Storage> = {
     getItem: (key) => read(String(key)),
     setItem: (key, value) => write(String(key), value),
     removeItem: (key) => storage.removeItem(key),
@@ -65,7 +73,7 @@ export function sealedStorage(storage: Storage, seal: PageSeal | undefined, open
   }
   return new Proxy(storage, {
     get: (_, name) =>
-      own[name as string] ?? (name === 'length' ? storage.length : (read(String(name)) ?? undefined)),
+      members[name as string] ?? (name === 'length' ? storage.length : (read(String(name)) ?? undefined)),
     set(_, name, value) {
       write(String(name), value)
       return true

@@ -9,7 +9,7 @@ import { chatSessionsApi } from './services/chat-sessions'
 import { cloudHostingApi } from './services/cloud-hosting'
 import { codeScanApi } from './services/code-scan'
 import { databaseApi } from './services/database'
-import { desktopApi } from './services/desktop'
+import { type DesktopFacts, desktopApi } from './services/desktop'
 import { devmcpApi } from './services/dev-mcp'
 import { environmentStorageApi } from './services/environment-storage'
 import { importApi } from './services/import'
@@ -25,9 +25,7 @@ import { stdioPolicyApi } from './services/stdio-policy'
 import { terminalApi } from './services/terminal'
 import { workspaceApi } from './services/workspace'
 
-export interface WindowFacts {
-  platform: string
-  isPackaged: boolean
+export interface WindowFacts extends DesktopFacts {
   seesFilePaths: boolean
   getPathForFile(file: File | { path?: unknown }): string
   onBeforeQuit(callback: BeforeQuit): () => void

@@ -2,6 +2,7 @@
 import { latinKey } from '../base/latin-key'
 import { learnFilePaths } from './file-paths'
 import { fetchMissingCode } from './missing-code'
+import { behaveAsApplication } from './own-window'
 import { sealedStorage, sealWith } from './page-seal'
 import { fetchSeal, fetchTexts, openSocket, storageKey } from './page-session'
 import { answerQuitRequests } from './quit'
@@ -26,6 +27,7 @@ const quit = answerQuitRequests(line, chatStorage)
 
 const services = createServices(line, {
   platform,
+  language: flags.find((flag) => flag.startsWith('--korrindal-language='))?.split('=')[1],
   isPackaged: flags.includes('--korrindal-packaged'),
   seesFilePaths: isOwnWindow,
   getPathForFile: learnFilePaths(line),
@@ -50,6 +52,7 @@ window.addEventListener('resize', () => line.notify('window:resized'))
 // the last words of a page that hides, so most of it goes before.
 for (const type of ['beforeunload', 'pagehide'])
   window.addEventListener(type, () => void quit.flush().catch(() => {}))
+if (isOwnWindow) behaveAsApplication({ platform, quit: services.desktopApi.close })
 // A file dropped where nothing takes it would replace the application.
 for (const type of ['dragover', 'drop']) {
   window.addEventListener(type, (event) => {

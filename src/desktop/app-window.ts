@@ -1,12 +1,15 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core'
+import { setTimeout as pause } from 'node:timers/promises'
+import puppeteer, { type Browser, type CDPSession, type Page, type Protocol } from 'puppeteer-core'
 import type { WindowState } from '../bridge/services/desktop'
 import type { BrowserProcess } from './browser-process'
 import { hostname } from './page-server'
 import { signIn } from './sign-in'
+import { placeAfter, type WindowPlace } from './window-place'
 
 export interface AppWindowOptions {
+  place: WindowPlace | undefined
   /** For what the page offers for download. */
   folder: string
   openExternal(url: string): unknown
@@ -14,6 +17,8 @@ export interface AppWindowOptions {
   onDownload(path: string, name: string): unknown
   /** Resolves once the last words of a page that was closed have arrived. */
   hearOut(): Promise<void>
+  /** The user wants to close the window. */
+  onCloseAsked(): unknown
   /** The window is gone, by the user's hand or because its browser died. */
   onGone(crashed: boolean): unknown
 }
@@ -23,13 +28,22 @@ const origin = `http://${hostname}`
 /** The window of a browser that has just been started. */
 export class AppWindow {
   #closing = false
+  #place: WindowPlace | undefined
 
   private constructor(
     private readonly process: BrowserProcess,
     private readonly browser: Browser,
     private readonly page: Page,
     private readonly protocol: CDPSession,
-  ) {}
+    place: WindowPlace | undefined,
+  ) {
+    this.#place = place
+  }
+
+  /** Where it is, or was before it closed. */
+  get place(): WindowPlace | undefined {
+    return this.#place
+  }
 
   static async open(process: BrowserProcess, options: AppWindowOptions): Promise<AppWindow> {
     const connected = puppeteer.connect({
@@ -47,20 +61,27 @@ export class AppWindow {
     const browser = await Promise.race([connected.catch(() => ended), ended])
     const target = await browser.waitForTarget((candidate) => candidate.type() === 'page')
     const page = (await target.page())!
-    const window = new AppWindow(process, browser, page, await page.createCDPSession())
+    const window = new AppWindow(process, browser, page, await page.createCDPSession(), options.place)
     window.#watch(options)
     await window.#keepForeignPagesOut(options.openExternal)
+    // On its command line the browser takes either a size or this.
+    if (options.place?.isMaximized) await window.#setState('maximized')
     await window.#catchDownloads(options.folder, options.onDownload)
     return window
   }
 
-  #watch({ hearOut, onGone }: AppWindowOptions) {
+  #watch({ hearOut, onCloseAsked, onGone }: AppWindowOptions) {
     let closedByHand = false
     this.page.once('close', async () => {
       closedByHand = true
       // The browser passes on what the page has sent, and may outlive its last window.
       await hearOut()
       await this.browser.close().catch(() => {})
+    })
+    // The window's X: it stays until everything is written, or the user wants to lose it.
+    this.page.on('dialog', async (dialog) => {
+      await dialog.dismiss()
+      if (dialog.type() === 'beforeunload') onCloseAsked()
     })
     this.browser.once('disconnected', async () => {
       if (this.#closing) return
@@ -85,8 +106,12 @@ export class AppWindow {
     browser.on('targetcreated', async (target) => {
       // Where the user signs in, other windows may open.
       const isOurs = target.browserContext() === page.browserContext()
-      if (isOurs && target.type() === 'page' && target !== page.target())
-        await (await target.page())?.close().catch(() => {})
+      if (!isOurs || target.type() !== 'page' || target === page.target()) return
+      const stranger = await target.page()
+      // What our page opens has been handed on already.
+      const url = target.opener() ? '' : target.url()
+      await stranger?.close().catch(() => {})
+      if (/^https?:/.test(url)) this.process.openWithoutProfile(url)
     })
     await protocol.send('Page.enable')
     const { frameTree } = await protocol.send('Page.getFrameTree')
@@ -119,8 +144,14 @@ export class AppWindow {
     })
   }
 
-  async state(): Promise<WindowState> {
+  async #bounds(): Promise<Protocol.Browser.Bounds> {
     const { bounds } = await this.protocol.send('Browser.getWindowForTarget')
+    this.#place = placeAfter(this.#place, bounds)
+    return bounds
+  }
+
+  async state(): Promise<WindowState> {
+    const bounds = await this.#bounds()
     return { maximized: bounds.windowState === 'maximized', fullscreen: bounds.windowState === 'fullscreen' }
   }
 
@@ -137,14 +168,13 @@ export class AppWindow {
   }
 
   async focus() {
-    const { bounds } = await this.protocol.send('Browser.getWindowForTarget')
+    const bounds = await this.#bounds()
     if (bounds.windowState === 'minimized') await this.#setState('normal')
     await this.page.bringToFront()
   }
 
   async signIn(url: string, callback: string, stopped: AbortSignal): Promise<string | null> {
-    const { bounds } = await this.protocol.send('Browser.getWindowForTarget')
-    return signIn(this.browser, { url, callback, over: bounds }, stopped)
+    return signIn(this.browser, { url, callback, over: await this.#bounds() }, stopped)
   }
 
   /** The real paths of files that the page keeps under a ticket. */
@@ -165,6 +195,7 @@ export class AppWindow {
   /** Ends the browser the gentle way, so that it writes its local storage. */
   async close(): Promise<void> {
     this.#closing = true
+    await Promise.race([this.#bounds().catch(() => {}), pause(500)])
     // A page that hangs would keep its browser, and with it us.
     const impatient = setTimeout(() => this.process.kill(), 5000)
     await this.browser.close().catch(() => {})

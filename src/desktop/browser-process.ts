@@ -5,6 +5,9 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { ConnectionTransport } from 'puppeteer-core'
 import { entranceCookie } from '../bridge/entrance'
+import { profileFolder } from './profile-folder'
+import { inUtf8 } from './utf8-locale'
+import { placing, type WindowPlace } from './window-place'
 
 interface BrowserOptions {
   path: string
@@ -16,6 +19,10 @@ interface BrowserOptions {
   /** Lets the window in. On the command line other users of the machine would see it. */
   key: string
   headless: boolean
+  /** Where the window was the last time. */
+  place?: WindowPlace
+  /** Whoever works on the page needs the browser's tools. */
+  develop: boolean
 }
 
 /** A browser offers to keep passwords and addresses and shows its own list of downloads; an application does not. */
@@ -35,6 +42,9 @@ const unwantedFeatures = [
   'IsolateSandboxedIframes',
 ]
 
+/** No address in the corner over a link, no list of tasks, no search and no tools of a browser's. */
+const asApplication = ['--force-app-mode', '--app-id=']
+
 const flags = [
   // Without it a bar across the window warns of the rule that leads our name to our port.
   '--test-type',
@@ -53,6 +63,9 @@ const flags = [
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
   '--disable-hang-monitor',
+  // In an administrator's terminal on Windows it would start itself anew, and our pipe would lead nowhere.
+  '--do-not-de-elevate',
+  '--edge-skip-compat-layer-relaunch',
   // What only a browser needs.
   '--disable-background-networking',
   '--disable-breakpad',
@@ -87,11 +100,10 @@ export class BrowserProcess {
   readonly path: string
   readonly #child: ChildProcess
 
-  constructor({ path, folder, address, port, key, headless }: BrowserOptions) {
+  constructor({ path, folder, address, port, key, headless, place, develop }: BrowserOptions) {
     this.path = path
-    const profile = join(folder, 'window')
-    const isFirstStart = !existsSync(profile)
-    if (isFirstStart) {
+    const profile = profileFolder(folder)
+    if (!existsSync(profile)) {
       mkdirSync(join(profile, 'Default'), { recursive: true })
       writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
     }
@@ -102,12 +114,14 @@ export class BrowserProcess {
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
       ...(headless ? ['--headless=new', '--hide-scrollbars', '--mute-audio', '--window-size=1280,800'] : []),
-      // Later the browser remembers where the window was.
-      ...(isFirstStart && !headless ? ['--window-size=1440,900'] : []),
+      ...(headless ? [] : placing(place)),
+      ...(develop ? [] : asApplication),
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...(process.env.KORRINDAL_BROWSER_FLAGS?.split(' ') ?? []),
     ]
     const child = spawn(path, args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: inUtf8(process.env),
       // Ctrl+C in a terminal is for us: the page still has to write.
       detached: process.platform !== 'win32',
     })
@@ -132,6 +146,16 @@ export class BrowserProcess {
     )
     process.once('exit', kill)
     void this.ended.then(() => process.off('exit', kill))
+  }
+
+  /**
+   * Opens an address in the user's own windows of this browser. A Mac hands links of other programs to any instance that
+   * runs, and so to ours.
+   */
+  openWithoutProfile(url: string): void {
+    spawn(this.path, [url], { detached: true, stdio: 'ignore' })
+      .on('error', () => {})
+      .unref()
   }
 
   kill(): void {

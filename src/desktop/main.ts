@@ -1,11 +1,14 @@
 import { hostname as machineName, userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { findBrowser } from '../../scripts/browser.mjs'
+import { findBrowser, hasDisplay as findDisplay } from '../../scripts/browser.mjs'
+import { claimFolder } from '../../scripts/one-owner.mjs'
 import { errorText } from '../base/error-text'
 import { dataFolder } from '../host/data-folder'
 import { Host } from '../host/host'
+import { keepSecretsOutOfLog } from '../host/open-log'
 import { openExternal, openWithSystem, revealInFileManager } from '../host/system'
+import { systemLanguage } from '../host/system-language'
 import type { AppWindow, AppWindowOptions } from './app-window'
 import { BrowserProcess } from './browser-process'
 import { keepPort, portsOf } from './loopback-port'
@@ -13,16 +16,17 @@ import { hostname, type PageServer, type PageServerOptions, servePage } from './
 import { createQuit } from './quit'
 import { saveDownload } from './save-download'
 import { Session } from './session'
-import { claimInstance } from './single-instance'
+import { keepPlace, readPlace } from './window-place'
 
 const built = join(dirname(fileURLToPath(import.meta.url)), '..')
 
 /** Starts the host and shows its window; without a display it prints a link instead. */
 export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}): Promise<void> {
+  keepSecretsOutOfLog()
   const folder = dataFolder()
   const headless = process.env.KORRINDAL_HEADLESS === '1'
-  const hasDisplay =
-    headless || process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+  const hasDisplay = findDisplay()
+  const language = systemLanguage()
   const session = new Session()
   let server: PageServer | undefined
   let window: Promise<AppWindow> | undefined
@@ -33,7 +37,8 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
 From another machine, run this there first. The same link then works in its browser, and nobody else can use it:
   ssh -L ${server?.port}:127.0.0.1:${server?.port} ${userInfo().username}@${machineName()}`
 
-  const instance = await claimInstance(folder, async () => {
+  // Settings, documents and drafts have one owner, so a second start only wakes the first.
+  const instance = await claimFolder(folder, async () => {
     if (!hasDisplay) return invitation()
     // Not awaited: who starts second takes over when the answer takes long.
     void window?.then((opened) => opened.focus())
@@ -72,7 +77,9 @@ From another machine, run this there first. The same link then works in its brow
     ending ??= (async () => {
       // What the pages have asked for must be done first.
       await host.settle()
-      await (await window?.catch(() => undefined))?.close()
+      const shown = await window?.catch(() => undefined)
+      await shown?.close()
+      if (shown?.place) await keepPlace(folder, shown.place)
       await host.shutdown()
       await server?.close()
       instance.release()
@@ -96,7 +103,11 @@ From another machine, run this there first. The same link then works in its brow
       pageFolder: join(built, 'page'),
       bridgeFolder: join(built, 'window'),
       // Lets the page store conversations one by one and register what to write before the program ends.
-      flags: ['--korrindal-chat-storage-v2', ...(hasDisplay ? ['--korrindal-own-window'] : [])],
+      flags: [
+        '--korrindal-chat-storage-v2',
+        ...(hasDisplay ? ['--korrindal-own-window'] : []),
+        ...(hasDisplay && language ? [`--korrindal-language=${language}`] : []),
+      ],
       // Any port does for the window, but it has to be free on both loopback addresses.
       ports: hasDisplay ? [0, 0, 0] : await portsOf(folder),
       develop,
@@ -113,6 +124,7 @@ From another machine, run this there first. The same link then works in its brow
       throw new Error(
         'There is no Chromium, Chrome, Edge or Brave on this machine. Install one, or name yours in KORRINDAL_BROWSER.',
       )
+    const place = await readPlace(folder)
     const browser = new BrowserProcess({
       path: browserPath,
       folder,
@@ -120,13 +132,17 @@ From another machine, run this there first. The same link then works in its brow
       port: server.port,
       key: session.newKey(),
       headless,
+      place,
+      develop: develop !== undefined,
     })
     session.keyOnItsWay = browser.hasKey
     const options: AppWindowOptions = {
+      place,
       folder: join(folder, 'downloads'),
       openExternal,
       onDownload: (path, name) => saveDownload(host, path, name),
       hearOut: () => host.hearOut(),
+      onCloseAsked: () => void quit(),
       onGone: (crashed) => {
         if (crashed)
           console.error("The window's browser has stopped. Your work is kept; start Korrindal again.")

@@ -59,6 +59,8 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     const url = new URL(request.url ?? '/', `http://${hostname}`)
     response.setHeader('x-content-type-options', 'nosniff')
     response.setHeader('referrer-policy', 'no-referrer')
+    // A browser looks up where links lead before anybody follows one, and a name can carry a text away.
+    response.setHeader('x-dns-prefetch-control', 'off')
 
     if (url.pathname === '/enter') {
       response.writeHead(403, { 'content-type': htmlType, 'cache-control': 'no-store' })

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { holdEdit } from '../editor/pending-edits'
+import { holdEdit } from '../base/held-edits'
 import { createDocumentDrafts } from './document-drafts'
 import { browserRecords } from './records/browser-records'
 import { crashingDatabase } from './test/crashing-database'
@@ -99,7 +99,7 @@ test('a refused write is told, and made up for by the next one', async () => {
   expect(await drafts.flush()).toBe(false)
   keep(draft('a', `${long}more`))
   expect(await drafts.flush()).toBe(true)
-  expect(written.mock.calls).toEqual([[false], [true]])
+  expect(written.mock.calls).toEqual([[false, 'The disk is full'], [true]])
   expect((await restored()).texts.a === `${long}more`).toBe(true)
 })
 

@@ -1,7 +1,8 @@
+import { errorText } from '../base/error-text'
+import { heldChangeOf } from '../base/held-edits'
 import { newId } from '../base/id'
 import { applyEdits } from '../editor/engine/apply-edits'
 import type { TextEdit } from '../editor/engine/text-range'
-import { heldChangeOf } from '../editor/pending-edits'
 import { isAmong, type RecordStore, recordKey } from './records/record-store'
 import { cutIntoPieces, type TextPiece } from './text-pieces'
 import type { WorkspaceDocument } from './workspace-document'
@@ -27,7 +28,7 @@ export interface DraftOptions {
   /** False for a text that is on the disk anyway. */
   needsText(document: WorkspaceDocument): boolean
   /** Told after each attempt to write. */
-  onWritten(success: boolean): void
+  onWritten(success: boolean, reason?: string): void
 }
 
 /** With the time that writing a long text takes, a crash costs less than half a second of typing. */
@@ -158,7 +159,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       await records.write(batch)
     } catch (error) {
       console.error('[documents] drafts could not be written:', error)
-      onWritten(false)
+      onWritten(false, errorText(error))
       return false
     }
     for (const [key, value] of batch) if (changes.get(key) === value) changes.delete(key)

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest'
+import { holdEdit } from '../base/held-edits'
 import type { Answer } from '../bridge/answers'
 import type { Services } from '../bridge/services'
 import type { DiskChange } from '../bridge/services/workspace'
-import { holdEdit } from '../editor/pending-edits'
 import type { OpenDocuments } from './document-drafts'
 import { createDocumentStore } from './document-store'
 import type { WorkspaceDocument } from './workspace-document'

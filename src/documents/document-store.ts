@@ -1,7 +1,7 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { errorText } from '../base/error-text'
+import { onHeldEdit } from '../base/held-edits'
 import { granted } from '../bridge/answers'
-import { onHeldEdit } from '../editor/pending-edits'
 import { i18n } from '../locales/i18n'
 import type { DocumentDrafts } from './document-drafts'
 import { type DocumentStore, stateOf } from './document-state'
@@ -20,7 +20,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
   return create<DocumentStore>()((set, get, store) => {
     const state = stateOf(store)
     const { find, patch, say, dropConflict } = state
-    const { forgetBaselines, ...texts } = documentTexts(state)
+    const { follow, ...texts } = documentTexts(state)
 
     /** Fetches a document's text. On failure the record says why. */
     const load = async (id: string): Promise<void> => {
@@ -59,7 +59,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
 
     onHeldEdit(() => drafts.keep(get()))
     store.subscribe(({ documents, activeId, ready }, before) => {
-      if (documents !== before.documents) forgetBaselines()
+      if (documents !== before.documents) follow(before.documents)
       if (documents !== before.documents || activeId !== before.activeId) drafts.keep({ documents, activeId })
       if (ready && (!before.ready || activeId !== before.activeId)) void loadActive()
     })

@@ -1,7 +1,8 @@
 import { errorText } from '../base/error-text'
+import { flushEdits } from '../base/held-edits'
 import { forgetPieces } from '../base/joined-text'
 import { granted } from '../bridge/answers'
-import { flushEdits } from '../editor/pending-edits'
+import { historyOf } from '../editor/document-history'
 import { i18n } from '../locales/i18n'
 import * as rules from './document-rules'
 import type { DocumentState, DocumentStore } from './document-state'
@@ -13,7 +14,9 @@ import { writeDocument } from './write-document'
 type Actions = Pick<DocumentStore, 'update' | 'save' | 'diskChanged' | 'resolve'>
 
 /** The texts of documents, between the user who edits them and the disk. */
-export function documentTexts(state: DocumentState): Actions & { forgetBaselines: () => void } {
+export function documentTexts(
+  state: DocumentState,
+): Actions & { follow: (before: WorkspaceDocument[]) => void } {
   const { get, set, find, patch, say, otherConflicts, dropConflict } = state
   /** Where the edits of each edited document began, or what was saved of it since. */
   const baselines = new Map<string, rules.Baseline>()
@@ -77,8 +80,15 @@ export function documentTexts(state: DocumentState): Actions & { forgetBaselines
   }
 
   return {
-    forgetBaselines() {
+    follow(before) {
       for (const id of baselines.keys()) if (!find(id)?.dirty) baselines.delete(id)
+      for (const { id, value, loaded } of get().documents) {
+        const old = before.find((document) => document.id === id)
+        if (!old || old.value === value) continue
+        // Whoever has changed it: the disk, an import, a second editor.
+        if (old.loaded === false) historyOf(id).restart(value)
+        else if (loaded !== false) historyOf(id).edit(old.value, value)
+      }
     },
 
     update(id, value) {

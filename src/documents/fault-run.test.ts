@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, w
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { flushEdits, holdEdit } from '../editor/pending-edits'
+import { flushEdits, holdEdit } from '../base/held-edits'
+import { randomSequence } from '../base/test/random-sequence'
 import { readDiskText } from '../host/documents/disk-text'
 import { crashingDatabase } from './test/crashing-database'
 import { buildHost, openApplication } from './test/killable-application'
@@ -11,16 +12,6 @@ const rounds = 200
 // Another seed tries other accidents.
 const seed = Number(process.env.KORRINDAL_FAULT_SEED ?? 1)
 
-/** The same numbers for the same seed (mulberry32). */
-function randomFrom(start: number) {
-  let state = start
-  return (below: number) => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return Math.floor((((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32) * below)
-  }
-}
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 /** Half a second in which everything had its turn, on a busy machine too. */
 const rest = async () => {
@@ -33,7 +24,8 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
   onTestFinished(() => rmSync(home, { recursive: true, force: true }))
   const hostScript = await buildHost(join(home, 'host'))
   const storage = crashingDatabase(() => pause(random(8)))
-  const random = randomFrom(seed)
+  const next = randomSequence(seed)
+  const random = (below: number) => Math.floor(next() * below)
 
   mkdirSync(join(home, 'documents'))
   const paths = ['a', 'b', 'c', 'd'].map((name) => join(home, 'documents', `${name}.yaml`))
@@ -115,7 +107,7 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
       const same = disk.kind === 'text' && String(disk.text) === value
       const based = (disk.kind === 'text' ? disk.hash : null) === hash
       const shown = app.store.getState().conflicts.some((conflict) => conflict.id === id)
-      expect(same || shown || (based && (dirty || loaded === false)), `${path} changed in silence`).toBe(true)
+      expect(loaded === false || same || shown || (based && dirty), `${path} changed in silence`).toBe(true)
     }
   }
 

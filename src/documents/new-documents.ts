@@ -1,7 +1,7 @@
+import { flushEdits } from '../base/held-edits'
 import { newId } from '../base/id'
 import { granted } from '../bridge/answers'
 import type { WorkspaceDocument as HostDocument } from '../bridge/services/workspace'
-import { flushEdits } from '../editor/pending-edits'
 import { i18n } from '../locales/i18n'
 import { newSpecSkeleton } from '../openapi/edit/new-spec-skeleton'
 import type { DocumentState, DocumentStore } from './document-state'

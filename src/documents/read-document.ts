@@ -1,11 +1,15 @@
 import { useEffect, useState } from 'react'
 import { isRecord } from '../base/record'
+import { inSteps } from '../base/steps'
 import { granted } from '../bridge/answers'
 import type { OpenApiDocument } from '../openapi/document'
 import { readSpec, recallSpec } from '../openapi/parse-spec'
+import { secretsOfDocument } from '../openapi/secrets/secrets-of-document'
 import { useDebouncedValue } from '../platform/files/use-debounced-value'
+import { keepsSecrets } from '../platform/secrets-of-page'
 import { openSpecReader } from '../platform/spec-reader'
 import { useDocumentStore, useFrozenDocuments } from './use-document-store'
+import { activeDocument } from './workspace-document'
 import { workspaceHost } from './workspace-host'
 
 /** A longer text is parsed in a worker. */
@@ -55,3 +59,8 @@ export function useReadDocument(id: string): { id: string; document: OpenApiDocu
   }, [id, settled])
   return read?.id === id ? read : undefined
 }
+
+keepsSecrets(async () => {
+  const text = activeDocument(useDocumentStore.getState())?.value ?? ''
+  return inSteps(secretsOfDocument(await readText(text).catch(() => undefined)))
+})

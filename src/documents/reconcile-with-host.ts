@@ -14,7 +14,8 @@ export interface Reconciled extends OpenDocuments {
 
 /** Joins what the page has kept with the files that the host has open. */
 export async function reconcileWithHost(host: WorkspaceHost, stored: OpenDocuments): Promise<Reconciled> {
-  const listed = granted(await host.listDocuments())
+  const edited = stored.documents.filter(({ dirty }) => dirty).map(({ id }) => id)
+  const listed = granted(await host.listDocuments(edited))
   const draftOf = (id: string) => stored.documents.find((document) => document.id === id)
   const documents = listed.documents.map((record) => mergeDocumentRecord(record, draftOf(record.id)))
   let error: string | null = null

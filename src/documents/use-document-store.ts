@@ -17,8 +17,10 @@ export function bootstrapWorkspace(): Promise<void> {
   started = initialize()
   // Here and not on a screen: files change while other screens are shown, too.
   window.workspaceApi?.onDocumentChanged?.((change) => void initialize().then(() => diskChanged(change)))
-  window.addEventListener(persistenceErrorEvent, () =>
-    useDocumentStore.setState({ error: i18n.t('workspace.persistenceFailed'), errorCode: null }),
-  )
+  window.addEventListener(persistenceErrorEvent, (event) => {
+    const { detail: reason } = event as CustomEvent<string | null>
+    const text = i18n.t('workspace.persistenceFailed')
+    useDocumentStore.setState({ error: reason ? `${text} ${reason}` : text, errorCode: null })
+  })
   return started
 }

@@ -33,6 +33,7 @@ export class Host {
   readonly #notices = new Map<string, Set<(payload: unknown, caller: Caller) => void>>()
   readonly #windows = new Set<Connection>()
   readonly #endings: (() => unknown)[] = []
+  readonly #secrets: (() => Promise<string[]>)[] = []
   readonly #running = new Set<Promise<void>>()
   readonly #questions = new Map<string, (paths: string[] | null) => void>()
 
@@ -84,6 +85,17 @@ export class Host {
   /** What a service holds open, it ends here. Runs in reverse order of registration. */
   onShutdown(end: () => unknown): void {
     this.#endings.push(end)
+  }
+
+  /** Whatever keeps secrets of the user says how to read them: nothing that leaves may hold one. */
+  keepsSecrets(read: () => Promise<string[]>): void {
+    this.#secrets.push(read)
+  }
+
+  /** What can't be read has come into no text, either. */
+  async secrets(): Promise<string[]> {
+    const read = await Promise.allSettled(this.#secrets.map((each) => each()))
+    return read.flatMap((each) => (each.status === 'fulfilled' ? each.value.filter(Boolean) : []))
   }
 
   /** Waits until what closing pages have sent is here, though not for ever: their lines end after it. */

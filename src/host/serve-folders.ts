@@ -62,13 +62,14 @@ async function look(folder: string, name: string): Promise<FolderEntry | null> {
 
 async function places(): Promise<FolderListing['places']> {
   const home = homedir()
-  const known = ['Desktop', 'Documents', 'Downloads', 'Projects'].map((name) => ({
-    name,
-    path: join(home, name),
-  }))
+  // Where a cloud drive keeps desktop and documents, those in the home folder are gone.
+  const homes = [home, ...(process.env.OneDrive ? [process.env.OneDrive] : [])]
+  const known = ['Desktop', 'Documents', 'Downloads', 'Projects'].flatMap((name) =>
+    homes.map((folder) => ({ name, path: join(folder, name) })),
+  )
   const disks =
     process.platform === 'win32'
-      ? [...'CDEFGHIJ'].map((letter) => ({ name: `${letter}:`, path: `${letter}:\\` }))
+      ? [...'CDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => ({ name: `${letter}:`, path: `${letter}:\\` }))
       : [{ name: '/', path: '/' }]
   const wanted = [{ name: basename(home) || home, path: home }, ...known, ...disks]
   const there = await Promise.all(

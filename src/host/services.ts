@@ -13,6 +13,7 @@ import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
+import { folderOf } from './records/record-files'
 import { serveRecords } from './records/serve-records'
 import { serveReview } from './review/serve-review'
 import { serveScenario } from './scenario/serve-scenario'
@@ -28,15 +29,18 @@ import { serveVariables } from './variables/serve-variables'
 export async function serveAll(host: Host): Promise<void> {
   serveWindow(host)
   serveFolders(host)
-  serveRecords(host)
   serveSettings(host)
   serveAccount(host)
-  const documents = serveDocuments(host)
+  const conversations = serveConversations(host)
+  const records = serveRecords(host, (folders) =>
+    // A document's first conversation bears its id, and the others begin with it.
+    conversations.removeAll((id) => folders.includes(folderOf(id.split(':')[0]!))),
+  )
+  const documents = serveDocuments(host, records)
   const model = serveAi(host)
   serveAiTools(host, () => documents.activePath())
   serveTerminal(host, () => documents.activePath())
   serveVariables(host)
-  serveConversations(host)
   serveImport(host)
   const engine = new RequestEngine()
   host.onShutdown(() => engine.end())

@@ -1,10 +1,24 @@
-import { spawn } from 'node:child_process'
-import { dirname } from 'node:path'
+import { type SpawnOptions, spawn } from 'node:child_process'
+import { mkdtemp, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { escapeHtml } from '../base/escape-html'
 
 /** Opens web addresses, files and folders with what the system has for them. No shell sees the text. */
 export const openExternal = async (url: string): Promise<boolean> => {
   if (!URL.canParse(url) || !['http:', 'https:', 'mailto:'].includes(new URL(url).protocol)) return false
   return openWithSystem(new URL(url).href)
+}
+
+/**
+ * Opens an address with a key in it. On macOS all users see what a program was started with: there it is a page in a
+ * folder of our own that leads on. On Linux the server knows its user, and Windows shows such things to nobody else.
+ */
+export async function openUnseen(url: string): Promise<boolean> {
+  if (process.platform !== 'darwin') return openExternal(url)
+  const page = join(await mkdtemp(join(tmpdir(), 'korrindal-')), 'open.html')
+  await writeFile(page, `<meta http-equiv="refresh" content="0;url=${escapeHtml(url)}">`, { mode: 0o600 })
+  return openWithSystem(page)
 }
 
 export const openWithSystem = (target: string): Promise<boolean> => {
@@ -23,16 +37,17 @@ export const revealInFileManager = (path: string): Promise<boolean> => {
     case 'darwin':
       return run('open', ['-R', path])
     case 'win32':
-      return run('explorer', [`/select,${path}`])
+      // Quotes of its own kind, which Node would escape; a path there holds none.
+      return run('explorer', [`/select,"${path}"`], { windowsVerbatimArguments: true })
     default:
       return run('xdg-open', [dirname(path)])
   }
 }
 
 /** True once the program has started: a viewer stays open for as long as the user likes. */
-const run = (command: string, args: string[]) =>
+const run = (command: string, args: string[], options: SpawnOptions = {}) =>
   new Promise<boolean>((resolve) => {
-    const child = spawn(command, args, { detached: true, stdio: 'ignore' })
+    const child = spawn(command, args, { detached: true, stdio: 'ignore', ...options })
     child.once('error', () => resolve(false))
     child.once('spawn', () => {
       child.unref()

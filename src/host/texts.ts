@@ -1,3 +1,4 @@
+import { fillBraces } from '../base/names-in-braces'
 import { isRecord } from '../base/record'
 import aiChat from '../locales/en/aiChat.json'
 import auth from '../locales/en/auth.json'
@@ -10,5 +11,5 @@ const tables: unknown = { aiChat, auth, debug, scenario }
 /** The texts that a request or a scenario may need, for those who send one without a page. */
 export const englishText: Translate = (key, values = {}) => {
   const text = key.split('.').reduce((table, name) => (isRecord(table) ? table[name] : undefined), tables)
-  return String(text ?? key).replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(values[name] ?? ''))
+  return fillBraces(String(text ?? key), (name) => String(values[name] ?? ''))
 }

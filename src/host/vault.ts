@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, createHash, createHmac, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
-import { Entry } from '@napi-rs/keyring'
+import { errorText } from '../base/error-text'
 import { readIfThere } from './read-if-there'
 import { writeWhole } from './write-whole'
 
@@ -38,7 +38,7 @@ async function unlock(folder: string): Promise<Vault> {
   const stored = await readIfThere(path)
   if (stored === null) {
     const key = randomBytes(32)
-    const isInKeyStore = keepInKeyStore(account, key)
+    const isInKeyStore = await keepInKeyStore(account, key)
     await writeWhole(
       path,
       JSON.stringify(isInKeyStore ? { keyStore: account } : { key: key.toString('base64') }),
@@ -46,18 +46,37 @@ async function unlock(folder: string): Promise<Vault> {
     return vaultWith(key, isInKeyStore)
   }
   const { key, keyStore } = JSON.parse(stored) as { key?: string; keyStore?: string }
-  const text = key ?? (keyStore && new Entry('korrindal', keyStore).getPassword())
+  const text = key ?? (keyStore && (await readKeyStore(keyStore)))
   if (!text) throw new Error("The system's key store is locked or has lost Korrindal's key.")
   return vaultWith(Buffer.from(text, 'base64'), key === undefined)
 }
 
-function keepInKeyStore(account: string, key: Buffer): boolean {
+/**
+ * Loaded when it is asked for: on a fresh Windows its native module lacks a library. Never waited for on our thread:
+ * the system may first ask its user.
+ */
+async function keyStoreEntry(account: string) {
+  const { AsyncEntry } = await import('@napi-rs/keyring')
+  return new AsyncEntry('korrindal', account)
+}
+
+async function readKeyStore(account: string): Promise<string | null | undefined> {
+  try {
+    return await (await keyStoreEntry(account)).getPassword()
+  } catch (error) {
+    throw new Error(
+      `The system's key store, which holds Korrindal's key, does not answer: ${errorText(error)}`,
+    )
+  }
+}
+
+async function keepInKeyStore(account: string, key: Buffer): Promise<boolean> {
   // The key store belongs to a person's desktop session; without one it may ask where nobody can answer.
   if (process.platform === 'linux' && !process.env.DBUS_SESSION_BUS_ADDRESS) return false
   try {
-    const entry = new Entry('korrindal', account)
-    entry.setPassword(key.toString('base64'))
-    return entry.getPassword() === key.toString('base64')
+    const entry = await keyStoreEntry(account)
+    await entry.setPassword(key.toString('base64'))
+    return (await entry.getPassword()) === key.toString('base64')
   } catch {
     return false
   }

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { constants, renameSync } from 'node:fs'
 import { access, chmod, chown, open, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 
 export interface WriteOptions {
   /** Of a new file; an existing one keeps its own. */
@@ -41,15 +42,33 @@ export async function writeWhole(
       if (old.uid !== uid || old.gid !== gid) await chown(draft, old.uid, old.gid)
       await chmod(draft, old.mode & 0o7777)
     }
-    const replaced = mayReplace()
-    if (replaced) {
-      renameSync(draft, target)
-      await syncFolder(dirname(target))
-    } else await rm(draft)
+    const replaced = await replace(draft, target, mayReplace)
+    if (replaced) await syncFolder(dirname(target))
+    else await rm(draft)
     return replaced
   } catch (error) {
     await rm(draft, { force: true })
     throw error
+  }
+}
+
+/** On Windows a virus scanner holds a new file for a moment, and whoever reads one holds it, too. */
+const holdCodes = ['EPERM', 'EACCES', 'EBUSY']
+const longestHoldMs = 2000
+
+async function replace(draft: string, target: string, mayReplace: () => boolean): Promise<boolean> {
+  const latest = performance.now() + longestHoldMs
+  while (true) {
+    if (!mayReplace()) return false
+    try {
+      renameSync(draft, target)
+      return true
+    } catch (error) {
+      const isHeld =
+        process.platform === 'win32' && holdCodes.includes((error as NodeJS.ErrnoException).code ?? '')
+      if (!isHeld || performance.now() > latest) throw error
+    }
+    await pause(50)
   }
 }
 

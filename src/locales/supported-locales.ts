@@ -65,7 +65,9 @@ export function normalizeLocale(value: unknown): string {
 export function resolveLocale(stored: unknown): string {
   if (isSupportedLocale(stored)) return stored
   try {
-    return normalizeLocale(navigator.languages?.[0] ?? navigator.language)
+    return normalizeLocale(
+      globalThis.window?.desktopApi?.language ?? navigator.languages?.[0] ?? navigator.language,
+    )
   } catch {
     return defaultLocale // No system language to read.
   }

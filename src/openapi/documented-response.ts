@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../base/record'
+import { recordOf } from '../base/record'
 import { dereference } from './references/resolve-reference'
 
 export interface DocumentedResponse {
@@ -7,6 +7,8 @@ export interface DocumentedResponse {
   media?: string
   /** By media type. */
   contents: Record<string, unknown>
+  /** By name, as written. */
+  headers: Record<string, unknown>
 }
 
 const isStreamed = /event-stream|ndjson|json-seq/i
@@ -21,18 +23,29 @@ export function documentedResponse(
   document: unknown,
   others = false,
 ): DocumentedResponse | undefined {
-  const responses = isRecord(operation) ? recordOf(operation.responses) : {}
-  const codes = Object.keys(responses)
+  const codes = Object.keys(recordOf(recordOf(operation).responses))
   const wanted = [/^2\d\d$/, /^[1-5]\d\d$/, ...(others ? [/^2XX$/i, /^default$/, /^[1-5]XX$/i] : [])]
   const code = wanted.map((pattern) => codes.find((each) => pattern.test(each))).find(Boolean)
   if (code === undefined) return undefined
-  const response = dereference(responses[code], document)
-  const contents = isRecord(response) ? recordOf(response.content) : {}
-  return {
-    status: code === 'default' ? 200 : Number(code.replace(/XX/i, '00')),
-    media: Object.keys(contents)[0],
-    contents,
-  }
+  return responseAt(operation, document, code, code === 'default' ? 200 : Number(code.replace(/XX/i, '00')))
+}
+
+/** What the document says of an answer with this status; nothing where it says nothing. */
+export function responseWith(
+  operation: unknown,
+  document: unknown,
+  status: number,
+): DocumentedResponse | undefined {
+  const codes = Object.keys(recordOf(recordOf(operation).responses))
+  const names = [String(status), `${String(status)[0]}XX`, 'DEFAULT']
+  const code = names.map((name) => codes.find((each) => each.toUpperCase() === name)).find(Boolean)
+  return code === undefined ? undefined : responseAt(operation, document, code, status)
+}
+
+function responseAt(operation: unknown, document: unknown, code: string, status: number): DocumentedResponse {
+  const response = recordOf(dereference(recordOf(recordOf(operation).responses)[code], document))
+  const contents = recordOf(response.content)
+  return { status, media: Object.keys(contents)[0], contents, headers: recordOf(response.headers) }
 }
 
 /** Whether answers of this media type come piece by piece. */

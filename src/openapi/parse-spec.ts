@@ -1,8 +1,9 @@
-import { CORE_SCHEMA, type LoadOptions, load, Type } from 'js-yaml'
+import { type LoadOptions, load } from 'js-yaml'
 import { errorText } from '../base/error-text'
 import type { Steps } from '../base/steps'
 import { readJson } from './read-json'
 import { assertTree, maxDepth } from './tree-limits'
+import { yamlDialect } from './yaml-dialect'
 
 export interface SpecText {
   readonly text: string
@@ -10,11 +11,7 @@ export interface SpecText {
   readonly document: unknown
 }
 
-const mergeKey = new Type('tag:yaml.org,2002:merge', { kind: 'scalar', resolve: (key) => key === '<<' })
-
-/** As OpenAPI wants its YAML: what JSON can hold, so a date stays a text. Merge keys are in wide use all the same. */
-const schema = CORE_SCHEMA.extend({ implicit: [mergeKey] })
-const yamlOptions: LoadOptions & { maxDepth: number } = { schema, maxDepth }
+const yamlOptions: LoadOptions & { maxDepth: number } = { schema: yamlDialect, maxDepth }
 
 export function parseYaml(text: string): unknown {
   try {

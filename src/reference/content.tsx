@@ -11,6 +11,7 @@ import { MoreAbout } from './more-about'
 import { type OperationActions, OperationSection } from './operation/operation-section'
 import { OperationList, type OperationListHandle, reach } from './operation-list'
 import { ReadingBar } from './reading-bar'
+import { Terms } from './terms'
 import { useElementWidth } from './use-element-width'
 import { useScrollReport } from './use-scroll-report'
 import { useViewedDocument } from './viewed-document'
@@ -113,6 +114,7 @@ export function Content({
         </p>
         <h1 dir="auto">{title || text('API Documentation')}</h1>
         {description && <Markdown className="kre-oas-markdown" text={description} />}
+        <Terms info={document.info} />
         <MoreAbout docs={document.externalDocs} />
       </header>
       {region && (

@@ -37,6 +37,11 @@ export function Sidebar({ tree, treeRef, operationOf, onSelect, ...server }: Sid
     }),
     [text],
   )
+  // All other names are the document's own.
+  const nodes = useMemo(
+    () => tree.map((node) => (node.id === 'section:webhooks' ? { ...node, name: text('Webhooks') } : node)),
+    [tree, text],
+  )
   const renderIcon = useCallback(
     ({ node }: TreeRowContext) => {
       const operation = node.metadata?.kind === 'operation' ? operationOf(node) : undefined
@@ -59,7 +64,7 @@ export function Sidebar({ tree, treeRef, operationOf, onSelect, ...server }: Sid
       </header>
       <TreeView
         ref={treeRef}
-        nodes={tree}
+        nodes={nodes}
         size="sm"
         searchable
         searchPlaceholder={text('Find anything')}

@@ -1,19 +1,17 @@
 // @vitest-environment jsdom
-import { afterEach, expect, test, vi } from 'vitest'
+import { IDBFactory } from 'fake-indexeddb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { newPage } from '../documents/test/new-page'
 import type { ScratchRequestStore } from './scratch-request-store'
 
-const key = 'korrindal.scratch.v1'
-
-let flush = async () => true
-
-/** The store as a new page makes it, from what local storage holds. */
+/** The store as a new page makes it, from what its browser keeps. */
 async function open() {
-  vi.resetModules()
+  const records = await newPage('d1')
   const { findScratchRequest, useScratchRequestStore } = await import('./scratch-request-store')
-  flush = (await import('../documents/document-storage')).flushDocumentStorage
   const titles = (requests: ScratchRequestStore['drafts']) =>
     (requests.d1 ?? []).map(({ title }) => title).join()
   return {
+    records,
     store: useScratchRequestStore.getState,
     find: (id: string) => findScratchRequest(useScratchRequestStore.getState(), id),
     shown: () => {
@@ -22,10 +20,7 @@ async function open() {
     },
   }
 }
-afterEach(async () => {
-  await flush()
-  localStorage.clear()
-})
+beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
 
 test('a draft is kept when saved, copied within its list, and gone when removed', async () => {
   const { store, find, shown } = await open()
@@ -75,10 +70,9 @@ test('quick requests survive a restart, typed credentials do not', async () => {
     },
   })
   expect(first.find(id)!.request.url).toContain('s3cret')
-  await flush()
-  expect(localStorage.getItem(key)).not.toContain('s3cret')
-
-  const found = (await open()).find(id)!
+  const next = await open()
+  expect(JSON.stringify(next.records.get(`d1/quick/${id}`))).not.toContain('s3cret')
+  const found = next.find(id)!
   expect(found.request).toEqual({
     ...request,
     url: 'wss://a.example/live?access_token=&room=1',
@@ -94,17 +88,20 @@ test('quick requests survive a restart, typed credentials do not', async () => {
   expect(found.operation['x-websocket']).toEqual({ url: 'wss://a.example', headers: { Cookie: '' } })
 })
 
-test.each([
-  [1, true],
-  [2, false],
-])('a record of version %i is brought up to date', async (version, saved) => {
-  const { store } = await open()
-  const request = { ...store().add('d1', 'http'), saved: false, auth: { type: 'bearer', token: 's3cret' } }
-  await flush()
-  localStorage.setItem(key, JSON.stringify({ state: { byDocument: { d1: [request] } }, version }))
-
+test('each quick request is a record of its own, in the order of their making', async () => {
+  const first = await open()
+  const a = first.store().add('d1', 'http')
+  await new Promise((resolve) => setTimeout(resolve, 2))
+  const b = first.store().addDraft('d1', 'grpc')
+  first.store().saveDraft(b.id)
   const again = await open()
-  expect(again.find(request.id)).toMatchObject({ saved, auth: { type: 'bearer' } })
-  await flush()
-  expect(localStorage.getItem(key)).not.toContain('s3cret')
+  expect(again.shown()).toEqual(['', 'New HTTP operation,New gRPC operation'])
+  const keep = vi.spyOn(again.records, 'keep')
+  again.store().update(a.id, { title: 'Mine' })
+  again.store().remove(b.id)
+  expect(keep.mock.calls.map(([key, value]) => [key, value !== undefined])).toEqual([
+    [`d1/quick/${a.id}`, true],
+    [`d1/quick/${b.id}`, false],
+  ])
+  expect((await open()).shown()).toEqual(['', 'Mine'])
 })

@@ -1,25 +1,18 @@
 import { create } from 'zustand'
-import { persist } from 'zustand/middleware'
 import { newId } from '../base/id'
-import { documentStorage } from '../documents/document-storage'
 import { i18n } from '../locales/i18n'
 import type { Protocol } from '../openapi/operation-protocol'
 import { useAppSettingsStore } from '../platform/settings/settings-store'
-import { sanitizeStoredAuth } from './model/auth/stored-auth'
+import { keepQuickRequests } from './keep-quick-requests'
 import type { MessageGroup } from './model/message-group'
 import { runnerSettingsFrom } from './model/runner-settings'
 import type { SavedDebugRequest } from './model/saved-debug-request'
-import { createScratchRequest, type ScratchRequest } from './model/scratch-request'
-import { protocolsWithoutCredentials, requestWithoutCredentials } from './model/without-credentials'
-
-type RequestLists = Record<string, ScratchRequest[]>
-
-/** Quick requests by the id of their document, in the order of their making. An id occurs once in both together. */
-export interface ScratchRequests {
-  byDocument: RequestLists
-  /** Not saved: they go when their tab is closed. */
-  drafts: RequestLists
-}
+import {
+  createScratchRequest,
+  type RequestLists,
+  type ScratchRequest,
+  type ScratchRequests,
+} from './model/scratch-request'
 
 export interface ScratchRequestStore extends ScratchRequests {
   add: (documentId: string, protocol: Protocol) => ScratchRequest
@@ -55,16 +48,6 @@ const withoutDocument = (lists: RequestLists, documentId: string): RequestLists 
   return others
 }
 
-const mapRequests = (lists: RequestLists, change: (request: ScratchRequest) => ScratchRequest) =>
-  Object.fromEntries(Object.entries(lists).map(([id, requests]) => [id, requests.map(change)]))
-
-const stored = (request: ScratchRequest): ScratchRequest => ({
-  ...request,
-  operation: protocolsWithoutCredentials(request.operation),
-  request: requestWithoutCredentials(request.request),
-  auth: sanitizeStoredAuth(request.auth),
-})
-
 function newRequest(documentId: string, protocol: Protocol): ScratchRequest {
   return createScratchRequest(documentId, protocol, {
     labels: { summary: i18n.t(`debug.newOperation.${protocol}`), messageName: i18n.t('debug.newMessage') },
@@ -72,91 +55,68 @@ function newRequest(documentId: string, protocol: Protocol): ScratchRequest {
   })
 }
 
-export const useScratchRequestStore = create<ScratchRequestStore>()(
-  persist(
-    (set, get) => {
-      /** Changes the list that the request stands in, or belongs into. */
-      const setList = (
-        { documentId, saved }: ScratchRequest,
-        change: (requests: ScratchRequest[]) => ScratchRequest[],
-      ) => {
-        const kind = saved ? 'byDocument' : 'drafts'
-        set((state) => ({ [kind]: changeList(state[kind], documentId, change) }))
-      }
-      const put = (request: ScratchRequest): ScratchRequest => {
-        setList(request, (requests) => [...requests, request])
-        return request
-      }
-      const change = (id: string, patchFor: (request: ScratchRequest) => Partial<ScratchRequest>) => {
-        const found = findScratchRequest(get(), id)
-        if (!found) return
-        const changed = { ...found, ...patchFor(found), updatedAt: Date.now() }
-        setList(found, (requests) => requests.map((request) => (request === found ? changed : request)))
-      }
+export const useScratchRequestStore = create<ScratchRequestStore>()((set, get) => {
+  /** Changes the list that the request stands in, or belongs into. */
+  const setList = (
+    { documentId, saved }: ScratchRequest,
+    change: (requests: ScratchRequest[]) => ScratchRequest[],
+  ) => {
+    const kind = saved ? 'byDocument' : 'drafts'
+    set((state) => ({ [kind]: changeList(state[kind], documentId, change) }))
+  }
+  const put = (request: ScratchRequest): ScratchRequest => {
+    setList(request, (requests) => [...requests, request])
+    return request
+  }
+  const change = (id: string, patchFor: (request: ScratchRequest) => Partial<ScratchRequest>) => {
+    const found = findScratchRequest(get(), id)
+    if (!found) return
+    const changed = { ...found, ...patchFor(found), updatedAt: Date.now() }
+    setList(found, (requests) => requests.map((request) => (request === found ? changed : request)))
+  }
 
-      return {
-        byDocument: {},
-        drafts: {},
-        add: (documentId, protocol) => put({ ...newRequest(documentId, protocol), saved: true }),
-        addDraft: (documentId, protocol) => put(newRequest(documentId, protocol)),
-        addExisting: (documentId, request) => {
-          if (!findScratchRequest(get(), request.id)) put({ ...request, documentId, saved: true })
-        },
-        update: (id, patch) => change(id, () => patch),
-        updateRequest: (id, patch) => change(id, ({ request }) => ({ request: { ...request, ...patch } })),
-        setMessages: (id, messages) => change(id, () => ({ messages })),
-        saveDraft: (id) => {
-          const found = findScratchRequest(get(), id)
-          if (!found || found.saved) return found ?? null
-          const saved = { ...found, saved: true, updatedAt: Date.now() }
-          // In one step: nobody may find it missing.
-          set(({ drafts, byDocument }) => ({
-            drafts: changeList(drafts, found.documentId, (requests) =>
-              requests.filter((each) => each !== found),
-            ),
-            byDocument: changeList(byDocument, found.documentId, (requests) => [...requests, saved]),
-          }))
-          return saved
-        },
-        remove: (id) => {
-          const found = findScratchRequest(get(), id)
-          if (found) setList(found, (requests) => requests.filter((request) => request !== found))
-        },
-        duplicate: (documentId, id) => {
-          const found = findScratchRequest(get(), id)
-          if (found?.documentId !== documentId) return null
-          const title = i18n.t('debug.copyOf', { name: found.title })
-          const copy = structuredClone(found)
-          const now = Date.now()
-          // The title follows the operation's summary on the next edit.
-          copy.operation.summary = title
-          return put({ ...copy, id: newId(), title, createdAt: now, updatedAt: now })
-        },
-        clearDocument: (documentId) =>
-          set(({ byDocument, drafts }) => ({
-            byDocument: withoutDocument(byDocument, documentId),
-            drafts: withoutDocument(drafts, documentId),
-          })),
-      }
+  return {
+    byDocument: {},
+    drafts: {},
+    add: (documentId, protocol) => put({ ...newRequest(documentId, protocol), saved: true }),
+    addDraft: (documentId, protocol) => put(newRequest(documentId, protocol)),
+    addExisting: (documentId, request) => {
+      if (!findScratchRequest(get(), request.id)) put({ ...request, documentId, saved: true })
     },
-    {
-      name: 'korrindal.scratch.v1',
-      version: 3,
-      storage: documentStorage<ScratchRequests>(),
-      partialize: ({ byDocument, drafts }) => ({
-        byDocument: mapRequests(byDocument, stored),
-        drafts: mapRequests(drafts, stored),
-      }),
-      migrate: (old, version) => {
-        const { byDocument = {}, drafts = {} } = old as Partial<ScratchRequests>
-        return {
-          // The first version kept no drafts.
-          byDocument: mapRequests(byDocument, (request) =>
-            stored({ ...request, saved: version < 2 || (request.saved ?? true) }),
-          ),
-          drafts: mapRequests(drafts, stored),
-        }
-      },
+    update: (id, patch) => change(id, () => patch),
+    updateRequest: (id, patch) => change(id, ({ request }) => ({ request: { ...request, ...patch } })),
+    setMessages: (id, messages) => change(id, () => ({ messages })),
+    saveDraft: (id) => {
+      const found = findScratchRequest(get(), id)
+      if (!found || found.saved) return found ?? null
+      const saved = { ...found, saved: true, updatedAt: Date.now() }
+      // In one step: nobody may find it missing.
+      set(({ drafts, byDocument }) => ({
+        drafts: changeList(drafts, found.documentId, (requests) => requests.filter((each) => each !== found)),
+        byDocument: changeList(byDocument, found.documentId, (requests) => [...requests, saved]),
+      }))
+      return saved
     },
-  ),
-)
+    remove: (id) => {
+      const found = findScratchRequest(get(), id)
+      if (found) setList(found, (requests) => requests.filter((request) => request !== found))
+    },
+    duplicate: (documentId, id) => {
+      const found = findScratchRequest(get(), id)
+      if (found?.documentId !== documentId) return null
+      const title = i18n.t('debug.copyOf', { name: found.title })
+      const copy = structuredClone(found)
+      const now = Date.now()
+      // The title follows the operation's summary on the next edit.
+      copy.operation.summary = title
+      return put({ ...copy, id: newId(), title, createdAt: now, updatedAt: now })
+    },
+    clearDocument: (documentId) =>
+      set(({ byDocument, drafts }) => ({
+        byDocument: withoutDocument(byDocument, documentId),
+        drafts: withoutDocument(drafts, documentId),
+      })),
+  }
+})
+
+keepQuickRequests(useScratchRequestStore)

@@ -1,4 +1,4 @@
-import { Check, CircleMinus, Dot, TriangleAlert, X } from 'lucide-react'
+import { Ban, Check, CircleHelp, CircleMinus, Dot, TriangleAlert, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Spinner } from '../ui-kit/spinner'
 import './step-mark.css'
@@ -8,6 +8,8 @@ const icons = {
   passed: Check,
   failed: X,
   error: TriangleAlert,
+  refused: Ban,
+  unchecked: CircleHelp,
   skipped: CircleMinus,
   cancelled: CircleMinus,
   pending: Dot,

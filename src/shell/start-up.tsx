@@ -1,5 +1,4 @@
 import { createRoot } from 'react-dom/client'
-import { flushDocumentStorage } from '../documents/document-storage'
 import { bootstrapWorkspace } from '../documents/use-document-store'
 import { useVariablesStore } from '../documents/variables/variables-store'
 import { i18n } from '../locales/i18n'
@@ -34,7 +33,7 @@ export async function startUp() {
     window.shellApi?.onSaved(({ path }) => showSavedFile(path))
     returnToLastPlace()
     const firstPage = fetchFirstPage()
-    if (!(await isOnlyPage(flushForNextPage))) {
+    if (!(await isOnlyPage(writeEverything))) {
       const { OtherPageNotice } = await import('./other-page-notice')
       await i18nReady
       root.render(<OtherPageNotice />)
@@ -62,15 +61,6 @@ function translateLateNotice() {
   const [text, link] = document.querySelectorAll('#late > *')
   text?.replaceChildren(i18n.t('startup.late'))
   link?.replaceChildren(i18n.t('startup.openAgain'))
-}
-
-/** A host that has stopped keeps nothing any more; the drafts are in the browser's own hands. */
-async function flushForNextPage() {
-  const hasStopped = await window.desktopApi?.getWindowState().then(
-    () => false,
-    () => true,
-  )
-  await (hasStopped ? flushDocumentStorage() : writeEverything())
 }
 
 /** Settles also when the variables can't be read: the rest of the application works without them. */

@@ -72,7 +72,7 @@ test('of the credentials that go to one place, only the first goes out', () => {
     ],
   }
   const { url, headers: sent } = buildHttpRequest(sendable(request))
-  expect(url).toBe('http://a.b/?key=%7B%7Bkey%7D%7D')
+  expect(url).toBe('http://a.b/?key={{key}}')
   expect(sent).toEqual([
     ['key', 'c'],
     ['Authorization', 'Bearer {{token}}'],

@@ -64,11 +64,11 @@ test('credentials go where their scheme says', () => {
       { ...scheme, type: 'oauth2' },
     ],
   })
-  expect(url).toBe('https://c.d/x?y=1&s=%7B%7Bs%7D%7D')
+  expect(url).toBe('https://c.d/x?y=1&s={{s}}')
   expect(headers).toEqual([
     ['X-Key', '{{s}}'],
     ['Authorization', 'Bearer {{s}}'],
     ['Authorization', 'Bearer {{s}}'],
-    ['Cookie', 'sid=%7B%7Bs%7D%7D'],
+    ['Cookie', 'sid={{s}}'],
   ])
 })

@@ -1,7 +1,7 @@
 import { fillTemplate } from '../openapi/path-template'
 import type { SnippetBody, SnippetRequest, SnippetSecurity } from './request'
 import { type Pair, sanitizeHeaderValue, serializeParameter } from './serialize-parameter'
-import { encodeComponent, encodeCookieComponent } from './text'
+import { cookieName, encodeComponent, encodeCookieComponent, encodeValue } from './text'
 
 interface BuiltRequest {
   url: string
@@ -64,8 +64,9 @@ export function credentialOf({
 }: SnippetSecurity): Credential | undefined {
   if (type === 'apiKey') {
     const key = paramName ?? name
-    if (place === 'query') return { place, pair: [encodeComponent(key), encodeComponent(value)] }
-    if (place === 'cookie') return { place, pair: [encodeCookieComponent(key), encodeCookieComponent(value)] }
+    if (place === 'query') return { place, pair: [encodeComponent(key), encodeValue(value)] }
+    if (place === 'cookie')
+      return { place, pair: [cookieName(key), encodeValue(value, encodeCookieComponent)] }
     return { place: 'header', pair: [sanitizeHeaderValue(key), sanitizeHeaderValue(value)] }
   }
   const word = authorizationWords.get(type === 'http' ? (scheme ?? '') : type)

@@ -119,7 +119,7 @@ test('the fields of a form keep the types and styles that the document gives the
   })
 })
 
-test('credentials are placeholders until somebody gives them, for each scheme that is asked for', () => {
+test('credentials are placeholders until somebody gives them, for one way to sign in', () => {
   const document = {
     security: [
       { key: [], unknown: [] },
@@ -133,9 +133,11 @@ test('credentials are placeholders until somebody gives them, for each scheme th
     },
   }
   expect(normalize({ ...petsWith({}, document), securityValues: { bearer: 'b' } }).security).toEqual([
-    { name: 'key', type: 'apiKey', in: 'query', paramName: 'k', value: '{{key}}' },
     { name: 'bearer', type: 'http', scheme: 'bearer', value: 'b' },
+    { name: 'key', type: 'apiKey', in: 'query', paramName: 'k', value: '{{key}}' },
   ])
+  const other = normalize({ ...petsWith({}, document), signIn: 1 })
+  expect(other.security.map(({ name }) => name)).toEqual(['key'])
   expect(normalize(petsWith({ security: [] }, document)).security).toEqual([])
 })
 

@@ -1,10 +1,16 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../base/record'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
+import { sampleFile } from '../openapi/example-value/draft-value'
+import { type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
 import { findOperation, operationParameters, operationServers } from '../openapi/operations-of'
 import { isMethodToken } from '../openapi/path-item'
-import { type ReadReference, readerOf, strictReaderOf } from '../openapi/references/resolve-reference'
-import { exampleOf, sampleFile } from './example'
+import {
+  dereference,
+  type ReadReference,
+  readerOf,
+  strictReaderOf,
+} from '../openapi/references/resolve-reference'
 import type { FieldEncoding, SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
 import { encodeIllegal, isFileValue, isStructure, jsonText, nonBlankText } from './text'
 
@@ -16,6 +22,8 @@ export interface OperationToSample {
   serverUrl?: string | undefined
   /** Credentials by the name of their security scheme; the others become "{{name}}". */
   securityValues?: Record<string, string> | undefined
+  /** Which of several ways to sign in the program shows: its place among those of `signInWays`. */
+  signIn?: number | undefined
   /** A reference that leads nowhere is passed over instead of failing. */
   softRefMode?: boolean | undefined
 }
@@ -40,8 +48,9 @@ export function normalize(options: OperationToSample): SnippetRequest {
   if (!found) throw new Error(`Operation not found: ${method} ${path}`)
   const operation = read(found.operation) as Operation
 
+  const maker = exampleMaker(document, read)
   const parameters = operationParameters(document, found).flatMap(
-    (parameter) => parameterOf(parameter, read) ?? [],
+    (parameter) => parameterOf(parameter, read, maker) ?? [],
   )
   return {
     method,
@@ -50,17 +59,21 @@ export function normalize(options: OperationToSample): SnippetRequest {
     path,
     parameters,
     headers: parameters.filter((parameter) => parameter.in === 'header'),
-    body: bodyOf(operation, read),
+    body: bodyOf(operation, read, maker),
     security: securityOf(
-      [operation.security, document.security].find(Array.isArray),
       document,
+      signInWays(document, operation)[options.signIn ?? 0],
       read,
       securityValues,
     ),
   }
 }
 
-function parameterOf(unresolved: unknown, read: ReadReference): SnippetParameter | undefined {
+function parameterOf(
+  unresolved: unknown,
+  read: ReadReference,
+  maker: ExampleMaker,
+): SnippetParameter | undefined {
   const parameter = read(unresolved)
   if (!isRecord(parameter)) return undefined
   const name = nonBlankText(parameter.name)
@@ -70,7 +83,7 @@ function parameterOf(unresolved: unknown, read: ReadReference): SnippetParameter
   return {
     name,
     in: place,
-    value: parameterExample(parameter, read),
+    value: parameterExample(parameter, read, maker),
     style: nonBlankText(parameter.style),
     ...(typeof explode === 'boolean' && { explode }),
     ...(typeof allowReserved === 'boolean' && { allowReserved }),
@@ -78,10 +91,11 @@ function parameterOf(unresolved: unknown, read: ReadReference): SnippetParameter
 }
 
 /** What is described as a document of its own is sent as that document's text. */
-function parameterExample(parameter: JsonObject, read: ReadReference): unknown {
+function parameterExample(parameter: JsonObject, read: ReadReference, { exampleOf }: ExampleMaker): unknown {
+  const purpose = { name: textOf(parameter.name), side: 'request' } as const
   const [mediaType, media] = Object.entries(recordOf(parameter.content))[0] ?? []
-  if (mediaType === undefined || Object.hasOwn(parameter, 'schema')) return exampleOf(parameter, read)
-  const value = exampleOf(parameter, read) ?? exampleOf(recordOf(read(media)), read)
+  if (mediaType === undefined || Object.hasOwn(parameter, 'schema')) return exampleOf(parameter, purpose)
+  const value = exampleOf(parameter, purpose) ?? exampleOf(recordOf(read(media)), purpose)
   return typeof value === 'object' && value !== null && isJson(mediaType) ? jsonText(value) : value
 }
 
@@ -96,7 +110,7 @@ const preferredMedia = [
   /^application\/octet-stream\s*(;|$)/i,
 ] as const
 
-function bodyOf(operation: JsonObject, read: ReadReference): SnippetBody | undefined {
+function bodyOf(operation: JsonObject, read: ReadReference, maker: ExampleMaker): SnippetBody | undefined {
   const content = ownMember(read(operation.requestBody), 'content')
   const mediaTypes = isRecord(content) ? Object.keys(content).filter((key) => key.trim()) : []
   const preferred = preferredMedia
@@ -105,8 +119,10 @@ function bodyOf(operation: JsonObject, read: ReadReference): SnippetBody | undef
   const mediaType = preferred ?? mediaTypes[0]
   if (mediaType === undefined) return undefined
   const media = recordOf(read(ownMember(content, mediaType)))
-  const value = isFile(mediaType, media, read) ? sampleFile : withoutPaths(exampleOf(media, read, true))
-  const encoding = encodingOf(media, read)
+  const value = isFile(mediaType, media, read)
+    ? sampleFile
+    : withoutPaths(maker.bodyOf(media, mediaType, 'request'))
+  const encoding = formEncoding(media, read)
   return { mediaType, value, ...(encoding && { encoding }) }
 }
 
@@ -118,7 +134,7 @@ function isFile(mediaType: string, media: JsonObject, read: ReadReference): bool
 }
 
 /** What a document says of the fields of a form. Of several types for a field the first one will do. */
-function encodingOf(media: JsonObject, read: ReadReference): SnippetBody['encoding'] {
+export function formEncoding(media: JsonObject, read: ReadReference): SnippetBody['encoding'] {
   const encoding = Object.entries(recordOf(media.encoding)).flatMap(([name, written]) => {
     const { contentType, style, explode } = recordOf(read(written))
     const mediaType = /^[\w.+-]+\/[\w.+-]+(?=\s*(?:[,;]|$))/.exec(textOf(contentType).trim())?.[0]
@@ -144,17 +160,27 @@ function withoutPaths(value: unknown): unknown {
   )
 }
 
-/** The schemes of all requirements: which of the alternatives to keep is the reader's choice. */
+/**
+ * The ways to sign in of which each will do, as the names of what they ask for. Those that a program can show by a text come
+ * first.
+ */
+export function signInWays(document: OpenApiDocument, { security }: Operation): string[][] {
+  const schemes = recordOf(document.components?.securitySchemes)
+  const ways = listOf([security, document.security].find(Array.isArray))
+    .map((way) => Object.keys(recordOf(way)))
+    .filter((names) => names.length > 0)
+  const isShown = (name: string) =>
+    !['mutualTLS', undefined].includes(recordOf(dereference(schemes[name], document)).type as string)
+  return ways.toSorted((one, other) => Number(other.every(isShown)) - Number(one.every(isShown)))
+}
+
 function securityOf(
-  requirements: unknown,
   { components }: OpenApiDocument,
+  names: readonly string[] = [],
   read: ReadReference,
   values: Record<string, string> | undefined,
 ): SnippetSecurity[] {
   const schemes = ownMember(components, 'securitySchemes')
-  const names = new Set(
-    listOf(requirements).flatMap((requirement) => (isRecord(requirement) ? Object.keys(requirement) : [])),
-  )
   const found: SnippetSecurity[] = []
   for (const name of names) {
     const scheme = read(ownMember(schemes, name))

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../base/record'
 import type { SnippetParameter } from './request'
-import { encodeComponent, encodeCookieComponent, isStructure, jsonText } from './text'
+import { cookieName, encodeComponent, encodeCookieComponent, isStructure, jsonText } from './text'
 
 /** Name and value, both as the place where they go wants them encoded. */
 export type Pair = readonly [name: string, value: string]
@@ -16,20 +16,21 @@ export function serializeParameter(parameter: SnippetParameter): Pair[] {
   const style = parameter.style ?? (['query', 'querystring', 'cookie'].includes(place) ? 'form' : 'simple')
   const explode = parameter.explode ?? ['form', 'deepObject'].includes(style)
   const encode = encoderOf(parameter)
+  const written = place === 'cookie' ? cookieName(name) : encode(name)
   const encodeValue = (item: unknown) =>
     encode(item === undefined ? '' : typeof item === 'string' ? item : jsonText(item))
 
   if (!isStructure(value)) {
     const items = (Array.isArray(value) ? value : [value]).map(encodeValue)
-    if (style === 'form' && explode) return items.map((item) => [encode(name), item])
-    return [[encode(name), joinItems(items, { style, explode, name }, encode(' '))]]
+    if (style === 'form' && explode) return items.map((item) => [written, item])
+    return [[written, joinItems(items, { style, explode, name }, encode(' '))]]
   }
   if (style === 'deepObject') {
     return deepEntries(name, value).map(([key, leaf]) => [encode(key), encodeValue(leaf)])
   }
   const entries = Object.entries(value).map(([key, item]): Pair => [encode(key), encodeValue(item)])
   if (style === 'form' && explode) return entries
-  return [[encode(name), joinEntries(entries, { style, explode, name })]]
+  return [[written, joinEntries(entries, { style, explode, name })]]
 }
 
 function encoderOf({ in: place, allowReserved }: SnippetParameter): (text: string) => string {

@@ -1,3 +1,4 @@
+import { namePattern } from '../base/names-in-braces'
 import { isRecord, type JsonObject } from '../base/record'
 import type { FileValue } from './request'
 
@@ -28,9 +29,26 @@ export function valueToText(value: unknown): string {
 export const encodeComponent = (text: string): string =>
   encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD'))
 
-/** Encodes also the marks that cookies and quoted values give a meaning. */
+/** What a reader has to fill in stays legible: "{{key}}". */
+export const encodeValue = (text: string, encode = encodeComponent): string =>
+  text
+    .split(new RegExp(`(${namePattern})`))
+    .map((part, place) => (place % 2 ? part : encode(part)))
+    .join('')
+
+/** Encodes also the marks that cookies and quoted values give a meaning. What is encoded already stays. */
 export const encodeCookieComponent = (text: string): string =>
+  text
+    .split(/((?:%[\da-f]{2})+)/i)
+    .map((part, place) => (place % 2 ? part : encodeCookieMarks(part)))
+    .join('')
+
+const encodeCookieMarks = (text: string): string =>
   encodeComponent(text).replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`)
+
+/** A server knows its cookie by the name as it stands; only what no name may hold is encoded. */
+export const cookieName = (name: string): string =>
+  /^[\w!#$%&'*+.^`|~-]+$/.test(name) ? name : encodeCookieComponent(name)
 
 /** Encodes what no URL may hold and leaves all that has a meaning there, placeholders in braces too. */
 export const encodeIllegal = (url: string): string =>

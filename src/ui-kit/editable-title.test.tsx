@@ -1,12 +1,16 @@
 // @vitest-environment jsdom
+
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { HeldEdit } from '../base/held-edits'
 import { i18n } from '../locales/i18n'
 import { ConfirmActionDialog } from './confirm-action-dialog'
 import { EditableTitle } from './editable-title'
 import { useTreeLabels } from './tree/use-tree-labels'
 
+// On a busy machine the typing pauses in the middle of a word.
+beforeEach(() => void vi.spyOn(HeldEdit.prototype, 'hold').mockReturnValue())
 afterEach(cleanup)
 
 test.each([

@@ -3,7 +3,7 @@ import { granted } from '../../bridge/answers'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { withoutSecrets } from '../../openapi/secrets/without-secrets'
-import { isSecretVariable } from '../../request/model/variables'
+import { secretsOfPage } from '../../platform/secrets-of-page'
 import {
   type ActiveDocument,
   databaseContextSection,
@@ -54,8 +54,7 @@ export async function buildRuntimeContext(
     ],
   ])
   // An address may hold what is a secret only because a variable says so.
-  const known = variables.variables.filter(isSecretVariable).map(({ value }) => value)
-  return block ? withoutSecrets(`${header}\n\n${block}`, known) : undefined
+  return block ? withoutSecrets(`${header}\n\n${block}`, await secretsOfPage()) : undefined
 }
 
 /** A service that fails takes only its own section with it. */

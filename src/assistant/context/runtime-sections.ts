@@ -6,7 +6,8 @@ import type { RunningMock } from '../../bridge/services/mock'
 import { defaultDatabasePort } from '../../datamodel/core/sql/dialects'
 import type { VariablesState } from '../../documents/variables/variables-store'
 import { ownMember } from '../../openapi/document'
-import { isSecretVariable } from '../../request/model/variables'
+import { removed } from '../../openapi/secrets/stand-in'
+import { isOpenVariable } from '../../request/model/secret-variables'
 import { isSameDocument } from './same-document'
 
 // What the assistant is told of everything that has an address. Each section is a text, empty where there is nothing.
@@ -40,7 +41,7 @@ export function environmentContextSection({ servers, activeServerId, variables }
       ),
     named.length > 0 && 'Variables:',
     ...named.map((variable) => {
-      const shown = isSecretVariable(variable) ? '[redacted]' : cutOff(variable.value, 200)
+      const shown = isOpenVariable(variable) ? cutOff(variable.value, 200) : removed
       return `- {{${variable.name.trim()}}} = ${shown}`
     }),
   ])

@@ -5,9 +5,19 @@ import { useDatabaseConnectionStore } from '../../datamodel/connections/database
 import { callTool, openDocument } from './test/call-tool'
 
 const profile = { id: 'p', name: 'Shop', dialect: 'sqlserver', host: 'db', password: 'hidden' } as const
-const rows = Array.from({ length: 60 }, (_, id) => ({ id, note: 'x'.repeat(250), password: 's3cret-hash' }))
+const rows = Array.from({ length: 60 }, (_, id) => ({
+  ...{ id, note: 'x'.repeat(250), password: 's3cret-hash' },
+  ...{ p: 'hunter22x', log: 'in with hunter22x' },
+}))
 const query = vi.fn(async () => ({
-  ...{ success: true, rows, columnsOut: ['id', 'note', 'password', 'gone'], rowCount: 70, capped: 200 },
+  ...{
+    success: true,
+    rows,
+    secretColumns: ['password', 'p'],
+    columnsOut: ['id', 'note', 'password', 'gone', 'p', 'log'],
+    rowCount: 70,
+    capped: 200,
+  },
 }))
 const columns = [{ name: 'id', dataType: 'bigint', nullable: false, isPrimaryKey: true }]
 
@@ -35,7 +45,10 @@ test('the model sees connections without passwords, and rows as far as they help
     callTool('database.runSelect', { profileId: 'p', sql: 'SELECT *;', limit })
   const { output } = await select('many')
   expect(output).toMatchObject({ rowCount: 70, returned: 50, truncated: true })
-  expect(output.rows[0]).toEqual({ id: 0, note: `${'x'.repeat(200)}…`, password: '[redacted]', gone: null })
+  expect(output.rows[0]).toEqual({
+    ...{ id: 0, note: `${'x'.repeat(200)}…`, password: '[redacted]', gone: null },
+    ...{ p: '[redacted]', log: 'in with [redacted]' },
+  })
   const returned = await Promise.all(
     [0, 7.9, 500].map(async (limit) => (await select(limit)).output.returned),
   )

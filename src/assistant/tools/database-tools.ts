@@ -1,6 +1,7 @@
 import { cutOff, startOf } from '../../base/clipped'
+import { knownSecrets } from '../../base/known-secrets'
 import type { JsonObject } from '../../base/record'
-import { isText, textOf } from '../../base/record'
+import { isFilled, isText, textOf } from '../../base/record'
 import type { LiveRow } from '../../bridge/services/database'
 import { useConnectionDraftStore } from '../../datamodel/connections/connection-draft-store'
 import { isDatabaseAvailable } from '../../datamodel/connections/database-api'
@@ -9,8 +10,11 @@ import { runReadOnlyQuery } from '../../datamodel/connections/read-only-query'
 import { type DialectId, sqlDialects } from '../../datamodel/core/sql/dialects'
 import { i18n } from '../../locales/i18n'
 import { ownMember } from '../../openapi/document'
+import { asRedacted, removed } from '../../openapi/secrets/stand-in'
 import { publicValue } from '../../openapi/secrets/value'
+import { isFoundElsewhere } from '../../openapi/secrets/without-secrets'
 import { goTo } from '../../platform/navigation'
+import { rememberSecrets } from '../../platform/secrets-of-page'
 import {
   type AssistantTool,
   attempt,
@@ -48,9 +52,19 @@ function rowLimit(value: unknown): number {
   return Number.isFinite(limit) ? Math.min(Math.max(limit, 1), 100) : 50
 }
 
-function cellFor(column: string, row: LiveRow) {
-  const value = publicValue(ownMember(row, column), column) ?? null
-  return isText(value) ? cutOff(value, longestCell) : value
+/** The rows as a model may see them. What a secret column holds is hidden in the others, too. */
+function openRows(rows: readonly LiveRow[], columns: readonly string[], secretColumns: readonly string[]) {
+  const secret = new Set(secretColumns)
+  const hidden = rows.flatMap((row) => secretColumns.map((column) => textOf(ownMember(row, column))))
+  rememberSecrets(hidden.filter(isFoundElsewhere))
+  const known = knownSecrets(hidden.filter(isFoundElsewhere))
+  const cellFor = (column: string, row: LiveRow) => {
+    const value = ownMember(row, column)
+    if (secret.has(column)) return isFilled(value) ? removed : (publicValue(value, column) ?? null)
+    const open = publicValue(value, column) ?? null
+    return isText(open) ? cutOff(known.without(open, asRedacted), longestCell) : open
+  }
+  return rows.map((row) => Object.fromEntries(columns.map((column) => [column, cellFor(column, row)])))
 }
 
 function checkConnectionDraft(args: JsonObject) {
@@ -123,10 +137,8 @@ export const databaseTools: AssistantTool[] = [
         if (!profileId) throw new Error('Argument "profileId" is required.')
         const sql = isText(args.sql) ? args.sql : ''
         checkSelectStatement(sql)
-        const { columns, rows, rowCount, capped } = await runReadOnlyQuery(profileId, sql)
-        const shown = rows
-          .slice(0, rowLimit(args.limit))
-          .map((row) => Object.fromEntries(columns.map((column) => [column, cellFor(column, row)])))
+        const { columns, secretColumns, rows, rowCount, capped } = await runReadOnlyQuery(profileId, sql)
+        const shown = openRows(rows.slice(0, rowLimit(args.limit)), columns, secretColumns)
         const returned = shown.length
         return { columns, rowCount, returned, capped, truncated: rowCount > returned, rows: shown }
       }),

@@ -1,6 +1,6 @@
+import { flushEdits } from '../../base/held-edits'
 import { readText } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { flushEdits } from '../../editor/pending-edits'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import type { SpecOfTool } from './assistant-tool'
 

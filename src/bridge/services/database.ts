@@ -64,6 +64,8 @@ export interface DatabaseRequests {
     rows: LiveRow[]
     /** In the order of the SELECT. */
     columnsOut: string[]
+    /** Those that show secrets, whatever they are called here. */
+    secretColumns: string[]
     rowCount: number
     /** The most rows that an answer holds. */
     capped: number

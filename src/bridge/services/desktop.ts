@@ -17,10 +17,18 @@ export interface DesktopEvents {
   'window:state-changed': WindowState
 }
 
-export function desktopApi(line: Line, window: { platform: string; isPackaged: boolean }) {
+export interface DesktopFacts {
+  platform: string
+  isPackaged: boolean
+  /** The system's, where the browser doesn't know it. */
+  language?: string
+}
+
+export function desktopApi(line: Line, window: DesktopFacts) {
   const { invoker, subscriber } = operationsOver<DesktopRequests, DesktopEvents>(line)
   return {
     platform: window.platform,
+    language: window.language,
     isPackaged: window.isPackaged,
     getWindowState: invoker('window:state'),
     minimize: invoker('window:minimize'),

@@ -1,4 +1,3 @@
-import type { TransportOptions } from '../../request/model/transport-options'
 import type { TextMap } from '../answers'
 import type { GrpcDefinitionOptions } from './session'
 
@@ -7,7 +6,6 @@ interface ServerOptions {
   timeoutMs?: number
   /** Resolved and authenticated already. */
   headers?: TextMap
-  transport?: TransportOptions
   /** The other members of the operation's protocol configuration. */
   [member: string]: unknown
 }

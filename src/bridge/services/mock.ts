@@ -24,6 +24,8 @@ export interface MockRequestRecord {
   path: string
   /** Absent when no route answered. */
   matchedRoute?: string
+  /** In which ways the request is not as the document describes it. */
+  problems?: string[]
   /** The values of secrets are hidden in it. */
   body?: string
 }

@@ -1,10 +1,8 @@
 import type { OAuth2Config, OAuth2Token } from '../../request/model/auth/auth-config'
-import type { TransportOptions } from '../../request/model/transport-options'
 import type { Line } from '../line'
 
 /** Variables are filled in. */
 export interface OAuth2Request extends OAuth2Config {
-  transport?: TransportOptions
   /** For each exchange with the server, never for the person who signs in; 0 waits for ever. */
   timeoutMs?: number
 }

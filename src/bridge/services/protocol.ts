@@ -2,14 +2,11 @@ import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { ScriptReport } from '../../request/model/script-report'
 import type { SentRequest } from '../../request/model/sent-request'
-import type { TransportOptions } from '../../request/model/transport-options'
 import type { Answer, Failure, Opaque, TextMap } from '../answers'
 import { operationsOver, runsLong, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
 import type { DiscoverOptions } from './discovery'
 import type { SessionEvent } from './session'
-
-export type { TransportOptions }
 
 export interface RunnerOptions {
   requester?: {
@@ -34,6 +31,9 @@ export interface ProtocolSendOptions {
   localVariables?: TextMap
   /** What {{baseUrl}} stands for. In none of the scopes: scripts would leave it there as a variable. */
   baseUrl?: string
+  /** What scripts hear of the request and of its environment. */
+  requestName?: string
+  environmentName?: string
   /** The origin of the URL. */
   serverUrl?: string
   /** Their texts may hold {{name}}, unless no scope of variables is given. */
@@ -44,7 +44,7 @@ export interface ProtocolSendOptions {
     querystring?: string | Record<string, unknown>
     header?: Record<string, unknown>
     cookie?: Record<string, unknown>
-    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file. */
+    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow. */
     body?: unknown
   }
   /** `session:close` with it ends the request. */
@@ -62,9 +62,19 @@ export interface ProtocolSendOptions {
   keptCookies?: Opaque[]
   auth?: AuthConfig
   runner?: RunnerOptions
-  /** The user's settings apply where it is missing. */
-  transport?: TransportOptions
 }
+
+/** Of an answer that takes its time: what has come since the last part. */
+export interface AnswerPart {
+  /** With the first one. */
+  head?: Pick<ProtocolResponse, 'status' | 'statusText' | 'headers'>
+  text: string
+  /** Of all that has come, in bytes. */
+  size: number
+}
+
+/** The kind of the session event that carries one. */
+export const answerPart = 'answer-part'
 
 export interface ProtocolResponse {
   status: number

@@ -28,6 +28,8 @@ export interface RecordsRequests {
   'records:write': (ask: { records: KeptRecord[] }) => Answer
   /** Writes what a browser has kept, but for the keys that another page has used since: `taken`. */
   'records:bring': (ask: { records: KeptRecord[] }) => Answer<{ taken: string[] }>
+  /** Deletes for good what belongs to a removed document. Until then it comes back with its document. */
+  'records:forget': (ask: { document: string }) => Answer
 }
 
 export interface RecordsEvents {
@@ -43,6 +45,7 @@ export function recordsApi(line: Line) {
     read: invoker('records:read', (kinds: readonly string[], document?: string) => ({ kinds, document })),
     write: invoker('records:write', field('records')<KeptRecord[]>),
     bring: invoker('records:bring', field('records')<KeptRecord[]>),
+    forget: invoker('records:forget', field('document')<string>),
     onGiveWay: subscriber('records:give-way'),
   }
 }

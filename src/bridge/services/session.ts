@@ -1,6 +1,5 @@
 import { base64 } from '../../base/base64'
 import type { GrpcCallKind } from '../../request/model/grpc-call-kind'
-import type { TransportOptions } from '../../request/model/transport-options'
 import type { Answer, TextMap } from '../answers'
 import { field, operationsOver, runsLong, same } from '../invoker'
 import type { Line } from '../line'
@@ -41,7 +40,6 @@ export interface WebSocketOpenOptions extends OpenOptions {
   kind: 'websocket'
   url: string
   subprotocols?: string[]
-  transport?: TransportOptions
 }
 
 /** Where the definition of a gRPC service comes from: the server itself, or files. */
@@ -54,7 +52,6 @@ export interface GrpcDefinitionOptions {
   protoPaths?: string[]
   includeDirs?: string[]
   metadata?: TextMap
-  transport?: TransportOptions
 }
 
 export interface GrpcOpenOptions extends OpenOptions, GrpcDefinitionOptions {
@@ -72,7 +69,6 @@ export interface McpOpenOptions extends OpenOptions {
   transport: 'stdio' | 'http'
   /** Over HTTP. */
   endpoint?: string
-  networkTransport?: TransportOptions
   /** Over standard input and output. */
   command?: string
   args?: string[]

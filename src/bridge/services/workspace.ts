@@ -43,7 +43,8 @@ export interface StorageInfo {
 }
 
 export interface WorkspaceRequests {
-  'workspace:list-documents': (ask: { lazy: true }) => Answer<{
+  /** `hash` tells only of `edited` documents what lies on the disk. */
+  'workspace:list-documents': (ask: { lazy: true; edited?: string[] }) => Answer<{
     documents: WorkspaceDocument[]
     activeId: string | null
   }>
@@ -95,7 +96,7 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
     'workspace:save-document': waitsForPerson,
   })
   return {
-    listDocuments: invoker('workspace:list-documents', () => ({ lazy: true })),
+    listDocuments: invoker('workspace:list-documents', (edited: string[] = []) => ({ lazy: true, edited })),
     loadDocument: invoker('workspace:load-document', field('id')<string>),
     createDocument: invoker('workspace:create-document', same<{ title?: string; id?: string }>),
     openDocuments: invoker('workspace:open-documents'),

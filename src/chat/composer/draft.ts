@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand'
-import { openPageDatabase } from '../../documents/page-database'
-import { onFarewell } from '../../platform/last-writes'
+import { documentRecords } from '../../documents/records/document-records'
+import { recordKey } from '../../documents/records/record-store'
 import type { ChatMessage } from '../model/chat-session'
 import type { Attachment } from './attachment'
 
@@ -14,35 +14,12 @@ export interface DraftState {
 
 export type Draft = StoreApi<DraftState>
 
-const pause = 200
-
-const database = openPageDatabase('korrindal.chat-drafts.v1')
-/** By conversation: what is not written yet. */
-const waiting = new Map<string, string | undefined>()
-let timer: ReturnType<typeof setTimeout> | undefined
-
-async function write() {
-  clearTimeout(timer)
-  timer = undefined
-  const changes = new Map(waiting)
-  waiting.clear()
-  if (changes.size > 0)
-    await database.write(changes).catch((error) => console.warn('[chat] a draft was not kept:', error))
-}
-onFarewell(write)
-
-export function openDraft(conversationId: string): Draft {
-  const store = createStore<DraftState>(() => ({ text: '', attachments: [], editing: null }))
-  const restore = async () => {
-    const [text] = await database.read([conversationId])
-    if (typeof text === 'string' && !store.getState().text) store.setState({ text })
-  }
-  // A page without a database begins with none.
-  restore().catch(() => {})
-  store.subscribe(({ text }, before) => {
-    if (text === before.text) return
-    waiting.set(conversationId, text || undefined)
-    timer ??= setTimeout(write, pause)
+export function openDraft(documentId: string, conversationId: string): Draft {
+  const key = recordKey(documentId, 'composed', conversationId)
+  const text = documentRecords.get(key) as string | undefined
+  const store = createStore<DraftState>(() => ({ text: text ?? '', attachments: [], editing: null }))
+  store.subscribe((state, before) => {
+    if (state.text !== before.text) documentRecords.keep(key, state.text || undefined)
   })
   return store
 }

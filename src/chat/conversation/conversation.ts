@@ -64,7 +64,7 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
   const begin = () => [greeting(documentOf() !== undefined)]
   const first = getCachedChatSession(id)?.messages ?? begin()
   const store = createStore<ConversationState>(() => ({ ...emptyConversation(), messages: first }))
-  const draft = openDraft(id)
+  const draft = openDraft(documentId, id)
   let hasEnded = false
   let retry: ReturnType<typeof setTimeout> | undefined
 

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { renderHook } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
+import { documentRecords } from '../../documents/records/document-records'
 import { useConversationStore } from './conversation-store'
 import { useConversationTitle } from './conversation-titles'
 
@@ -30,6 +31,7 @@ test('a conversation that only the history knows after a crash comes back to its
     'shop:chat:2': { messages: [] },
   }
   localStorage.setItem('korrindal.chat.sessions.v1', JSON.stringify(stored))
+  await documentRecords.fill('shop')
   const { result } = renderHook(() => useConversationTitle('shop:chat:1'))
   await vi.waitFor(() => expect(result.current).toBe('Add orders'))
   expect(documents().shop).toEqual({ ids: ['shop', 'shop:chat:1'], active: 'shop' })

@@ -1,9 +1,10 @@
 import { create } from 'zustand'
-import { persist } from 'zustand/middleware'
+import { changedMembers } from '../../base/changed-members'
 import { newId } from '../../base/id'
-import { documentStorage } from '../../documents/document-storage'
+import { documentRecords } from '../../documents/records/document-records'
+import { recordKey } from '../../documents/records/record-store'
 import { deleteChatSession } from './chat-sessions'
-import { onTitlesRead } from './conversation-titles'
+import { knownTitles, onTitlesRead } from './conversation-titles'
 
 export interface Conversations {
   /** In the order of their making; never empty. */
@@ -34,50 +35,53 @@ export function conversationsOf({ documents }: ConversationStore, documentId: st
   return first
 }
 
-export const useConversationStore = create<ConversationStore>()(
-  persist(
-    (set, get) => {
-      const change = (documentId: string, conversations: Conversations) =>
-        set(({ documents }) => ({ documents: { ...documents, [documentId]: conversations } }))
-      return {
-        documents: {},
-        create(documentId) {
-          const id = newConversation(documentId)
-          change(documentId, { ids: [...conversationsOf(get(), documentId).ids, id], active: id })
-          return id
-        },
-        select(documentId, id) {
-          const { ids, active } = conversationsOf(get(), documentId)
-          if (active !== id) change(documentId, { ids, active: id })
-        },
-        remove(documentId, id) {
-          deleteChatSession(id)
-          const { ids, active } = conversationsOf(get(), documentId)
-          const left = ids.filter((each) => each !== id)
-          if (left.length === 0) left.push(newConversation(documentId))
-          change(documentId, { ids: left, active: active === id ? left[0]! : active })
-        },
-      }
+export const useConversationStore = create<ConversationStore>()((set, get) => {
+  const change = (documentId: string, conversations: Conversations) =>
+    set(({ documents }) => ({ documents: { ...documents, [documentId]: conversations } }))
+  return {
+    documents: {},
+    create(documentId) {
+      const id = newConversation(documentId)
+      change(documentId, { ids: [...conversationsOf(get(), documentId).ids, id], active: id })
+      return id
     },
-    {
-      name: 'korrindal.conversations.v1',
-      storage: documentStorage<Pick<ConversationStore, 'documents'>>(),
-      partialize: ({ documents }) => ({ documents }),
+    select(documentId, id) {
+      const { ids, active } = conversationsOf(get(), documentId)
+      if (active !== id) change(documentId, { ids, active: id })
     },
-  ),
-)
-
-// The browser brings this list to the disk seconds after a change, the history what was said at once: after a crash it
-// knows of conversations that the list has lost.
-onTitlesRead((titles) => {
-  const { documents } = useConversationStore.getState()
-  const listed = new Set(Object.values(documents).flatMap(({ ids }) => ids))
-  const lost = Object.keys(titles).filter((id) => titles[id] && id.includes(mark) && !listed.has(id))
-  const found = { ...documents }
-  for (const id of lost) {
-    const documentId = id.slice(0, id.indexOf(mark))
-    const { ids, active } = found[documentId] ?? { ids: [documentId], active: documentId }
-    found[documentId] = { ids: [...ids, id], active }
+    remove(documentId, id) {
+      deleteChatSession(id)
+      const { ids, active } = conversationsOf(get(), documentId)
+      const left = ids.filter((each) => each !== id)
+      if (left.length === 0) left.push(newConversation(documentId))
+      change(documentId, { ids: left, active: active === id ? left[0]! : active })
+    },
   }
-  if (lost.length > 0) useConversationStore.setState({ documents: found })
 })
+
+useConversationStore.subscribe(({ documents }, before) => {
+  for (const [documentId, conversations] of changedMembers(before.documents, documents))
+    documentRecords.keep(recordKey(documentId, 'conversations'), conversations)
+})
+
+/** The history may know of conversations that the list of their document has lost in a crash. */
+function joinLost(documentId: string) {
+  const known = conversationsOf(useConversationStore.getState(), documentId)
+  const lost = Object.entries(knownTitles())
+    .filter(([id, title]) => title && id.startsWith(documentId + mark) && !known.ids.includes(id))
+    .map(([id]) => id)
+  if (lost.length === 0) return
+  const joined = { ...known, ids: [...known.ids, ...lost] }
+  useConversationStore.setState(({ documents }) => ({ documents: { ...documents, [documentId]: joined } }))
+}
+
+const read = new Set<string>()
+documentRecords.follow('conversations', (documentId, records) => {
+  const [stored] = records.values() as Iterable<Conversations>
+  const { [documentId]: _, ...others } = useConversationStore.getState().documents
+  useConversationStore.setState({ documents: stored ? { ...others, [documentId]: stored } : others })
+  if (!documentRecords.isFilled(documentId)) return void read.delete(documentId)
+  read.add(documentId)
+  joinLost(documentId)
+})
+onTitlesRead(() => read.forEach(joinLost))

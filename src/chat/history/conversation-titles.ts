@@ -13,16 +13,17 @@ export function learnTitles(titles: TextMap): void {
 }
 
 let loading: Promise<void> | undefined
-const readers = new Set<(titles: TextMap) => void>()
+const readers = new Set<() => void>()
 
-/** Tells the titles of all stored conversations, once they are read. */
-export const onTitlesRead = (reader: (titles: TextMap) => void) => void readers.add(reader)
+/** Of all conversations, once `onTitlesRead` has told. */
+export const knownTitles = (): TextMap => useTitles.getState()
+export const onTitlesRead = (reader: () => void) => void readers.add(reader)
 
 async function load() {
   const titles = await openChatHistory().titles()
   // What this window has learned meanwhile is newer.
   useTitles.setState((known) => ({ ...titles, ...known }))
-  for (const reader of readers) reader(useTitles.getState())
+  for (const reader of readers) reader()
 }
 
 /** The title of a conversation, if it has one yet. The stored ones are read once for the whole window. */

@@ -2,6 +2,11 @@ import type { PlanCardStep } from '../../scenario/model/cards/plan-card'
 import type { CardOf, CardType } from '../model/cards'
 import type { ChatMessage } from '../model/chat-session'
 
+const signingScript = `const body = pm.variables.replaceIn(pm.request.body.raw)
+const key = pm.environment.get("token")
+pm.request.headers.upsert({ key: "X-Signature", value: CryptoJS.HmacSHA256(body, key).toString() })`
+const checkingScript = 'pm.test("has an id", () => pm.expect(pm.response.json()).to.have.property("id"))'
+
 const outcome = {
   name: 'A customer orders a pet',
   status: 'failed' as const,
@@ -248,7 +253,13 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
       unused: ['orderId'],
       dataReady: false,
       ready: false,
-      raw: { name: '', steps: [] },
+      raw: {
+        name: '',
+        steps: [
+          { ref: 'POST /login' },
+          { ref: 'POST /orders', request: { scripts: { preRequest: signingScript, test: checkingScript } } },
+        ],
+      },
       stale: true,
     },
   ],
@@ -292,6 +303,8 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
           ...{ index: 1, ref: 'POST /orders', name: '', status: 'failed', totalIterations: 4 },
           ...{ assertions: 8, assertionsFailed: 2 },
         },
+        { index: 2, ref: 'POST /payments', name: '', status: 'refused', assertions: 1, assertionsFailed: 0 },
+        { index: 3, ref: 'GET /bill', name: '', status: 'unchecked', assertions: 1, assertionsFailed: 0 },
       ],
       report: { ...outcome, variables: {}, steps: [] },
     },

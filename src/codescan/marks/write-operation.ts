@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../base/canonical-json'
+import { flushEdits } from '../../base/held-edits'
 import { changeDocument } from '../../documents/active-document/edit-document'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { flushEdits } from '../../editor/pending-edits'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'

@@ -21,7 +21,14 @@ const serving = (tables: LiveTableName[], more?: Partial<Host>): Host => ({
   listForeignKeys: async () => ({ success: true, foreignKeys: [] }),
   listIndexes: async () => ({ success: true, indexes: [] }),
   tableSample: vi.fn<Host['tableSample']>(async () => ({ success: true, rows })),
-  query: async () => ({ success: true, rows, columnsOut: Object.keys(rows[0]!), rowCount: 1, capped: 200 }),
+  query: async () => ({
+    success: true,
+    rows,
+    secretColumns: [],
+    columnsOut: Object.keys(rows[0]!),
+    rowCount: 1,
+    capped: 200,
+  }),
   ...more,
 })
 

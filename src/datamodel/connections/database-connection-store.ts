@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { DatabaseProfile, LiveRow, ProfileWithPassword } from '../../bridge/services/database'
+import { rememberSecrets } from '../../platform/secrets-of-page'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
 import {
   findLiveTable,
@@ -11,7 +12,7 @@ import {
 import { defaultDatabasePort } from '../core/sql/dialects'
 import { getDatabaseApi } from './database-api'
 import { databaseErrorMessage } from './database-error-message'
-import { liveContextBlock, liveContextText, mostContextRows } from './live-context'
+import { liveContextBlock, liveContextText, mostContextRows, secretsOfRows } from './live-context'
 
 type Outcome<Fields = unknown> = ({ ok: true; error?: undefined } & Fields) | { ok: false; error: string }
 
@@ -262,6 +263,7 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
             samplesByTable.get(key) ??
             (await source.api.tableSample(source.activeProfileId, key, mostContextRows)).rows
           if (mine !== context) return ''
+          rememberSecrets(secretsOfRows(rows ?? []))
           blocks.push(liveContextBlock(table, columns, rows))
         }
         const profile = get().activeProfile()

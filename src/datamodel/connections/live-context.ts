@@ -1,6 +1,9 @@
 import { cutOff } from '../../base/clipped'
+import { textOf } from '../../base/record'
+import { isSecretValue } from '../../base/secret-name'
 import type { DatabaseProfile, LiveRow } from '../../bridge/services/database'
 import { publicValue } from '../../openapi/secrets/value'
+import { isFoundElsewhere } from '../../openapi/secrets/without-secrets'
 import { type LiveColumn, type LiveTableName, qualifiedTableName } from '../core/live/live-table'
 
 const mostColumns = 40
@@ -45,3 +48,10 @@ function sampleValue(column: string, value: LiveRow[string] = null): string {
   const text = String(publicValue(value, column))
   return cutOff(text, longestCell)
 }
+
+/** What stands under the names of secrets, to be hidden elsewhere, too. */
+export const secretsOfRows = (rows: readonly LiveRow[]): string[] =>
+  rows
+    .flatMap((row) => Object.entries(row))
+    .flatMap(([column, value]) => (isSecretValue(column, value) ? [textOf(value)] : []))
+    .filter(isFoundElsewhere)

@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
+import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fingerprint } from '../../base/fingerprint'
+import { newPage } from '../../documents/test/new-page'
 import type { DatabaseDesign } from '../core/design/database-design'
 
-const name = 'korrindal:data-model-designs:v1'
 const key = 'shop:mysql'
 
 const design = (summary: string, description = ''): DatabaseDesign => ({
@@ -30,14 +31,17 @@ const design = (summary: string, description = ''): DatabaseDesign => ({
   ],
 })
 
-async function start(stored?: object, version = 2) {
-  vi.resetModules()
-  if (stored) localStorage.setItem(name, JSON.stringify({ state: { designs: stored }, version }))
+/** The store as a new page makes it, after `stored` was kept. */
+async function start(stored?: object) {
+  const records = await newPage()
+  if (stored) records.keep('shop/design/mysql', stored)
+  await records.written()
+  await newPage('shop')
   const { useDataModelDesignsStore } = await import('./designs-store')
   return useDataModelDesignsStore.getState
 }
 
-beforeEach(() => localStorage.clear())
+beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
 
 test('each change of design or document is a version, and the first one stays the baseline', async () => {
   const state = await start()
@@ -78,8 +82,8 @@ test('old versions go, their numbers stay', async () => {
 })
 
 test('a record from before there were versions has one', async () => {
-  const old = { plan: design('old'), source: 'text', updatedAt: '2024-01-01T00:00:00.000Z', autoUpdate: true }
-  const state = await start({ [key]: old }, 1)
+  const old = { plan: design('old'), source: 'text', updatedAt: '2024-01-01T00:00:00.000Z' }
+  const state = await start(old)
   expect(state().designs[key]).toMatchObject({ sourceFingerprint: fingerprint('text'), autoUpdate: false })
   expect(state().designs[key]).not.toHaveProperty('source')
   state().save(key, design('new'), 'text')
@@ -89,14 +93,34 @@ test('a record from before there were versions has one', async () => {
   ])
 })
 
-test('what cannot be read is set aside and stored again, not lost', async () => {
-  const good = { plan: design('good'), sourceFingerprint: 'f', updatedAt: 'now' }
-  const bad = { ...good, history: [{ id: 'a', number: 1.5 }] }
-  const state = await start({ good, bad })
-  expect(Object.keys(state().designs)).toEqual(['good'])
-  state().setAutomatic('good', true)
-  window.dispatchEvent(new Event('pagehide'))
-  const { state: stored } = JSON.parse(localStorage.getItem(name)!)
-  expect(stored.unreadable.bad).toEqual(bad)
-  expect(stored.designs.good.autoUpdate).toBe(true)
+test('a design comes back with its versions, which are kept as changes', async () => {
+  const long = 'x'.repeat(20_000)
+  const state = await start()
+  state().save(key, design('one', long), 'a')
+  state().confirmBaseline(key)
+  for (const version of ['two', 'three', 'four']) state().save(key, design(version, long), 'a')
+  const before = state().designs[key]!
+  const records = await newPage('shop')
+  expect(JSON.stringify(records.get('shop/design/mysql')).length).toBeLessThan(25_000)
+  const { useDataModelDesignsStore } = await import('./designs-store')
+  expect(useDataModelDesignsStore.getState().designs[key]).toEqual(before)
+})
+
+test('what cannot be read stays as it is, and is set aside when its place is needed', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const bad = {
+    plan: design('bad'),
+    sourceFingerprint: 'f',
+    updatedAt: 'now',
+    history: [{ id: 'a', number: 1.5 }],
+  }
+  const state = await start(bad)
+  expect(state().designs).toEqual({})
+  expect((await newPage('shop')).get('shop/design/mysql')).toEqual(bad)
+
+  const { useDataModelDesignsStore } = await import('./designs-store')
+  useDataModelDesignsStore.getState().save(key, design('new'), 'a')
+  const { keptRecords } = await import('../../documents/records/kept-records')
+  await newPage()
+  expect([...(await keptRecords.read(['aside'], 'shop')).values()]).toEqual([bad])
 })

@@ -1,14 +1,18 @@
 import { create } from 'zustand'
-import { persist } from 'zustand/middleware'
+import { changedMembers } from '../../base/changed-members'
 import { fingerprint } from '../../base/fingerprint'
 import { newId } from '../../base/id'
-import { documentStorage } from '../../documents/document-storage'
+import { documentRecords } from '../../documents/records/document-records'
+import { recordKey } from '../../documents/records/record-store'
 import type { DatabaseDesign } from '../core/design/database-design'
 import type { DialectId } from '../core/sql/dialects'
 import { type DesignRecord, designRevisions, trimDesignHistory } from './design-history'
-import { normalizeDesign, readDesigns, type SavedDesigns, withoutAutomatic } from './saved-designs'
+import { normalizeDesign, readDesign } from './saved-designs'
+import { packDesign, unpackDesign } from './stored-design'
 
-interface DataModelDesignsStore extends SavedDesigns {
+interface DataModelDesignsStore {
+  /** By `designKey`. */
+  designs: Record<string, DesignRecord>
   /** Fails on a plan that is no sound design, with nothing changed. */
   save: (key: string, plan: DatabaseDesign, specText: string) => void
   setAutomatic: (key: string, on: boolean) => void
@@ -19,42 +23,59 @@ interface DataModelDesignsStore extends SavedDesigns {
 export const designKey = (documentId: string | null, dialect: DialectId): string =>
   `${documentId ?? ''}:${dialect}`
 
-export const useDataModelDesignsStore = create<DataModelDesignsStore>()(
-  persist(
-    (set, get) => {
-      const change = (key: string, patch: (record: DesignRecord) => Partial<DesignRecord>) => {
-        const record = get().designs[key]
-        if (record) set({ designs: { ...get().designs, [key]: { ...record, ...patch(record) } } })
-      }
-      return {
-        designs: {},
-        unreadable: {},
-        save(key, given, specText) {
-          const plan = normalizeDesign(given)
-          const record = get().designs[key]
-          const updatedAt = new Date().toISOString()
-          const next = withDesign(record, { plan, updatedAt, sourceFingerprint: fingerprint(specText) })
-          set({ designs: { ...get().designs, [key]: next } })
-        },
-        setAutomatic: (key, autoUpdate) => change(key, () => ({ autoUpdate })),
-        confirmBaseline: (key) =>
-          change(key, (record) => ({
-            baseline: record.plan,
-            baselineConfirmed: true,
-            baselineRevisionId: designRevisions(record).at(-1)!.id,
-          })),
-      }
+export const useDataModelDesignsStore = create<DataModelDesignsStore>()((set, get) => {
+  const change = (key: string, patch: (record: DesignRecord) => Partial<DesignRecord>) => {
+    const record = get().designs[key]
+    if (record) set({ designs: { ...get().designs, [key]: { ...record, ...patch(record) } } })
+  }
+  return {
+    designs: {},
+    save(key, given, specText) {
+      const plan = normalizeDesign(given)
+      const record = get().designs[key]
+      const updatedAt = new Date().toISOString()
+      const next = withDesign(record, { plan, updatedAt, sourceFingerprint: fingerprint(specText) })
+      set({ designs: { ...get().designs, [key]: next } })
     },
-    {
-      name: 'korrindal:data-model-designs:v1',
-      version: 2,
-      storage: documentStorage<SavedDesigns>(),
-      partialize: ({ designs, unreadable }) => ({ designs, unreadable }),
-      migrate: withoutAutomatic,
-      merge: (stored, current) => ({ ...current, ...readDesigns(stored) }),
-    },
-  ),
-)
+    setAutomatic: (key, autoUpdate) => change(key, () => ({ autoUpdate })),
+    confirmBaseline: (key) =>
+      change(key, (record) => ({
+        baseline: record.plan,
+        baselineConfirmed: true,
+        baselineRevisionId: designRevisions(record).at(-1)!.id,
+      })),
+  }
+})
+
+/** What this version can't read, as it was stored: another one may. */
+const unreadable = new Map<string, unknown>()
+
+documentRecords.follow('design', (documentId, records) => {
+  const known = useDataModelDesignsStore.getState().designs
+  const others = Object.entries(known).filter(([key]) => !key.startsWith(`${documentId}:`))
+  const designs = Object.fromEntries(others)
+  for (const [dialect, stored] of records) {
+    const key = designKey(documentId, dialect as DialectId)
+    try {
+      designs[key] = known[key] ?? readDesign(unpackDesign(stored))
+    } catch (error) {
+      console.error('[designs] a design could not be read and stays as it was stored:', error)
+      unreadable.set(key, stored)
+    }
+  }
+  useDataModelDesignsStore.setState({ designs })
+})
+
+useDataModelDesignsStore.subscribe(({ designs }, before) => {
+  for (const [key, design] of changedMembers(before.designs, designs)) {
+    const [documentId = '', dialect] = key.split(':')
+    if (unreadable.has(key)) {
+      documentRecords.keep(recordKey(documentId, 'aside', newId()), unreadable.get(key))
+      unreadable.delete(key)
+    }
+    documentRecords.keep(recordKey(documentId, 'design', dialect), design && packDesign(design))
+  }
+})
 
 type NewDesign = Pick<DesignRecord, 'plan' | 'updatedAt' | 'sourceFingerprint'>
 

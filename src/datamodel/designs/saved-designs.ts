@@ -3,40 +3,10 @@ import { isRecord, isText, type JsonObject } from '../../base/record'
 import { type DatabaseDesign, validateDatabaseDesign } from '../core/design/database-design'
 import { type DesignRecord, type DesignRevision, trimDesignHistory } from './design-history'
 
-export interface SavedDesigns {
-  /** By `designKey`. */
-  designs: Record<string, DesignRecord>
-  /** Records that this version can't read, as they were stored: another one may. */
-  unreadable: Record<string, unknown>
-}
-
 export const normalizeDesign = (plan: unknown): DatabaseDesign => validateDatabaseDesign(JSON.stringify(plan))
 
-const entriesOf = (value: unknown): [string, unknown][] => (isRecord(value) ? Object.entries(value) : [])
-
-/** Of a version that could not design by itself. */
-export function withoutAutomatic(stored: unknown): SavedDesigns {
-  const designs = entriesOf(isRecord(stored) && stored.designs).map(([key, record]) => [
-    key,
-    isRecord(record) ? { ...record, autoUpdate: false } : record,
-  ])
-  return { designs: Object.fromEntries(designs), unreadable: {} }
-}
-
-export function readDesigns(stored: unknown): SavedDesigns {
-  const { designs, unreadable } = isRecord(stored) ? stored : {}
-  const read: SavedDesigns = { designs: {}, unreadable: Object.fromEntries(entriesOf(unreadable)) }
-  for (const [key, record] of entriesOf(designs)) {
-    try {
-      read.designs[key] = readRecord(record)
-    } catch {
-      read.unreadable[key] = record
-    }
-  }
-  return read
-}
-
-function readRecord(stored: unknown): DesignRecord {
+/** Fails for what this version can't read. */
+export function readDesign(stored: unknown): DesignRecord {
   if (!isRecord(stored)) throw new Error('Not a design.')
   // Early records held the whole text of their document.
   const { source, history, ...record } = stored

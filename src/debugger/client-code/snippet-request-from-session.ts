@@ -1,12 +1,17 @@
+import { isJsonType } from '../../base/media-type'
+import { hasBraces } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { readerOf } from '../../openapi/references/resolve-reference'
 import { splitUrl } from '../../openapi/server-url'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import { filledAuth } from '../../request/model/auth/documented-auth'
 import { type FormFieldRow, isFormType, parseFormRows } from '../../request/model/form-rows'
 import { requestError } from '../../request/model/request-error'
+import { documentedMedia, type ParsedOperation } from '../../request/model/sending/parsed-operation'
 import type { RequestState } from '../../request/model/sending/request-state'
 import type { Translate } from '../../request/model/translate'
+import { formEncoding } from '../../snippets/normalize'
 import type { FileValue, SnippetParameter, SnippetRequest } from '../../snippets/request'
 import type { DebugSession } from '../session/debug-session'
 
@@ -46,7 +51,7 @@ export function snippetRequestFromSession(
       ...entriesOf('cookie', cookie),
     ],
     headers: entriesOf('header', headers),
-    body: bodyOf(state, protocol === 'graphql' ? 'application/json' : state.bodyType, t),
+    body: bodyOf(state, protocol === 'graphql' ? 'application/json' : state.bodyType, parsed, t),
     security: [],
   }
 }
@@ -77,11 +82,19 @@ function extraHeaders(text: string, t: Translate): Record<string, string> {
   throw requestError('invalid_request', t('debug.errors.headersObject'))
 }
 
-function bodyOf({ body }: RequestState, mediaType: string, t: Translate): SnippetRequest['body'] {
+function bodyOf(
+  { body }: RequestState,
+  mediaType: string,
+  parsed: ParsedOperation,
+  t: Translate,
+): SnippetRequest['body'] {
   if (!body) return undefined
-  if (isFormType(mediaType)) return { mediaType, value: formOf(parseFormRows(body)) }
+  if (isFormType(mediaType)) {
+    const encoding = formEncoding(documentedMedia(parsed, mediaType), readerOf(parsed.doc))
+    return { mediaType, value: formOf(parseFormRows(body)), encoding }
+  }
   // Only to find mistakes: parsing would round long numbers.
-  if (mediaType.includes('json') && !body.includes('{{') && tryJson(body) === undefined) {
+  if (isJsonType(mediaType) && !hasBraces(body) && tryJson(body) === undefined) {
     throw requestError('invalid_request', t('debug.schemaEditor.validJson'))
   }
   return { mediaType, value: body }

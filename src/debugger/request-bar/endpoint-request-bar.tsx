@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useDebouncedValue } from '../../platform/files/use-debounced-value'
 import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import type { EditorVariable } from '../../request/model/editor-variables'
+import { isAbsoluteUrl } from '../../request/model/request-url'
 import { VariableTextEditor } from '../../request/variable-text/variable-text-editor'
 import { Button } from '../../ui-kit/button'
 import { DropdownMenu } from '../../ui-kit/dropdown-menu'
@@ -28,6 +29,8 @@ export interface EndpointRequestBarProps {
   variables: readonly EditorVariable[]
   onUrlChange: (url: string) => void
   onUrlBlur?: () => void
+  /** Whether it has taken what was pasted. */
+  onUrlPaste?: (text: string) => boolean
 
   isDirty: boolean
   onSave: () => void
@@ -66,7 +69,20 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
   }
   return (
     <section className="kr-request-bar" aria-label={t('debug.workspaceEndpointAria')}>
-      <div className="kr-request-address" dir="ltr">
+      <div
+        className="kr-request-address"
+        dir="ltr"
+        onPasteCapture={(event) => {
+          if (isLocked || !(event.target as Element).closest('.kr-request-url')) return
+          // As it was copied: the field itself knows no lines.
+          const text = event.clipboardData.getData('text/plain')
+          // An address may also be a piece of another one.
+          const isPiece = isAbsoluteUrl(text) && url !== '' && String(getSelection()) !== url
+          if (isPiece || !props.onUrlPaste?.(text)) return
+          event.preventDefault()
+          event.stopPropagation()
+        }}
+      >
         {protocols ? (
           <ProtocolMenu {...protocols} disabled={isSending} />
         ) : (

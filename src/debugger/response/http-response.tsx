@@ -35,6 +35,8 @@ export interface HttpResponseProps {
   /** Takes the place of the response; events that had arrived before stay. */
   error?: string
   errorCode?: RequestErrorKind | null
+  /** Of an answer that was too large: gets all of it. */
+  onGetRest?: () => void
   /** Shown with the error. */
   requestMethod?: string
   requestUrl?: string
@@ -48,6 +50,11 @@ type ResponseTab = keyof typeof responseTabKeys
 const allTabs = Object.keys(responseTabKeys) as ResponseTab[]
 const streamTabs = allTabs.slice(0, 2)
 const previewLimits = { maxDepth: 30, maxNodes: 10_000, maxSourceLength: 2 * 1024 * 1024 }
+const cutTexts = {
+  size: 'responseError.cutSize',
+  time: 'responseError.cutTime',
+  stop: 'responseError.cutStop',
+} as const
 const noEntries: readonly ConsoleEntry[] = []
 
 /** What came back, in tabs: as a tree, as text, with its headers and what scripts made of it. */
@@ -140,6 +147,16 @@ export function HttpResponse(props: HttpResponseProps) {
           url={props.requestUrl}
           protocol={protocol}
         />
+      )}
+      {response?.cut && !error && (
+        <p role="status" className="kr-response-cut">
+          {t(cutTexts[response.cut])}
+          {response.cut === 'size' && props.onGetRest && (
+            <Button size="xs" onClick={props.onGetRest}>
+              {t('responseError.getRest')}
+            </Button>
+          )}
+        </p>
       )}
       {rpcFailure && !error && (
         <FailureLine title={`JSON-RPC · ${t('debug.stateFailed')}`}>{rpcFailure}</FailureLine>

@@ -1,4 +1,7 @@
+import { useContext } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { largestResponse } from '../../request/model/runner-settings'
+import { SubmitRequest } from '../../request/submit-request'
 import { type DebugSessionStore, useDebugSessionStore } from '../session/debug-session-store'
 import { HttpResponse } from './http-response'
 import type { ResponseProtocol } from './response-protocol'
@@ -23,5 +26,14 @@ export function RunResponse({ store, protocol }: RunResponseProps) {
       requestUrl: url,
     })),
   )
-  return <HttpResponse {...run} protocol={protocol} />
+  const submit = useContext(SubmitRequest)
+  const getRest = () => {
+    const { settings, setSettings } = store.getState()
+    // For this once: the request reads its settings as it begins.
+    setSettings({ ...settings, maxResponseSize: largestResponse })
+    submit?.()
+    setSettings(settings)
+  }
+  const isLargest = store.getState().settings?.maxResponseSize >= largestResponse
+  return <HttpResponse {...run} protocol={protocol} onGetRest={submit && !isLargest ? getRest : undefined} />
 }

@@ -34,6 +34,13 @@ export interface SessionActions extends Runner, Discovery {
   variableHome: () => string
   /** The operation with all that was edited, the request included. */
   buildOperation: () => Operation
+  /**
+   * Takes a whole address or a curl command that was pasted into the address: what is in it lands in its fields. False
+   * for any other text.
+   */
+  paste: (text: string) => boolean
+  /** Puts the values that somebody has typed into the operation's path where they belong. */
+  settleAddress: () => void
   /** Fails with a message for the user when a parameter lacks its value. */
   requestValues: () => RequestValues
   /** Keeps the request as it is over restarts, and calls it saved. Fails when the storage is full. */

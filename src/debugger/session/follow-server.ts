@@ -1,7 +1,7 @@
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { chooseServer, moveToServer, serverOf } from '../../request/model/sending/request-server'
-import type { ServerRow } from '../../request/model/server-rows'
+import type { environmentsFor, ServerRow } from '../../request/model/server-rows'
 import type { DebugSessionStore } from './debug-session-store'
 import type { DraftDirtyTracker } from './draft-tracker'
 
@@ -10,7 +10,7 @@ export function followServer(
   store: DebugSessionStore,
   protocol: Protocol,
   allServers: () => readonly ServerRow[],
-  activeId: () => string,
+  environments: () => ReturnType<typeof environmentsFor>,
   { changeSaved }: DraftDirtyTracker,
 ): { sync: () => void; end: () => void } {
   const serverById = (id: string) => allServers().find((server) => server.id === id)
@@ -22,10 +22,11 @@ export function followServer(
     const followsNone = protocol === 'grpc' || (protocol === 'a2a' && serverOverrideId === null)
     if (running || connected || followsNone) return
     const servers = allServers()
-    const activeServerId = activeId()
+    const { activeServerId } = environments()
     // Somebody is still typing its address. Until then the request must not go to the document's server.
     const wanted = serverOverrideId ?? activeServerId
-    if (wanted && !serverById(wanted)) return
+    const namesNone = environments().servers.some(({ id, url }) => id === wanted && !url.trim())
+    if (wanted && !namesNone && !serverById(wanted)) return
     const server = chooseServer({ protocol, servers, activeServerId, serverOverrideId })
     if (serverId === (server?.id ?? '') && appliedUrl === (server?.url ?? '')) return
     const lastUrl = appliedUrl

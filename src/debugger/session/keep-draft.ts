@@ -1,24 +1,20 @@
 import type { Operation } from '../../openapi/document'
 import { onFarewell } from '../../platform/last-writes'
-import { clearJournal, journalWritten, readJournal, writeJournal } from '../../request/draft-journal'
+import { clearJournal, writeJournal } from '../../request/draft-journal'
 import { debugDraftOf } from '../../request/model/debug-draft'
 import type { DebugSessionStore } from './debug-session-store'
 import { type DraftDirtyTracker, hasDraftChange } from './draft-tracker'
 import { saveRequest, updateScratch } from './keep-request'
-import { type SessionTarget, sessionKeyOf } from './session-target'
+import { journalKeyOf, type SessionTarget } from './session-target'
 
 const pause = 250
-/** Long enough for the browser to bring its local storage to the disk. */
-const settleMs = 10_000
 
 /** What was typed a moment ago, of all sessions. */
 const waiting = new Set<() => void>()
 
-function flushWaiting() {
+onFarewell(() => {
   for (const flush of [...waiting]) flush()
-  return journalWritten()
-}
-onFarewell(flushWaiting)
+})
 
 export interface DraftKeeper {
   /** Writes down what was edited, now. */
@@ -57,24 +53,21 @@ export function keepDraft({
 
   function flush() {
     cancel()
-    const key = sessionKeyOf(target())
+    const key = journalKeyOf(target())
     const operation = build()
     const isThere = updateScratch(target(), operation)
     if (isThere && tracker.check()) writeJournal(key, { saved, edited: debugDraftOf(operation) })
-    // What was saved a moment ago stays until it lies elsewhere, too.
-    else if (readJournal(key)?.edited !== saved) clearJournal(key)
+    else clearJournal(key)
   }
 
   function save(): boolean {
     cancel()
-    const key = sessionKeyOf(target())
+    const key = journalKeyOf(target())
     const operation = build()
     if (!saveRequest(target(), operation)) return false
     saved = debugDraftOf(operation)
     tracker.save()
-    const entry = { saved, edited: saved }
-    writeJournal(key, entry)
-    setTimeout(() => readJournal(key) === entry && clearJournal(key), settleMs)
+    clearJournal(key)
     return true
   }
 

@@ -57,7 +57,8 @@ async function page(restart = false) {
   const { openDebugSession } = await import('./open-debug-session')
   const { useVariablesStore } = await import('../../documents/variables/variables-store')
   useVariablesStore.setState({ servers: [], activeServerId: '', variables: [] })
-  await (await import('../../request/draft-journal')).journalRead
+  const { documentRecords } = await import('../../documents/records/document-records')
+  await documentRecords.fill('d')
   const open = (operation: Operation, path = '/x') => {
     const document = { servers: [{ url: 'https://a.example/v1' }], paths: { [path]: { post: operation } } }
     const session = openDebugSession({ documentId: 'd', path, method: 'post' }, document)!
@@ -124,8 +125,10 @@ test('an operation that moves takes its session along; a session that was left s
   const { open, moveDebugSession, leaveDebugSession, liveSession } = await page()
   const { store } = open({}, '/old')
   store.getState().setBody('typed')
+  store.getState().setUrl('https://a.example/v1/old?mine=1')
   moveDebugSession('d', { path: '/old', method: 'POST' }, { path: '/new', method: 'post' })
   expect([open({}, '/new').store, liveSession('d::/old::post')]).toEqual([store, undefined])
+  expect(store.getState().url).toBe('https://a.example/v1/new?mine=1')
 
   leaveDebugSession('d::/new::post')
   const others = Array.from({ length: 8 }, (_, index) => `/other${index}`)
@@ -174,6 +177,69 @@ test('a request follows the environment, and its own choice over that', async ()
 
 const response = { status: 200, headers: {}, body: '{"id":9007199254740993}', durationMs: 3 }
 
+test('a copied address or command lands in the fields of the request', async () => {
+  const { open } = await page()
+  const parameters = [
+    { name: 'key', in: 'path', required: true },
+    { name: 'format', in: 'query', schema: { type: 'string', default: 'png' } },
+    { name: 'X-Trace', in: 'header', example: 't' },
+  ]
+  const { state, paste, settleAddress, requestValues } = open({ parameters }, '/images/{key}')
+  expect(paste('https://a.example/v1/images/Ab%2FC?ids=1:2')).toBe(true)
+  expect(state().url).toBe('https://a.example/v1/images/{key}?ids=1:2')
+  expect(requestValues()).toEqual({ path: { key: 'Ab/C' }, header: { 'X-Trace': 't' } })
+
+  const command = `$ curl -X PUT 'https://b.example/images/9?format=svg' \\
+    -H 'x-trace: 1' -H 'X-More: {{more}}' -b 'a=1; b=2' -u 'me:p:w' --json '{"n": 9007199254740993}'`
+  expect(paste(command)).toBe(true)
+  expect(state()).toMatchObject({
+    url: 'https://b.example/images/{key}?format=svg',
+    requestMethod: 'PUT',
+    auth: { type: 'basic', username: 'me', password: 'p:w' },
+    body: '{"n": 9007199254740993}',
+    bodyType: 'application/json',
+    serverOverrideId: '',
+  })
+  expect(requestValues()).toEqual({
+    path: { key: '9' },
+    query: { format: 'svg' },
+    header: { 'X-Trace': '1', 'X-More': '{{more}}', Accept: 'application/json' },
+    cookie: { a: '1', b: '2' },
+  })
+  expect(['/pets', 'curls', 'a curl command'].map(paste)).toEqual([false, false, false])
+
+  state().setUrl('https://b.example/images/typed?format=svg')
+  settleAddress()
+  expect([state().url, requestValues().path]).toEqual([
+    'https://b.example/images/{key}?format=svg',
+    { key: 'typed' },
+  ])
+})
+
+test('the variables of the chosen environment apply wherever a request goes', async () => {
+  const { open, variables } = await page()
+  const named = (id: string, value: string) =>
+    ({ id, name: 'where', value, scope: 'environment', enabled: true, serverId: id }) as const
+  const servers = [
+    { id: 'bare', name: 'Imported', url: '' },
+    { id: 'b', name: '', url: 'http://b.example' },
+  ]
+  variables.setState({ servers, activeServerId: 'bare', variables: [named('bare', '1'), named('b', '2')] })
+  const { state, store, start } = open({}, '/where')
+  host.answers.request = { success: true, result: { response } }
+  const sent = async () => {
+    await start()
+    return host.asked.filter(([operation]) => operation === 'request').at(-1)![1] as object
+  }
+  expect(state().url).toBe('https://a.example/v1/where')
+  expect(await sent()).toMatchObject({ variables: { where: '1' }, serverUrl: 'https://a.example' })
+  store.setState({ serverOverrideId: '' })
+  state().setUrl('https://{{where}}.example/x')
+  expect(await sent()).toMatchObject({ variables: { where: '1' }, serverUrl: 'https://1.example' })
+  store.setState({ serverOverrideId: 'b' })
+  expect(await sent()).toMatchObject({ variables: { where: '2' } })
+})
+
 test('the host gets one request with everything it needs, and its answer is shown as it came', async () => {
   const { open, variables } = await page()
   const token = { id: 't', name: 'token', value: 'old', scope: 'environment', enabled: true } as const
@@ -209,6 +275,35 @@ test('the host gets one request with everything it needs, and its answer is show
   expect(state().consoleEntries).toMatchObject([{ kind: 'script', messages: ['hi'] }])
   expect(variables.getState().variables).toMatchObject([{ name: 'token', value: 'new' }])
   expect([host.asked.at(-1)![0], host.listeners.size]).toEqual(['close', 0])
+})
+
+test('what has come of an answer is in view while it runs, and stays when it is cut', async () => {
+  const { open } = await page()
+  const { start, stop, state } = open({}, '/endless')
+  let answer = (_: unknown) => {}
+  host.answers.request = () => new Promise((resolve) => (answer = resolve))
+  const part = (data: object) => host.emit({ kind: 'answer-part', data })
+  const begin = async () => {
+    const running = start()
+    await soon()
+    part({ head: { status: 200, statusText: 'OK', headers: {} }, text: 'a', size: 1 })
+    part({ text: 'b', size: 2 })
+    return running
+  }
+  void begin()
+  await soon(60)
+  expect([state().result, state().running]).toMatchObject([{ status: 200, body: 'ab', size: 2 }, true])
+  stop()
+  expect(pick(state(), 'state', 'error', 'running')).toEqual(['Stopped', '', false])
+  expect(state().result).toMatchObject({ body: 'ab', cut: 'stop' })
+
+  const running = begin()
+  await soon(60)
+  const error = { code: 'maxResponseSize', message: 'x' }
+  answer({ success: false, error: 'x', result: { error } })
+  await running
+  expect(pick(state(), 'state', 'error')).toEqual(['Failed', ''])
+  expect(state().result).toMatchObject({ body: 'ab', cut: 'size' })
 })
 
 const gone = { method: 'POST', url: 'https://a.example/v1/signed', headers: {} }

@@ -4,11 +4,15 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
+import { splitUrl } from '../../openapi/server-url'
 import { sameValue } from '../../openapi/text/same-value'
 import { clearJournal, readJournal } from '../../request/draft-journal'
 import { followDocument } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
-import { isValidBaseUrl } from '../../request/model/request-url'
+import { readPasted, withPasted } from '../../request/model/pasted-request'
+import { realAddress } from '../../request/model/real-address'
+import { isValidBaseUrl, relativeRequestPath, withMovedPath } from '../../request/model/request-url'
+import { parameterKey } from '../../request/model/saved-debug-request'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
@@ -25,7 +29,7 @@ import { buildEditedOperation } from './model/build-operation'
 import type { RunState } from './model/session-state'
 import { documentedRequest, type Found, openRequest } from './open-request'
 import { createRunner } from './run/runner'
-import { type SessionTarget, sessionKeyOf } from './session-target'
+import { journalKeyOf, type SessionTarget } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
 export interface LiveSession extends SessionActions {
@@ -65,15 +69,17 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   ]
   const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
 
-  const home = () =>
-    variableHome(target.documentId, store.getState().serverId, useVariablesStore.getState().servers)
+  const home = () => {
+    const { servers, activeServerId } = environments()
+    return variableHome(target.documentId, [store.getState().serverOverrideId, activeServerId], servers)
+  }
 
   const documentHome = () => homeOfDocument(target.documentId)
   const source = { store, protocol, parsed: found.getState, baseUrl, variableHome: home, documentHome }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
-  const server = followServer(store, protocol, servers, () => environments().activeServerId, tracker)
+  const server = followServer(store, protocol, servers, environments, tracker)
   const draft = keepDraft({ store, tracker, target: () => target, saved: operationOf(saved), build })
   const auth = keepAuth(store, () => target, found.getState)
   const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected
@@ -112,7 +118,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     draft.restart()
   }
   // Killed soon after an edit or a save: what only the journal knows goes where it belongs.
-  if (readJournal(sessionKeyOf(target))) setTimeout(tracker.dirty ? draft.flush : draft.save)
+  if (readJournal(journalKeyOf(target))) setTimeout(tracker.dirty ? draft.flush : draft.save)
 
   return {
     ...runner,
@@ -129,6 +135,30 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
       const { parameters, values } = store.getState()
       return collectValues(parameters, values, i18n.t, found.getState().doc)
     },
+    paste(text) {
+      const pasted = protocol === 'http' || protocol === 'sse' ? readPasted(text) : undefined
+      if (!pasted) return false
+      const state = store.getState()
+      const home = baseUrl() || splitUrl(state.url)?.origin
+      const isElsewhere = relativeRequestPath(pasted.url, home) === pasted.url
+      const edited = withPasted(state, pasted, 'path' in target ? target.path : '')
+      store.setState({ ...edited, serverOverrideId: isElsewhere ? '' : state.serverOverrideId })
+      return true
+    },
+    settleAddress() {
+      const { url, values, parameters } = store.getState()
+      const real = 'path' in target ? realAddress(url, target.path) : undefined
+      if (!real) return
+      const typed = Object.entries(real.values).map(([name, value]) => [
+        parameterKey('path', name),
+        { value, enabled: true },
+      ])
+      store.setState({
+        url: real.url,
+        parameters: withUrlParameters(parameters, real.url),
+        values: { ...values, ...Object.fromEntries(typed) },
+      })
+    },
     saveDebug: draft.save,
     flushDraft: draft.flush,
     follow(next) {
@@ -143,12 +173,17 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     returnToDocument() {
       if ('scratchId' in target) return
       forgetDebugDraft(target.documentId, target.path, target.method)
-      clearJournal(sessionKeyOf(target))
+      clearJournal(journalKeyOf(target))
       openAnew()
     },
     move(next) {
-      clearJournal(sessionKeyOf(target))
+      clearJournal(journalKeyOf(target))
       auth.move(next)
+      if ('path' in target && 'path' in next) {
+        const [from, to] = [target.path, next.path]
+        store.getState().setUrl((url) => withMovedPath(url, from, to))
+        tracker.changeSaved(({ url }) => ({ url: withMovedPath(url, from, to) }))
+      }
       target = next
       draft.flush()
     },

@@ -20,7 +20,7 @@ import type { RequestState } from '../../request/model/sending/request-state'
 import { environmentRows, environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { openingAuth } from './keep-auth'
-import { type SessionTarget, sessionKeyOf } from './session-target'
+import { journalKeyOf, type SessionTarget } from './session-target'
 
 /** What a target is in its document as it stands now. */
 export interface Found extends ParsedOperation {
@@ -80,7 +80,7 @@ export function openRequest(
     })
   }
 
-  const entry = readJournal(sessionKeyOf(target))
+  const entry = readJournal(journalKeyOf(target))
   const draft = 'path' in target ? readDebugDraft(target.documentId, target.path, target.method) : null
   const saved = stateOf(entry?.saved ?? draft)
   return { protocol, saved, edited: entry ? stateOf(entry.edited) : saved }

@@ -1,3 +1,4 @@
+import { recordKey } from '../../documents/records/record-store'
 import type { EndpointLocation } from '../../openapi/move-operation'
 
 /** What a session debugs: an operation of a document, or a quick request. */
@@ -8,8 +9,14 @@ export const sessionKeyOf = (target: SessionTarget): string =>
     ? `scratch:${target.scratchId}`
     : `${target.documentId}::${target.path}::${target.method.toLowerCase()}`
 
-/** The key of its authentication in local storage. */
+/** What its document knows it by. */
+const nameOf = (target: SessionTarget): string =>
+  'scratchId' in target ? `scratch:${target.scratchId}` : `${target.path}:${target.method.toLowerCase()}`
+
+/** Where its authentication is kept. */
 export const authKeyOf = (target: SessionTarget): string =>
-  'scratchId' in target
-    ? `scratch:${sessionKeyOf(target)}`
-    : `${target.documentId}:${target.path}:${target.method.toLowerCase()}`
+  recordKey(target.documentId, 'auth', nameOf(target))
+
+/** Where its edits are kept. */
+export const journalKeyOf = (target: SessionTarget): string =>
+  recordKey(target.documentId, 'edited', nameOf(target))

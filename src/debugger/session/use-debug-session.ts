@@ -1,8 +1,7 @@
-import { use, useEffect, useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { createStore, useStore } from 'zustand'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useVariablesStore } from '../../documents/variables/variables-store'
-import { journalRead } from '../../request/draft-journal'
 import type { DebugSession } from './debug-session'
 import type { LiveSession } from './live-session'
 import { protocolShapeOf } from './model/protocol-shape'
@@ -16,7 +15,6 @@ import { type SessionTarget, sessionKeyOf } from './session-target'
  * has no such operation.
  */
 export function useDebugSession(target: SessionTarget): DebugSession | undefined {
-  use(journalRead)
   const key = sessionKeyOf(target)
   const document = useActiveSpec((spec) => (spec.documentId === target.documentId ? spec.document : null))
   const live = useMemo(() => openDebugSession(target, document), [key, document])
@@ -34,6 +32,8 @@ const nothing = createStore(() => undefined)
 function useView(key: string, live: LiveSession | undefined): DebugSession | undefined {
   const parsed = useStore(live?.found ?? nothing)
   const profiles = useVariablesStore((state) => state.servers)
+  const activeServerId = useVariablesStore((state) => state.activeServerId)
+  const overrideId = useStore(live?.store ?? nothing, (state) => state?.serverOverrideId)
   const serverId = useStore(live?.store ?? nothing, (state) => state?.serverId)
   const callKind = useStore(live?.store ?? nothing, (state) => state?.protocolConfig.callKind)
   return useMemo(() => {
@@ -55,5 +55,5 @@ function useView(key: string, live: LiveSession | undefined): DebugSession | und
       duplexGrpc: isGrpc && isDuplex(callKind ?? ''),
       serverStreamingGrpc: isGrpc && callKind === 'server_streaming',
     }
-  }, [key, live, parsed, profiles, serverId, callKind])
+  }, [key, live, parsed, profiles, activeServerId, overrideId, serverId, callKind])
 }

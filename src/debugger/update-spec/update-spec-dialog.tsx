@@ -100,7 +100,7 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
     setIsSaving(false)
   }
 
-  const title = t('debug.updateSpec').replace(/[.…]+$/, '')
+  const title = t('debug.updateSpecTitle')
   const error = saveError || problem
   return (
     <Modal

@@ -1,15 +1,16 @@
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { flushEdits } from '../../base/held-edits'
 import { getActiveSpec } from '../../documents/active-document/active-spec'
-import { flushEdits } from '../../editor/pending-edits'
+import { documentRecords } from '../../documents/records/document-records'
 import { clearJournal } from '../../request/draft-journal'
 import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
 import { openDebugSession } from '../session/open-debug-session'
-import { sessionKeyOf } from '../session/session-target'
+import { journalKeyOf } from '../session/session-target'
 import type { WorkspaceTab } from '../tabs/open-tabs'
 import { selectedTab } from '../tabs/selected-tab'
 import { tabTarget } from '../tabs/tab-target'
@@ -43,7 +44,7 @@ export function useClosingTabs(
     session?.tracker.discard()
     session?.flushDraft()
     // Nobody can open a request whose document can't be read.
-    if (!session) clearJournal(sessionKeyOf(targetOf(tab)))
+    if (!session) clearJournal(journalKeyOf(targetOf(tab)))
   }
 
   function askAbout(ids: readonly string[], problem = '') {
@@ -62,10 +63,11 @@ export function useClosingTabs(
     } else changeAndFocus(closeSaved, selectedTab)
   }
 
-  function saveAndClose(closing: readonly WorkspaceTab[]) {
+  async function saveAndClose(closing: readonly WorkspaceTab[]) {
     for (const [index, tab] of closing.entries()) {
       try {
         if (!sessionOf(tab)?.saveDebug()) throw new Error(t('addToSpec.saveFailed'))
+        await documentRecords.written()
       } catch (reason) {
         const left = closing.slice(index).map(({ id }) => id)
         return askAbout(left, errorText(reason) || t('addToSpec.saveFailed'))

@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { documentRecords } from '../../documents/records/document-records'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
@@ -42,9 +43,10 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
     if (error) reportHidden(error)
   }, [error])
 
-  function save() {
+  async function save() {
     try {
       if (!session.saveDebug()) return
+      await documentRecords.written()
       appToaster.create({ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), duration: 4000 })
     } catch (reason) {
       reportSaveFailure(session, t('debug.saveFailed'), errorText(reason))
@@ -71,7 +73,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
     () => {
       // With nothing to save here, the key is for the document.
       if (!isUnsaved(shell.target)) return false
-      save()
+      void save()
       return true
     },
     isVisible,
@@ -80,7 +82,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   return (
     <div className="kr-request-shell">
       <RequestHeader session={session} shell={shell} />
-      <SessionRequestBar {...bar} session={session} isDirty={isDirty} onSave={save} />
+      <SessionRequestBar {...bar} session={session} isDirty={isDirty} onSave={() => void save()} />
       <p role="status" className="kr-visually-hidden">
         {runStateLabel(runState, t)}
       </p>

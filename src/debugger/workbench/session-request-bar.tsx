@@ -2,6 +2,7 @@ import { memo, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
 import { splitUrl } from '../../openapi/server-url'
+import type { EditorVariable } from '../../request/model/editor-variables'
 import { isAbsoluteUrl, relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
 import { serverOf } from '../../request/model/sending/request-server'
 import { useServerVariables } from '../../request/use-server-variables'
@@ -33,7 +34,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
   const method = useDebugSessionStore(store, (state) => state.requestMethod)
   const variables = useServerVariables(session.variableHome(), session.baseUrl)
   const base = hideEnvironment ? undefined : server?.url
-  const address = useAddress(session, base)
+  const address = useAddress(session, base, variables)
   const connects = protocol === 'websocket' || protocol === 'mcp'
 
   return (
@@ -54,7 +55,10 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
       isPending={isRunning}
       sendLabel={bar.sendLabel ?? t(connects ? 'debug.connect' : 'debug.send')}
       stopLabel={bar.stopLabel ?? t(connects ? 'debug.disconnect' : 'debug.stop')}
-      onSend={() => void session.start()}
+      onSend={() => {
+        address.onUrlBlur()
+        void session.start()
+      }}
       onStop={session.stop}
     />
   )
@@ -64,7 +68,11 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
  * What is typed stays as it was typed until the field is left, even where the address says the same in other words. An
  * address on another server is the request's own from then on: no environment moves it.
  */
-function useAddress({ store, protocol }: DebugSession, currentBase: string | undefined) {
+function useAddress(
+  { store, protocol, paste, settleAddress }: DebugSession,
+  currentBase: string | undefined,
+  variables: readonly EditorVariable[],
+) {
   const url = useDebugSessionStore(store, (state) => state.url)
   const [typed, setTyped] = useState<{
     text: string
@@ -79,7 +87,12 @@ function useAddress({ store, protocol }: DebugSession, currentBase: string | und
   return {
     url: now ? now.text : relativeRequestPath(url, base),
     onUrlChange(text: string) {
-      const resolved = resolveRequestUrl(text, base, protocol)
+      const resolved = resolveRequestUrl(
+        text,
+        base,
+        protocol,
+        (wanted) => variables.findLast(({ name }) => name === wanted)?.value,
+      )
       const serverOverrideId = now ? now.serverOverrideId : store.getState().serverOverrideId
       const home = now ? now.home : (base ?? splitUrl(url)?.origin)
       const isElsewhere = isAbsoluteUrl(resolved) && relativeRequestPath(resolved, home) === resolved
@@ -87,7 +100,11 @@ function useAddress({ store, protocol }: DebugSession, currentBase: string | und
       store.setState({ serverOverrideId: isElsewhere ? '' : serverOverrideId })
       store.getState().setUrl(resolved)
     },
-    onUrlBlur: () => setTyped(undefined),
+    onUrlPaste: paste,
+    onUrlBlur() {
+      setTyped(undefined)
+      settleAddress()
+    },
   }
 }
 

@@ -1,4 +1,4 @@
-import { flushEdits } from '../../editor/pending-edits'
+import { flushEdits } from '../../base/held-edits'
 import { readJournal } from '../../request/draft-journal'
 import {
   findScratchRequest,
@@ -7,23 +7,23 @@ import {
 } from '../../request/scratch-request-store'
 import { useDraftTrackerVersion } from '../session/draft-tracker'
 import { draftTracker } from '../session/session-registry'
-import { type SessionTarget, sessionKeyOf } from '../session/session-target'
+import { journalKeyOf, type SessionTarget, sessionKeyOf } from '../session/session-target'
 
 /** Whether closing a request would lose something: an edit of this very moment, or one that was never saved at all. */
 export function isUnsaved(target: SessionTarget): boolean {
-  const key = sessionKeyOf(target)
   flushEdits()
-  draftTracker(key)?.check()
-  return isNeverSaved(target, useScratchRequestStore.getState()) || isEdited(key)
+  draftTracker(sessionKeyOf(target))?.check()
+  return isNeverSaved(target, useScratchRequestStore.getState()) || isEdited(target)
 }
 
 const isNeverSaved = (target: SessionTarget, scratch: ScratchRequestStore): boolean =>
   'scratchId' in target && findScratchRequest(scratch, target.scratchId)?.saved === false
 
 /** A request that was not opened again since the application started is as its journal says. */
-const isEdited = (key: string): boolean => draftTracker(key)?.dirty ?? readJournal(key) !== undefined
+const isEdited = (target: SessionTarget): boolean =>
+  draftTracker(sessionKeyOf(target))?.dirty ?? readJournal(journalKeyOf(target)) !== undefined
 
 export function useIsUnsaved(target: SessionTarget): boolean {
   useDraftTrackerVersion()
-  return useScratchRequestStore((scratch) => isNeverSaved(target, scratch)) || isEdited(sessionKeyOf(target))
+  return useScratchRequestStore((scratch) => isNeverSaved(target, scratch)) || isEdited(target)
 }

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { holdEdit } from '../../editor/pending-edits'
+import { holdEdit } from '../../base/held-edits'
 import { useDocumentStore } from '../use-document-store'
 import { tryToChange } from './edit-document'
 

@@ -1,7 +1,7 @@
 import { errorText } from '../../base/error-text'
+import { flushEdits } from '../../base/held-edits'
 import { isRecord } from '../../base/record'
-import { recordAction, redoAction, undoAction } from '../../editor/action-history'
-import { flushEdits } from '../../editor/pending-edits'
+import { type Direction, historyOf } from '../../editor/document-history'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
@@ -9,13 +9,19 @@ import { updateSpecText } from '../../openapi/update-spec'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { useDocumentStore } from '../use-document-store'
 
-/** Replaces a document's text by what `change` makes of the newest one. */
-export function changeText(documentId: string, change: (text: string) => string): void {
+/**
+ * Replaces a document's text by what `change` makes of the newest one.
+ *
+ * @param field where it was typed, if it was: what is typed there in a row is taken back together
+ */
+export function changeText(documentId: string, change: (text: string) => string, field?: string): void {
   flushEdits()
   const document = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
   if (!document) throw new Error('Create or open an API document before applying specification changes.')
   const changed = change(document.value)
-  recordAction(documentId, document.value, changed)
+  if (changed === document.value) return
+  // First, so that the very next key finds it to take back.
+  historyOf(documentId).edit(document.value, changed, field)
   replaceText(documentId, changed)
 }
 
@@ -25,21 +31,26 @@ function replaceText(documentId: string, text: string): void {
   globalThis.requestIdleCallback?.(() => void text.charCodeAt(0))
 }
 
-/** Takes back what `changeText` did last, or does it again. False when something was typed since: that comes first. */
-export function goBack(documentId: string, direction: 'undo' | 'redo'): boolean {
+/** Takes back what was done last to a document, whoever did it, or does it again. False when there is nothing. */
+export function goBack(documentId: string, direction: Direction): boolean {
   flushEdits()
-  const { documents } = useDocumentStore.getState()
-  const text = documents.find(({ id }) => id === documentId)?.value ?? ''
-  const other = (direction === 'undo' ? undoAction : redoAction)(documentId, text)
-  if (other !== undefined) replaceText(documentId, other)
-  return other !== undefined
+  const document = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
+  if (!document || document.loaded === false) return false
+  const history = historyOf(documentId)
+  history.begin(document.value)
+  const place = history.go(direction)
+  if (place === undefined) return false
+  // An open editor hands out its text itself.
+  if (!history.editor) replaceText(documentId, history.text!)
+  return true
 }
 
 /** Changes a document by its content; what stays the same in it keeps its text. */
 export const changeDocument = (
   documentId: string,
   change: (document: OpenApiDocument) => OpenApiDocument,
-): void => changeText(documentId, (text) => updateSpecText(text, change(parse(text))))
+  field?: string,
+): void => changeText(documentId, (text) => updateSpecText(text, change(parse(text))), field)
 
 function parse(text: string): OpenApiDocument {
   let document: unknown
@@ -57,9 +68,10 @@ export function tryToChange(
   documentId: string,
   label: string,
   change: (document: OpenApiDocument) => OpenApiDocument,
+  field?: string,
 ): boolean {
   try {
-    changeDocument(documentId, change)
+    changeDocument(documentId, change, field)
     return true
   } catch (error) {
     console.warn(`[spec] ${label} failed:`, error)

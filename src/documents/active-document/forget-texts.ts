@@ -1,6 +1,6 @@
 import { forgetPieces } from '../../base/joined-text'
 import { forgetStates } from '../../base/text-change'
-import { forgetHistory } from '../../editor/action-history'
+import { forgetHistory } from '../../editor/document-history'
 import { forgetSpecs } from '../../openapi/parse-spec'
 import { onDocumentGone } from '../on-document-gone'
 import { useDocumentStore } from '../use-document-store'

@@ -1,7 +1,13 @@
-import { type RefObject, useEffect } from 'react'
+import { type KeyboardEvent as ReactKeyboardEvent, type RefObject, useEffect } from 'react'
+import { flushEdits } from '../../base/held-edits'
+import { historyOf } from '../../editor/document-history'
+import { i18n } from '../../locales/i18n'
 import { comboFromEvent } from '../../platform/shortcuts/combo'
+import { appToaster } from '../../ui-kit/app-toaster'
 import { textFields } from '../../ui-kit/text-fields'
+import { useDocumentStore } from '../use-document-store'
 import { goBack } from './edit-document'
+import { placeOfChange } from './place-of-change'
 
 const directions: Record<string, 'undo' | 'redo'> = {
   'mod+z': 'undo',
@@ -12,21 +18,42 @@ const directions: Record<string, 'undo' | 'redo'> = {
 /** Who writes, or answers a question, means those keys otherwise. */
 const others = `${textFields}, [role="dialog"], [role="alertdialog"]`
 
+/** In what belongs to the document, text fields included: their own undo would be one more edit of it. */
+export function goBackOnKey(documentId: string, event: KeyboardEvent | ReactKeyboardEvent): void {
+  const direction = directions[comboFromEvent(event) ?? '']
+  if (!direction || event.defaultPrevented) return
+  event.preventDefault()
+  const before = textOf(documentId)
+  if (!goBack(documentId, direction)) return
+  flushEdits()
+  // Its editor has led there.
+  if (historyOf(documentId).editor?.isInSight()) return
+  appToaster.create({
+    id: 'document-history',
+    type: 'info',
+    title: i18n.t(`workspace.${direction === 'undo' ? 'undone' : 'redone'}`, {
+      place: placeOfChange(before, textOf(documentId)),
+    }),
+    duration: 4000,
+  })
+}
+
+const textOf = (documentId: string) =>
+  useDocumentStore.getState().documents.find(({ id }) => id === documentId)?.value ?? ''
+
 /**
- * The usual keys take back what was done to a document beside its editor.
+ * The usual keys take back what was done to a document, wherever that was.
  *
  * @param view where they count, if that lies in a dialog itself
  */
 export function useUndoKeys(documentId: string | null, view?: RefObject<Element | null>) {
   useEffect(() => {
     if (documentId === null) return
-    const goBackOnKey = (event: KeyboardEvent) => {
-      const direction = directions[comboFromEvent(event) ?? '']
+    const onKeyDown = (event: KeyboardEvent) => {
       const other = (event.target as Element).closest?.(others)
-      if (!direction || event.defaultPrevented || (other && !other.contains(view?.current ?? null))) return
-      if (goBack(documentId, direction)) event.preventDefault()
+      if (!other || other.contains(view?.current ?? null)) goBackOnKey(documentId, event)
     }
-    window.addEventListener('keydown', goBackOnKey)
-    return () => window.removeEventListener('keydown', goBackOnKey)
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
   }, [documentId, view])
 }

@@ -23,8 +23,8 @@ export function EnvironmentDetail({ environment, isNew }: EnvironmentDetailProps
   const urlId = useId()
   const { id, name, url } = environment
   const isActive = useVariablesStore((state) => state.activeServerId === id)
-  const isUsable = environmentUrl(url) !== undefined
-  const isValid = isUsable || !url.trim()
+  // One without an address has its variables all the same.
+  const isValid = environmentUrl(url) !== undefined || !url.trim()
   return (
     <div className="kr-environment-detail">
       <header>
@@ -44,8 +44,8 @@ export function EnvironmentDetail({ environment, isNew }: EnvironmentDetailProps
         ) : (
           <Button
             variant="primary"
-            disabled={!isUsable}
-            title={isUsable ? undefined : t('environment.baseUrlError')}
+            disabled={!isValid}
+            title={isValid ? undefined : t('environment.baseUrlError')}
             onClick={() => toggleEnvironment(id)}
           >
             {t('environment.useEnvironment')}

@@ -56,7 +56,7 @@ test('typing is stored when it pauses, or at once when the page goes', () => {
   render(<EnvironmentPanel />)
   const field = screen.getByLabelText('Value of a')
   fireEvent.change(field, { target: { value: '1' } })
-  act(() => vi.advanceTimersByTime(299))
+  act(() => vi.advanceTimersByTime(149))
   expect(values()).toEqual([['a', '']])
   act(() => vi.advanceTimersByTime(1))
   expect(values()).toEqual([['a', '1']])

@@ -7,6 +7,7 @@ import { serverRows } from '../../request/model/server-rows'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { useActiveSpec } from '../active-document/active-spec'
+import { namesSigningIn } from '../requests/auth-storage'
 import { useEnvironmentSaveState } from '../variables/environment-storage'
 import { useVariablesStore } from '../variables/variables-store'
 import { addEnvironment, importEnvironment } from './change-variables'
@@ -53,7 +54,8 @@ export function EnvironmentPanel() {
     }
   }
   function exportFile() {
-    const text = exportPostmanEnvironment(environment!, useVariablesStore.getState().variables)
+    const { variables } = useVariablesStore.getState()
+    const text = exportPostmanEnvironment(environment!, variables, namesSigningIn())
     downloadText('environment.postman_environment.json', text, 'application/json')
   }
 

@@ -1,6 +1,8 @@
 import { newId } from '../../base/id'
+import { knownSecrets } from '../../base/known-secrets'
 import { isRecord } from '../../base/record'
 import { isSecretName } from '../../base/secret-name'
+import { secretValues } from '../../request/model/secret-variables'
 import { environmentUrl } from '../../request/model/server-rows'
 import { type EnvironmentProfile, isSecretVariable, type Variable } from '../../request/model/variables'
 
@@ -18,16 +20,22 @@ function isOpenUrl(text: string): boolean {
   return /^https?:$/.test(protocol) && !username && !password
 }
 
-/** The text of a Postman environment file. Secrets stay out of it. */
+/**
+ * The text of a Postman environment file. Secrets stay out of it.
+ *
+ * @param signingIn the names of variables that sign-ins fill in
+ */
 export function exportPostmanEnvironment(
   environment: EnvironmentProfile,
   variables: readonly Variable[],
+  signingIn?: ReadonlySet<string>,
 ): string {
+  const secrets = knownSecrets(secretValues(variables, signingIn))
   const own = variables.filter(
     ({ name, scope, serverId }) => name.trim() && scope === 'environment' && serverId === environment.id,
   )
   const values = own.map((variable) => {
-    const isSecret = isSecretVariable(variable)
+    const isSecret = isSecretVariable(variable) || secrets.foundIn(variable.value).length > 0
     return {
       key: variable.name,
       value: isSecret ? '' : variable.value,

@@ -1,3 +1,4 @@
+import { errorText } from '../../base/error-text'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { KeptBeside } from '../../openapi/import/convert-source'
 import { type DetectedImport, detectImportFormat, type ImportFormat } from './import-format'
@@ -35,7 +36,8 @@ export interface ConvertedImport {
 const longestSource = 2_000_000
 
 /**
- * Turns a file of any supported format into an OpenAPI 3.2 document. Every failure is an `ImportSpecError`.
+ * Turns a file of any supported format into an OpenAPI 3.2 document; one that has faults stays as it is. Every failure is
+ * an `ImportSpecError`.
  *
  * @param text its beginning is enough for an OpenAPI document, which the worker reads itself
  */
@@ -50,7 +52,12 @@ export async function convertImport(
   switch (format) {
     case 'openapi': {
       const name = file.name.replace(/\.[^.]*$/, '') || 'Imported API'
-      return { name: `${name}.yaml`, value: await write({ text: file }), format, warnings: [] }
+      try {
+        return { name: `${name}.yaml`, value: await write({ text: file }), format, warnings: [] }
+      } catch (error) {
+        // Whoever wants to mend it has to see it: the editor marks what is wrong.
+        return { name: file.name || name, value: await file.text(), format, warnings: [errorText(error)] }
+      }
     }
     case 'curl':
     case 'postman': {

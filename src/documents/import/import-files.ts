@@ -1,6 +1,7 @@
 import { errorText } from '../../base/error-text'
 import { importEnvironment } from '../environment/change-variables'
 import { isPostmanEnvironment } from '../environment/postman-environment'
+import { documentRecords } from '../records/document-records'
 import { useDocumentStore } from '../use-document-store'
 import { type ConvertedImport, convertImport, type ImportErrorCode, ImportSpecError } from './convert-import'
 import {
@@ -92,7 +93,12 @@ async function importFile(file: File): Promise<{ name: string; warnings: string[
     : await convertImport(file, text, detected)
   const added = await importText(name, value)
   if (!added.ok) throw new ImportFailed(window.workspaceApi ? 'open' : 'convert', added.error)
-  if (converted) keepBeside(added.documentId, converted.document, converted.beside)
+  if (converted) {
+    keepBeside(added.documentId, converted.document, converted.beside)
+    await documentRecords.written().catch((error) => {
+      throw new ImportFailed('open', errorText(error))
+    })
+  }
   return { name, warnings }
 }
 

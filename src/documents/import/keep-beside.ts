@@ -1,7 +1,6 @@
 import { newId } from '../../base/id'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { KeptBeside } from '../../openapi/import/convert-source'
-import { reportPersistenceError } from '../../platform/persistence-error'
 import { documentedAuth } from '../../request/model/auth/documented-auth'
 import { debugRequestKey, parameterKey } from '../../request/model/saved-debug-request'
 import { homeOfDocument } from '../../request/model/variables'
@@ -30,16 +29,12 @@ export function keepBeside(
   }))
   const described = signIn && documentedAuth(document, {})
   if (described) storeAuth(signInKeyOf(documentId, described.scheme), { ...described.auth, ...signIn })
-  try {
-    for (const { path, method, scripts, switchedOff = [] } of requests) {
-      const values = switchedOff.map(({ in: place, name, value }) => [
-        parameterKey(place, name),
-        { value, enabled: false },
-      ])
-      const request = { ...(scripts && { scripts }), values: Object.fromEntries(values) }
-      writeDebugDraft(documentId, path, method, { [debugRequestKey]: request })
-    }
-  } catch {
-    reportPersistenceError()
+  for (const { path, method, scripts, switchedOff = [] } of requests) {
+    const values = switchedOff.map(({ in: place, name, value }) => [
+      parameterKey(place, name),
+      { value, enabled: false },
+    ])
+    const request = { ...(scripts && { scripts }), values: Object.fromEntries(values) }
+    writeDebugDraft(documentId, path, method, { [debugRequestKey]: request })
   }
 }

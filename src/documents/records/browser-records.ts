@@ -1,5 +1,5 @@
 import type { PageDatabase } from '../page-database'
-import { isAmong, type RecordStore } from './record-store'
+import { isAmong, partsOfKey, type RecordStore } from './record-store'
 
 /** Without a host the browser's own database has the records. */
 export function browserRecords(database: PageDatabase): RecordStore {
@@ -15,6 +15,10 @@ export function browserRecords(database: PageDatabase): RecordStore {
     write,
     // The page that is gone has no later, so nobody could tell of a failure.
     leave: (changes) => void write(changes).catch(() => {}),
+    async forget(documentId) {
+      const keys = (await database.keys()).filter((key) => partsOfKey(key).documentId === documentId)
+      await write(new Map(keys.map((key) => [key, undefined])))
+    },
     async bring(changes) {
       const there = new Set(await database.keys())
       await write(new Map([...changes].filter(([key]) => !there.has(key))))

@@ -7,7 +7,7 @@ import { createDocumentDrafts } from '../document-drafts'
 import { crashingDatabase } from '../test/crashing-database'
 import type { WorkspaceDocument } from '../workspace-document'
 import { hostRecords } from './host-records'
-import { moveDrafts } from './move-drafts'
+import { moveDatabase, oldDatabases } from './move-databases'
 
 /** A data folder with its program, and pages of it that come and go. */
 function start() {
@@ -127,7 +127,7 @@ test('unsaved texts of earlier versions move over, also after an interruption', 
   for (let run = 0; run < 2; run++) {
     for (const [key, value] of Object.entries(old)) browser.entries.set(key, value)
     const { records, leave } = await program.open()
-    await moveDrafts(browser.connect().database, records)
+    await moveDatabase(browser.connect().database, records, oldDatabases['korrindal.documents.v1'])
     const drafts = createDocumentDrafts({ records, needsText: () => true, onWritten: () => {} })
     expect(await drafts.restore()).toMatchObject({
       documents: [{ id: 'a', value: 'unsaved' }],

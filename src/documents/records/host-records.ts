@@ -4,7 +4,7 @@ import type { Services } from '../../bridge/services'
 import type { KeptRecord } from '../../bridge/services/records'
 import type { PageDatabase } from '../page-database'
 import { besideNewer } from './beside-newer'
-import { isAmong, type RecordChanges, type RecordStore } from './record-store'
+import { isAmong, partsOfKey, type RecordChanges, type RecordStore } from './record-store'
 
 /**
  * The data folder has the records. What the host can't take, because it has ended or the page is going, waits in this
@@ -111,6 +111,11 @@ export function hostRecords(host: Services['recordsApi'], outbox: PageDatabase):
       // The browser lets only a little through from a page that is gone, and takes all of it into its own database.
       void host.write(records).catch(() => {})
       void keepHere(records).catch(() => {})
+    },
+
+    async forget(documentId) {
+      granted(await host.forget(documentId))
+      await forget([...waiting.keys()].filter((key) => partsOfKey(key).documentId === documentId))
     },
 
     async bring(changes) {

@@ -1,7 +1,8 @@
 import { openPageDatabase } from '../page-database'
 import { browserRecords } from './browser-records'
 import { hostRecords } from './host-records'
-import { moveDrafts } from './move-drafts'
+import { moveDatabase, oldDatabases } from './move-databases'
+import { moveLocalStorage } from './move-local-storage'
 import type { RecordStore } from './record-store'
 
 const host = globalThis.window?.recordsApi
@@ -12,10 +13,16 @@ const store: RecordStore = host
 let moved: Promise<void> | undefined
 /** Nothing is read, and so nothing written, before what earlier versions have kept is there. */
 const oldDataMoved = () =>
-  (moved ??= moveDrafts(openPageDatabase('korrindal.documents.v1'), store).catch((error) => {
+  (moved ??= moveOldData().catch((error) => {
     moved = undefined
     throw error
   }))
+
+async function moveOldData() {
+  await moveLocalStorage(localStorage, store)
+  for (const [name, recordsIn] of Object.entries(oldDatabases))
+    await moveDatabase(openPageDatabase(name), store, recordsIn)
+}
 
 /** The records of this page. */
 export const keptRecords: RecordStore = {

@@ -1,31 +1,25 @@
-import { reportPersistenceError } from '../../platform/persistence-error'
+import { namesInBraces } from '../../base/names-in-braces'
+import { keepsSecrets } from '../../platform/secrets-of-page'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
+import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
 import { sanitizeStoredAuth } from '../../request/model/auth/stored-auth'
-
-const prefix = 'korrindal.auth:'
+import { besideRecords, documentRecords } from '../records/document-records'
+import { recordKey } from '../records/record-store'
 
 /** With their secrets, as long as the page lives: a request that is closed and opened again still knows its token. */
-const inMemory = new Map<string, AuthConfig>()
+const inMemory = besideRecords<AuthConfig>('auth')
 
-/**
- * Nothing when none was ever stored.
- *
- * @param key the request: "<document>:<path>:<method>", or "scratch:" and the session key of a quick request; or all of
- * a document that sign in alike: "<document>:sign-in:<scheme>"
- */
+/** Nothing when none was ever stored. The key is that of one request, or of all that sign in alike. */
 export function readStoredAuth(key: string): AuthConfig | undefined {
   const known = inMemory.get(key)
   if (known) return known
-  try {
-    const stored = localStorage.getItem(prefix + key)
-    return stored === null ? undefined : sanitizeStoredAuth(JSON.parse(stored))
-  } catch {
-    return undefined
-  }
+  const stored = documentRecords.get(key)
+  return stored === undefined ? undefined : sanitizeStoredAuth(stored)
 }
 
 /** The same for all requests of a document that sign in alike, until one of them goes its own way. */
-export const signInKeyOf = (documentId: string, scheme: string): string => `${documentId}:sign-in:${scheme}`
+export const signInKeyOf = (documentId: string, scheme: string): string =>
+  recordKey(documentId, 'auth', `sign-in:${scheme}`)
 
 const listeners = new Set<(key: string, auth: AuthConfig) => void>()
 
@@ -40,27 +34,12 @@ export function storeAuth(key: string, auth: AuthConfig): void {
   if (inMemory.get(key) === auth) return
   inMemory.set(key, auth)
   for (const listener of listeners) listener(key, auth)
-  try {
-    localStorage.setItem(prefix + key, JSON.stringify(sanitizeStoredAuth(auth)))
-  } catch {
-    reportPersistenceError()
-  }
+  documentRecords.keep(key, sanitizeStoredAuth(auth))
 }
 
-/** Earlier versions may have left more than may lie here. */
-function cleanStoredAuth(): void {
-  for (const key of Object.keys(localStorage)) {
-    if (!key.startsWith(prefix)) continue
-    try {
-      localStorage.setItem(key, JSON.stringify(sanitizeStoredAuth(JSON.parse(localStorage.getItem(key)!))))
-    } catch {
-      localStorage.removeItem(key)
-    }
-  }
-}
+/** What was entered to sign in, `{{names}}` of variables included. */
+const secretsOfSignIns = (): string[] => [...inMemory.values()].flatMap(secretsOfAuth)
+keepsSecrets(secretsOfSignIns)
 
-try {
-  cleanStoredAuth()
-} catch {
-  // A page without storage has nothing to clean.
-}
+/** Variables that sign-ins fill in are secret, whatever their names. */
+export const namesSigningIn = (): Set<string> => new Set(secretsOfSignIns().flatMap(namesInBraces))

@@ -1,15 +1,14 @@
 // @vitest-environment jsdom
+import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
-
-const key = 'korrindal.debug.v1:["d1","/pets","GET"]'
-const authKey = 'korrindal.auth:d1:/pets:get'
+import { newPage } from '../test/new-page'
 
 /** What a new page finds. */
 async function open() {
-  vi.resetModules()
-  return { ...(await import('./debug-drafts')), ...(await import('./auth-storage')) }
+  const records = await newPage('d1')
+  return { records, ...(await import('./debug-drafts')), ...(await import('./auth-storage')) }
 }
-beforeEach(() => localStorage.clear())
+beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
 
 const operation = {
   summary: 'List',
@@ -27,7 +26,7 @@ test('a draft stays in memory whole, and in storage without credentials', async 
     summary: 'List',
     protocol: { 'x-mcp': mcp },
   })
-  expect(localStorage.getItem(key)).not.toContain('s3cret')
+  expect(JSON.stringify(page.records.get('d1/request/GET /pets'))).not.toContain('s3cret')
 
   const next = await open()
   const stored = {
@@ -37,9 +36,13 @@ test('a draft stays in memory whole, and in storage without credentials', async 
   }
   expect(next.readDebugDraft('d1', '/pets', 'get')).toEqual(stored)
   next.moveDebugDraft('d1', { path: '/pets', method: 'get' }, { path: '/animals', method: 'get' })
-  expect((await open()).readDebugDraft('d1', '/animals', 'get')).toEqual(stored)
-  localStorage.setItem(key, '{')
-  expect(next.readDebugDraft('d1', '/pets', 'get')).toBeNull()
+  const third = await open()
+  expect(third.readDebugDraft('d1', '/animals', 'get')).toEqual({
+    ...stored,
+    request: { ...stored.request, url: 'https://a.example/animals' },
+  })
+  third.forgetDebugDraft('d1', '/pets', 'get')
+  expect((await open()).readDebugDraft('d1', '/pets', 'get')).toBeNull()
 })
 
 test('memory holds the hundred drafts that were written last, credentials included', async () => {
@@ -55,14 +58,12 @@ test('memory holds the hundred drafts that were written last, credentials includ
   expect(found).toEqual(['/0', '/3', '/new', '/newer'])
 })
 
-test('authentication is stored without its secrets, also what was stored before', async () => {
-  localStorage.setItem(authKey, '{"type":"bearer","token":"s3cret"}')
-  localStorage.setItem('korrindal.auth:broken', 's3cret')
-  const { readStoredAuth, storeAuth } = await open()
-  expect({ ...localStorage }).toEqual({ [authKey]: '{"type":"bearer"}' })
+test('authentication is stored without its secrets', async () => {
+  const { readStoredAuth, storeAuth, records } = await open()
   const auth = { type: 'basic', username: 'me', password: 's3cret' } as const
-  storeAuth('d1:/pets:get', auth)
-  expect(readStoredAuth('d1:/pets:get')).toEqual(auth)
-  expect(readStoredAuth('d1:/other:get')).toBeUndefined()
-  expect((await open()).readStoredAuth('d1:/pets:get')).toEqual({ type: 'basic', username: 'me' })
+  storeAuth('d1/auth/pets', auth)
+  expect(readStoredAuth('d1/auth/pets')).toEqual(auth)
+  expect(readStoredAuth('d1/auth/other')).toBeUndefined()
+  expect(records.get('d1/auth/pets')).toEqual({ type: 'basic', username: 'me' })
+  expect((await open()).readStoredAuth('d1/auth/pets')).toEqual({ type: 'basic', username: 'me' })
 })

@@ -1,15 +1,17 @@
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { reportPersistenceError } from '../../platform/persistence-error'
 import { type DebugDraft, debugDraftOf, draftWithoutCredentials } from '../../request/model/debug-draft'
+import { withMovedPath } from '../../request/model/request-url'
+import { besideRecords, documentRecords } from '../records/document-records'
+import { recordKey } from '../records/record-store'
 
 const mostDrafts = 100
 
-/** The one written last comes last. */
-const drafts = new Map<string, DebugDraft>()
+/** With their credentials; the one written last comes last. */
+const drafts = besideRecords<DebugDraft>('request')
 
 const draftKey = (documentId: string, path: string, method: string): string =>
-  `korrindal.debug.v1:${JSON.stringify([documentId, path, method.toUpperCase()])}`
+  recordKey(documentId, 'request', `${method.toUpperCase()} ${path}`)
 
 function remember(key: string, draft: DebugDraft): void {
   drafts.delete(key)
@@ -17,19 +19,14 @@ function remember(key: string, draft: DebugDraft): void {
   if (drafts.size > mostDrafts) drafts.delete(drafts.keys().next().value!)
 }
 
+/** The request of an operation as it was saved, if it ever was. */
 export function readDebugDraft(documentId: string, path: string, method: string): DebugDraft | null {
   const key = draftKey(documentId, path, method)
-  const draft = drafts.get(key)
-  if (draft) return draft
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? 'null')
-  } catch {
-    return null
-  }
+  return drafts.get(key) ?? (documentRecords.get(key) as DebugDraft | undefined) ?? null
 }
 
 /**
- * Saves a request over restarts, but for its credentials; those live as long as the page. Fails when the storage is full.
+ * Saves a request over restarts, but for its credentials; those live as long as the page.
  *
  * @param operation as the debugger built it, with its request
  */
@@ -41,7 +38,7 @@ export function writeDebugDraft(
 ): void {
   const key = draftKey(documentId, path, method)
   const draft = debugDraftOf(operation)
-  localStorage.setItem(key, JSON.stringify(draftWithoutCredentials(draft)))
+  documentRecords.keep(key, draftWithoutCredentials(draft))
   remember(key, draft)
 }
 
@@ -49,7 +46,7 @@ export function writeDebugDraft(
 export function forgetDebugDraft(documentId: string, path: string, method: string): void {
   const key = draftKey(documentId, path, method)
   drafts.delete(key)
-  localStorage.removeItem(key)
+  documentRecords.keep(key, undefined)
 }
 
 /** An operation has moved: its draft is there too now. */
@@ -58,11 +55,11 @@ export function moveDebugDraft(documentId: string, from: EndpointLocation, to: E
   const newKey = draftKey(documentId, to.path, to.method)
   if (oldKey === newKey) return
   const draft = drafts.get(oldKey)
-  if (draft) remember(newKey, draft)
-  try {
-    const stored = localStorage.getItem(oldKey)
-    if (stored !== null) localStorage.setItem(newKey, stored)
-  } catch {
-    reportPersistenceError()
-  }
+  const moved = ({ request, ...others }: DebugDraft): DebugDraft => ({
+    ...others,
+    request: request?.url ? { ...request, url: withMovedPath(request.url, from.path, to.path) } : request,
+  })
+  if (draft) remember(newKey, moved(draft))
+  const stored = documentRecords.get(oldKey)
+  if (stored !== undefined) documentRecords.keep(newKey, moved(stored as DebugDraft))
 }

@@ -9,6 +9,7 @@ import type { ToWindow } from '../../bridge/line'
 import { createServices, type WindowFacts } from '../../bridge/services'
 import { createDocumentDrafts } from '../document-drafts'
 import { createDocumentStore } from '../document-store'
+import { createDocumentRecords } from '../records/document-records'
 import { hostRecords } from '../records/host-records'
 import type { crashingDatabase } from './crashing-database'
 
@@ -68,8 +69,9 @@ export async function openApplication(
 
   const { database, crash } = storage.connect()
   await services.recordsApi.workHere(0)
+  const records = hostRecords(services.recordsApi, database)
   const drafts = createDocumentDrafts({
-    records: hostRecords(services.recordsApi, database),
+    records,
     needsText: ({ path, dirty }) => !path || dirty,
     onWritten: () => {},
   })
@@ -78,6 +80,8 @@ export async function openApplication(
   services.workspaceApi.onDocumentChanged((change) => store.getState().diskChanged(change))
   return {
     store,
+    /** What stands beside the texts. */
+    records: createDocumentRecords(records, () => {}),
     flush: drafts.flush,
     /** Both processes end in the middle of whatever they do. */
     async kill() {

@@ -1,13 +1,16 @@
 import { create } from 'zustand'
 import { type PersistStorage, persist, type StorageValue } from 'zustand/middleware'
-import { flushEdits } from '../../editor/pending-edits'
+import { flushEdits } from '../../base/held-edits'
 import { onFarewell } from '../../platform/last-writes'
+import { keepsSecrets } from '../../platform/secrets-of-page'
+import { secretValues } from '../../request/model/secret-variables'
 import {
   type EnvironmentProfile,
   type ScriptScopes,
   type Variable,
   withScriptScopes,
 } from '../../request/model/variables'
+import { namesSigningIn } from '../requests/auth-storage'
 import { browserEnvironmentStorage, hostEnvironmentStorage, withoutSecrets } from './environment-storage'
 
 export interface VariablesState {
@@ -98,3 +101,5 @@ export const flushEnvironmentStorage = async (): Promise<void> => {
   await onHost?.flush()
 }
 onFarewell(flushEnvironmentStorage)
+
+keepsSecrets(() => secretValues(useVariablesStore.getState().variables, namesSigningIn()))

@@ -6,16 +6,17 @@ declare module 'monaco-editor/editor/common/model/pieceTreeTextBuffer/pieceTreeT
   }
 }
 declare module 'monaco-editor/platform/contextkey/common/contextkey'
-declare module 'monaco-editor/editor/common/core/textChange' {
-  export class TextChange {
-    readonly newPosition: number
-    constructor(oldPosition: number, oldText: string, newPosition: number, newText: string)
-    writeSize(): number
+declare module 'monaco-editor/platform/undoRedo/common/undoRedoService' {
+  export class UndoRedoService {
+    pushElement(element: unknown, ...more: unknown[]): void
+    getLastElement(resource: unknown): unknown
+    removeElements(resource: unknown): void
+    canUndo(resource: unknown): boolean
+    canRedo(resource: unknown): boolean
+    undo(resource: unknown): Promise<void> | void
+    redo(resource: unknown): Promise<void> | void
   }
 }
-declare module 'monaco-editor/editor/common/model/editStack' {
-  export class SingleModelEditStackElement<Model> {
-    readonly model: Model
-    constructor(label: string, code: string, model: Model, cursor: null)
-  }
+declare module 'monaco-editor/editor/standalone/browser/standaloneServices' {
+  export const StandaloneServices: { initialize(services: Record<string, unknown>): void }
 }

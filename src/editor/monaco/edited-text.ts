@@ -1,5 +1,5 @@
+import type { HeldChange } from '../../base/held-edits'
 import { editText } from '../../base/text-change'
-import type { HeldChange } from '../pending-edits'
 
 interface OffsetChange {
   rangeOffset: number

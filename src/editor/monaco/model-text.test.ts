@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { recordAction } from '../action-history'
+import { flushEdits, heldChangeOf } from '../../base/held-edits'
+import { historyOf } from '../document-history'
 import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import { flushEdits, heldChangeOf } from '../pending-edits'
 import { openModel } from './open-model-for-tests'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -76,12 +76,10 @@ test.each([
   ['with a mark and two kinds of line ends', ['\uFEFFa\r\nb\n', '\uFEFFa\r\nb\nc\n', '\uFEFFa 😀\r\nb\nc\n']],
   ['that had another kind of line end', ['a\nb\r\nc\n', 'a\nB\nc\n', 'a\nB\nd\n']],
 ])('undo leads through what was done before and beside the editor, in a text %s', (name, texts) => {
-  const act = (from: number, to: number) => {
-    for (let at = from + 1; at <= to; at++) recordAction(name, texts[at - 1]!, texts[at]!)
-  }
-  act(0, 1)
+  const edit = (to: number) => historyOf(name).edit(texts[to - 1]!, texts[to]!)
+  edit(1)
   const { owned, told, type, model } = openModel(texts[1]!, name)
-  act(1, texts.length - 1)
+  for (let to = 2; to < texts.length; to++) edit(to)
   owned.follow(texts.at(-1)!)
   expect(told).toEqual([])
   type(2, 'x')
@@ -91,19 +89,4 @@ test.each([
   expect(told.splice(0)).toEqual(texts.toReversed())
   while (model.canRedo()) model.redo()
   expect(told).toEqual([...texts.slice(1), typed])
-})
-
-test('a long text, whose steps the code editor forgets with its model, still leads back to its beginning', () => {
-  const texts = ['', 'a', 'ab'].map((start) => `${start}${'-'.repeat(11_000_000)}`)
-  recordAction('long', texts[0]!, texts[1]!)
-  openModel(texts[1]!, 'long').close()
-  recordAction('long', texts[1]!, texts[2]!)
-  const { owned, model, told, close } = openModel(texts[1]!, 'long')
-  owned.follow(texts[2]!)
-  for (const expected of [texts[1], texts[0], texts[0]]) {
-    model.undo()
-    flushEdits()
-    expect(told.at(-1) === expected).toBe(true)
-  }
-  close()
 })

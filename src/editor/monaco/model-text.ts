@@ -1,62 +1,67 @@
-import { applyTextChange, changeBetween, partOf } from '../../base/text-change'
+import { type HeldChange, HeldEdit, type HeldText } from '../../base/held-edits'
+import { changeBetween, partOf } from '../../base/text-change'
 import {
-  type Action,
-  actionBetween,
-  actionsUpTo,
-  changeOf,
-  inverse,
-  type Place,
-  placeIn,
-} from '../action-history'
+  DocumentHistory,
+  editsOf,
+  exchangeBetween,
+  type HistoryEditor,
+  historyOf,
+  type Step,
+} from '../document-history'
+import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import { type HeldChange, type HeldText, holdEdit } from '../pending-edits'
-import { addStep } from './action-steps'
+import type { TextEdit } from '../engine/text-range'
 import { EditedText } from './edited-text'
 import { changeWithin } from './line-ends'
-import type { editor } from './monaco'
+import type { editor, ISelection } from './monaco'
+import { lendHistory } from './undo-service'
 
-/** Handing out a long text takes a moment, so it waits for a pause in the typing, */
-const pause = 200
-/** but never longer than this: the rest of the page wants to follow. */
-const longestWait = 5000
+/** Handing out a long text takes a moment, but the rest of the page wants to follow. */
+const later = { pause: 200, longest: 5000 }
 /** Handed-out texts that may still come back from the owner. */
 const maxEchoes = 20
 const longPart = 1_000_000
-/** Characters of all the states that undo may lead back to. */
-const mostRemembered = 20_000_000
+
+interface Owner {
+  /** Whose history the text has; one without a name keeps its own for as long as its editor is open. */
+  documentId?: string
+  handOut: (text: string) => void
+  /** Leads to what was just taken back. */
+  show?: (selections: ISelection[]) => void
+  isInSight?: () => boolean
+}
 
 /** Keeps a code editor's model and its owner's text in step, in both directions. */
-export class ModelText implements HeldText {
+export class ModelText implements HeldText, HistoryEditor {
   readonly documentId: string | undefined
   readonly #model: editor.ITextModel
-  readonly #handOut: (text: string) => void
-  readonly #subscription: { dispose(): void }
+  readonly #owner: Owner
+  readonly #history: DocumentHistory
+  readonly #endings: (() => void)[]
   /** What the owner shows, followed by what it was given since. */
   #echoes: string[]
   /** The text itself where the model holds a simplified one. */
   #source: string | undefined
-  /** What it was in earlier states, by the model's numbers for them: undo would else bring back simplified lines. */
-  readonly #sources: Map<number, string>
   /** The text of the model. */
   #edited = new EditedText('')
   #replacing = false
-  #heldSince = 0
-  #timer: ReturnType<typeof setTimeout> | undefined
-  #release: (() => void) | undefined
+  readonly #held = new HeldEdit(() => this.#tell(), this)
 
-  constructor(model: editor.ITextModel, text: string, handOut: (text: string) => void, documentId?: string) {
-    this.documentId = documentId
+  /** @param start what the model was made of: the text now, or what it was when its last editor was closed */
+  constructor(model: editor.ITextModel, start: string, text: string, owner: Owner) {
+    this.documentId = owner.documentId
     this.#model = model
-    this.#handOut = handOut
+    this.#owner = owner
     this.#echoes = [text]
-    // The component may have kept the steps of this text since its last editor was closed.
-    const hasSteps = model.canUndo() || model.canRedo()
-    const place: Place = documentId !== undefined && model.uri.scheme === 'file' ? placeIn(documentId) : {}
-    this.#sources = (hasSteps && place.sources) || new Map()
-    place.sources = this.#sources
-    this.#keepSource(text)
-    if (documentId !== undefined && !hasSteps) this.#take(actionsUpTo(documentId, text), text, true)
-    this.#subscription = model.onDidChangeContent(({ changes }) => this.#changed(changes))
+    this.#keepSource(start)
+    // Of two editors of one document, the second learns from the owner what the first one does.
+    const shared = owner.documentId === undefined ? undefined : historyOf(owner.documentId)
+    this.#history = shared && !shared.editor ? shared : new DocumentHistory()
+    this.#history.begin(text)
+    this.#history.editor = this
+    const subscription = model.onDidChangeContent(({ changes }) => this.#changed(changes))
+    this.#endings = [() => subscription.dispose(), lendHistory(model, this.#history)]
+    if (start !== text) this.carryOut({ exchanges: [exchangeBetween(start, text)] }, text)
   }
 
   /** The owner's text, as far as it is known here. */
@@ -64,7 +69,7 @@ export class ModelText implements HeldText {
     return this.#echoes.at(-1)!
   }
 
-  /** Takes over the owner's text. That of a document keeps the user's history, and each action gets its own undo. */
+  /** Takes over the owner's text, unless it comes from here. */
   follow(text: string) {
     const echo = this.#echoes.lastIndexOf(text)
     if (echo >= 0) {
@@ -72,28 +77,46 @@ export class ModelText implements HeldText {
       this.#echoes.splice(0, echo)
       return
     }
-    this.#forgetPending()
-    const { documentId } = this
-    const old = this.#text
+    this.#held.take()
+    if (this.documentId !== undefined) {
+      const before = this.#text
+      this.#history.text = before
+      this.#history.edit(before, text)
+      return
+    }
     this.#echoes = [text]
     this.#replacing = true
-    if (documentId === undefined) {
-      this.#model.setValue(text)
-      this.#keepSource(text)
-    } else {
-      const actions = actionsUpTo(documentId, text, old)
-      this.#take(actions.length > 0 ? actions : [actionBetween(old, text)], text)
-    }
+    this.#model.setValue(text)
     this.#replacing = false
+    this.#keepSource(text)
+    this.#history.begin(text)
   }
 
-  flush = () => {
-    if (!this.#release) return
-    this.#forgetPending()
+  carryOut({ exchanges, selections }: Step, known?: string) {
+    const edits = editsOf(exchanges)
+    this.#replacing = true
+    if (this.#source === undefined && edits.every(({ content }) => this.#fits(content))) {
+      const places = known === undefined ? (selections?.[1] as ISelection[]) : undefined
+      this.#exchange(edits, known === undefined ? (places ?? this.#placeOf(edits)) : null)
+      // From the end, so that none moves the next.
+      for (const { offset, length, content } of edits.toReversed())
+        this.#edited.change({ rangeOffset: offset, rangeLength: length, text: content })
+      if (known !== undefined) this.#edited = new EditedText(known)
+    } else this.#showInstead(known ?? applyEdits(this.#text, edits), known !== undefined)
+    this.#replacing = false
+    if (known === undefined) this.#hold()
+    else this.#expect(known)
+  }
+
+  isInSight = () => this.#owner.isInSight?.() ?? false
+
+  flush = () => this.#held.flush()
+
+  #tell() {
     const text = this.#text
-    this.#echoes.push(text)
-    if (this.#echoes.length > maxEchoes) this.#echoes.shift()
-    this.#handOut(text)
+    this.#expect(text)
+    this.#history.text = text
+    this.#owner.handOut(text)
   }
 
   change(): HeldChange {
@@ -105,74 +128,92 @@ export class ModelText implements HeldText {
 
   dispose() {
     this.flush()
-    this.#subscription.dispose()
+    // What was typed last holds on to the model.
+    this.#history.close()
+    this.#history.editor = undefined
+    for (const end of this.#endings) end()
   }
 
   #changed(changes: editor.IModelContentChange[]) {
     if (this.#replacing) return
-    const known = this.#sources.get(this.#model.getAlternativeVersionId())
-    const source = known ?? (this.#source === undefined ? undefined : changeWithin(this.#source, changes))
-    if (source === undefined) for (const change of changes) this.#edited.change(change)
-    else this.#remember(source)
-    this.#source = source
-    if (!this.#release) this.#heldSince = Date.now()
-    this.#release = holdEdit(this.flush, this)
-    if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
+    const before = this.#source
+    if (before === undefined) for (const change of changes) this.#edited.change(change)
     else {
-      clearTimeout(this.#timer)
-      this.#timer = setTimeout(this.flush, Math.min(pause, this.#heldSince + longestWait - Date.now()))
+      this.#source = changeWithin(before, changes)
+      this.#history.amend(before, this.#source)
     }
+    this.#hold()
+  }
+
+  #hold() {
+    this.#held.hold(later)
+    if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
   }
 
   get #text(): string {
     return this.#source ?? this.#edited.toString()
   }
 
-  /** Notes actions that led to `text`, and does them if the model does not hold it yet. */
-  #take(actions: Action[], text: string, areDone = false) {
-    const model = this.#model
-    const lineEnd = model.getEOL()
-    const isPlain = (part: string) =>
-      lineEnd === '\n' ? !part.includes('\r') : !/[\r\n]/.test(part.replaceAll(lineEnd, ''))
-    const arePlain = actions.every(({ removed, inserted }) => isPlain(removed) && isPlain(inserted))
-    if (this.#source === undefined && arePlain) {
-      for (const action of actions) addStep(model, action, areDone)
-      this.#edited = new EditedText(text)
-      return
-    }
-    const sources = [text]
-    for (const action of actions.toReversed()) {
-      sources.unshift(applyTextChange(sources[0]!, changeOf(inverse(action))))
-    }
-    let before: string | undefined
-    for (const source of sources) {
-      const simplified = source.replace(/^\uFEFF/, '').replace(/\r\n?|\n/g, lineEnd)
-      if (before !== undefined && simplified !== before) {
-        addStep(model, actionBetween(before, simplified), areDone)
-      }
-      this.#remember(source)
-      before = simplified
-    }
+  /** Whether the model takes a part as it is. */
+  #fits(part: string): boolean {
+    if (this.#model.getEOL() === '\n') return !/[\r\uFEFF]/.test(part)
+    return !/[\r\n\uFEFF]/.test(part.replaceAll('\r\n', ''))
+  }
+
+  /** For a text that the model can't hold as it is, before or after. */
+  #showInstead(text: string, isKnown: boolean) {
+    const before = this.#model.getValue()
+    const after = text.replace(/^\uFEFF/, '').replace(/\r\n?|\n/g, this.#model.getEOL())
+    const edits = before === after ? [] : editsOf([exchangeBetween(before, after)])
+    this.#exchange(edits, isKnown ? null : this.#placeOf(edits))
     this.#keepSource(text)
+  }
+
+  #placeOf(edits: TextEdit[]): ISelection[] {
+    const { lineNumber, column } = this.#model.getPositionAt(edits[0]?.offset ?? 0)
+    return [
+      {
+        ...{ selectionStartLineNumber: lineNumber, selectionStartColumn: column },
+        ...{ positionLineNumber: lineNumber, positionColumn: column },
+      },
+    ]
+  }
+
+  /**
+   * Changes the model as its own undo would: helpers that add brackets to what is typed keep out of it. The component's
+   * usual way would also take away blanks that only begin a line.
+   */
+  #exchange(edits: TextEdit[], selections: ISelection[] | null) {
+    if (edits.length === 0) return
+    const model = this.#model as Model
+    const changes = edits.map(({ offset, length, content }) => ({
+      newPosition: offset,
+      newEnd: offset + length,
+      oldText: content,
+    }))
+    model._applyUndo(changes, model.getEndOfLineSequence(), model.getVersionId() + 1, selections)
+    if (selections) this.#owner.show?.(selections)
   }
 
   #keepSource(text: string) {
     this.#source = holdsAsItIs(this.#model, text) ? undefined : text
     if (this.#source === undefined) this.#edited = new EditedText(text)
-    else this.#remember(text)
   }
 
-  #remember(source: string) {
-    this.#sources.set(this.#model.getAlternativeVersionId(), source)
-    const [oldest] = this.#sources.keys()
-    if (this.#sources.size * source.length > mostRemembered) this.#sources.delete(oldest!)
+  #expect(echo: string) {
+    this.#echoes.push(echo)
+    if (this.#echoes.length > maxEchoes) this.#echoes.shift()
   }
+}
 
-  #forgetPending() {
-    clearTimeout(this.#timer)
-    this.#release?.()
-    this.#release = undefined
-  }
+/** As the component's own parts know a model. */
+interface Model extends editor.ITextModel {
+  _applyUndo(
+    changes: { newPosition: number; newEnd: number; oldText: string }[],
+    lineEnd: editor.EndOfLineSequence,
+    version: number,
+    selections: ISelection[] | null,
+  ): void
 }
 
 /** Whether a model still is the text that it was made of. To compare a long one would put it together first. */

@@ -1,13 +1,12 @@
 import { ModelText } from './model-text'
 import type { editor } from './monaco'
+import { UndoService } from './undo-service'
 
 /** The code editor component's own models and undo, which need no page. It publishes no types for them. */
 // biome-ignore lint/suspicious/noExplicitAny: see above
 const part = (path: string): Promise<any> => import(`monaco-editor/${path}`)
 
-const { URI } = await part('base/common/uri')
 const { IUndoRedoService } = await part('platform/undoRedo/common/undoRedo')
-const { UndoRedoService } = await part('platform/undoRedo/common/undoRedoService')
 const { ILanguageService } = await part('editor/common/languages/language')
 const { LanguageService } = await part('editor/common/services/languageService')
 const configurations = await part('editor/common/languages/languageConfigurationRegistry')
@@ -17,7 +16,7 @@ const { InstantiationService } = await part('platform/instantiation/common/insta
 const { ServiceCollection } = await part('platform/instantiation/common/serviceCollection')
 
 const settings = { getValue: () => undefined, onDidChangeConfiguration: () => ({ dispose() {} }) }
-const undo = new UndoRedoService()
+const undo = new UndoService()
 const languages = new LanguageService()
 const services = new ServiceCollection(
   [IUndoRedoService, undo],
@@ -30,14 +29,17 @@ const services = new ServiceCollection(
 )
 const models = new ModelService(settings, { getEOL: () => '\n' }, undo, new InstantiationService(services))
 
-const createModel = (text: string, documentId?: string): editor.ITextModel =>
-  models.createModel(text, null, documentId && URI.from({ scheme: 'file', path: `/${documentId}` }))
-
 /** The text of an editor that nobody sees. */
-export function openModel(text: string, documentId?: string) {
-  const model = createModel(text, documentId)
+export function openModel(text: string, documentId?: string, handOut = (_edited: string) => {}) {
+  const model: editor.ITextModel = models.createModel(text, null)
   const told: string[] = []
-  const owned = new ModelText(model, text, (edited) => told.push(edited), documentId)
+  const owned = new ModelText(model, text, text, {
+    documentId,
+    handOut(edited) {
+      told.push(edited)
+      handOut(edited)
+    },
+  })
   /** Types at the start of a line. As in an editor, one undo takes back all that is typed in a row. */
   const type = (line: number, content: string) => {
     const range = { startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn: 1 }

@@ -2,7 +2,7 @@ import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { atOnce, inSteps, type Steps } from '../../base/steps'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
-import { placeIn } from '../action-history'
+import { DocumentHistory, historyOf } from '../document-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import './environment'
 import './languages'
@@ -12,7 +12,7 @@ import { followSize } from './follow-size'
 import { leaveWithTab } from './leave-with-tab'
 import { type Lines, readLines, showAnew, showModel } from './long-texts'
 import { ModelText } from './model-text'
-import { editor, Uri } from './monaco'
+import { editor, type ISelection } from './monaco'
 import { largeTextOptions, type TextEditorOptions } from './options'
 import { keepTokensPrompt } from './prompt-tokens'
 import { applyEditorTheme } from './theme'
@@ -33,11 +33,11 @@ export interface TextEditorProps {
   onMount: (instance: editor.IStandaloneCodeEditor) => () => void
 }
 
-/** The component keeps the undo history of a closed text only if that is called a file. */
-function createModel(lines: Lines, language: string, documentId?: string) {
-  const uri = documentId === undefined ? undefined : Uri.from({ scheme: 'file', path: `/${documentId}` })
-  // Two editors of one document have a history each.
-  return editor.createModel(lines, language, uri && !editor.getModel(uri) ? uri : undefined)
+/** Without the focus the component stays where it is. */
+function comeToView(instance: editor.IStandaloneCodeEditor, selections: ISelection[]) {
+  if (instance.hasTextFocus()) return
+  instance.setSelections(selections)
+  instance.revealPositionInCenterIfOutsideViewport(instance.getPosition()!)
 }
 
 /** The code editor component as a React component: text in, edits out, as large as its box. */
@@ -70,18 +70,26 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     return { created: instance.current, widgets }
   })
 
-  const [place] = useState(() => (documentId === undefined ? {} : placeIn(documentId)))
-  /** What was done to the document since then follows step by step, so that cursor and folding keep their words. */
-  const beginning = useEffectEvent(() => place.text ?? value)
+  const [{ left }] = useState(() =>
+    documentId === undefined ? new DocumentHistory() : historyOf(documentId),
+  )
+  /** What was done to the document since then follows, so that cursor and folding keep their words. */
+  const beginning = useEffectEvent(() => left.text ?? value)
   const show = useEffectEvent((created: editor.IStandaloneCodeEditor, start: string, lines: Lines) => {
+    const parent = box.current!
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
-    const model = createModel(lines, language, documentId)
-    const follower = new ModelText(model, start, handOut, documentId)
-    text.current = follower
+    const model = editor.createModel(lines, language)
     showModel(created, model, isLarge.current)
-    if (place.view) created.restoreViewState(place.view as editor.ICodeEditorViewState)
-    // Last, so that cursor and selection stay at the words where the user has left them.
-    follower.follow(value)
+    if (left.view) created.restoreViewState(left.view as editor.ICodeEditorViewState)
+    // Only then, so that cursor and selection stay at the words where the user has left them.
+    const follower = new ModelText(model, start, value, {
+      documentId,
+      handOut,
+      show: (selections) => comeToView(created, selections),
+      // A dialog takes the page behind it out of reach.
+      isInSight: () => parent.checkVisibility() && !parent.closest('[inert], [aria-hidden="true"]'),
+    })
+    text.current = follower
 
     created.onDidChangeModelContent(() => {
       const large = model.getValueLength() > maxAnalysedLength
@@ -108,7 +116,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     }
   })
   const leave = useEffectEvent((created: editor.IStandaloneCodeEditor, { known }: ModelText) => {
-    Object.assign(place, { view: created.saveViewState(), text: known })
+    Object.assign(left, { view: created.saveViewState(), text: known })
   })
 
   useLayoutEffect(() => {

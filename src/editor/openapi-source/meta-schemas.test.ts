@@ -48,7 +48,7 @@ paths:
 
 test.each([
   ['in: query', 'in: query', []],
-  ['in: query', 'in: querry', ['9:11 Value must be one of: "query", "header", "path", "cookie".']],
+  ['in: query', 'in: querry', ['9:11 Value must be one of: query, header, path, cookie.']],
   ['required: false', 'required: no way', ['10:11 Value must be of type boolean.']],
   ['operationId:', 'operationID:', ['6:7 Property "operationID" is not allowed here.']],
 ])('%j written as %j is found at its place', (right, written, findings) => {

@@ -4,17 +4,49 @@ import { focusedEditor } from './focused-editor'
 
 const smartEnter = 'schema-editor-smart-enter'
 const smartEnterContext = 'smartEnter'
+/** The list offers words to which the writer may add a new one, and nobody has chosen in it. */
+const onlyIdeas = 'suggestionsAreIdeas'
 const suggestionIsChosen =
   'suggestWidgetVisible && suggestWidgetHasFocusedSuggestion && suggestionMakesTextEdit'
 let registered = false
+
+/** What the line said when the cursor came to it. */
+const linesBefore = new WeakMap<editor.ICodeEditor, { line: number; content: string }>()
 
 /** Lets Enter at the end of a line start the next one where YAML expects it. */
 export function addSmartEnter(instance: editor.IStandaloneCodeEditor): IDisposable {
   registerSmartEnter()
   const active = instance.createContextKey<boolean>(smartEnterContext, false)
   active.set(true)
-  return { dispose: () => active.reset() }
+  const moves = instance.onDidChangeCursorPosition(({ position: { lineNumber } }) => {
+    const model = instance.getModel()
+    if (model && lineNumber !== linesBefore.get(instance)?.line)
+      linesBefore.set(instance, { line: lineNumber, content: model.getLineContent(lineNumber) })
+  })
+  return {
+    dispose() {
+      moves.dispose()
+      active.reset()
+    },
+  }
 }
+
+/** Tells of each list that opens whether Enter may leave the typed word as it is. */
+export function watchIdeas(instance: editor.IStandaloneCodeEditor) {
+  const areIdeas = instance.createContextKey<boolean>(onlyIdeas, false)
+  const keys = instance.onKeyDown(({ keyCode }) => {
+    if (choosingKeys.includes(keyCode)) areIdeas.set(false)
+  })
+  return {
+    note: (mayBeNew = false) => areIdeas.set(mayBeNew),
+    dispose() {
+      keys.dispose()
+      areIdeas.reset()
+    },
+  }
+}
+
+const choosingKeys = [KeyCode.UpArrow, KeyCode.DownArrow, KeyCode.PageUp, KeyCode.PageDown]
 
 function registerSmartEnter() {
   if (registered) return
@@ -23,15 +55,41 @@ function registerSmartEnter() {
     id: smartEnter,
     run() {
       const instance = focusedEditor()
-      if (instance && !startLine(instance)) instance.trigger('keyboard', 'type', { text: '\n' })
+      if (!instance || endComment(instance) || startLine(instance)) return
+      instance.trigger('keyboard', 'type', { text: '\n' })
     },
   })
   editor.addKeybindingRule({
     keybinding: KeyCode.Enter,
     command: smartEnter,
     // An open list takes Enter for the suggestion that is chosen in it.
-    when: `${smartEnterContext} && editorTextFocus && !editorReadonly && !(${suggestionIsChosen})`,
+    when: `${smartEnterContext} && editorTextFocus && !editorReadonly && (${onlyIdeas} || !(${suggestionIsChosen}))`,
   })
+}
+
+/** A comment typed in front of what a line says leaves that as it is, on a line of its own. */
+function endComment(instance: editor.ICodeEditor): boolean {
+  const { lineNumber, column } = instance.getPosition()!
+  const content = instance.getModel()!.getLineContent(lineNumber)
+  const [, indent = ''] = /^(\s*)#/.exec(content.slice(0, column - 1)) ?? []
+  const before = linesBefore.get(instance)
+  const wasComment = before?.line !== lineNumber || /^\s*#/.test(before.content)
+  const rest = content.slice(column - 1)
+  if (
+    !content
+      .slice(0, column - 1)
+      .trimStart()
+      .startsWith('#') ||
+    !rest.trim() ||
+    wasComment
+  )
+    return false
+  instance.pushUndoStop()
+  const blanks = column + rest.length - rest.trimStart().length
+  const range = new Range(lineNumber, column, lineNumber, blanks)
+  instance.executeEdits(smartEnter, [{ range, text: `\n${indent}` }])
+  instance.setPosition({ lineNumber: lineNumber + 1, column: indent.length + 1 })
+  return true
 }
 
 function startLine(instance: editor.ICodeEditor): boolean {

@@ -5,6 +5,7 @@ import { editor, type IDisposable, type IEvent, languages, type Position } from 
 import { editorRange } from './editor-range'
 import { focusedEditor } from './focused-editor'
 import { noteNewBlock } from './inline-brackets'
+import { watchIdeas } from './smart-enter-key'
 import type { EditorSession } from './use-editor-session'
 
 export type SuggestionSettings = Omit<SuggestRequest, 'text' | 'cursor' | 'indentSize' | 'onlyChoices'> & {
@@ -46,7 +47,8 @@ export function addSuggestions(
     indentSize: own.getOptions().indentSize,
     cursor: { line: lineNumber, column },
   })
-  const parts: IDisposable[] = []
+  const ideas = watchIdeas(instance)
+  const parts: IDisposable[] = [ideas]
 
   if (enableCompletion)
     parts.push(
@@ -61,6 +63,7 @@ export function addSuggestions(
             setTimeout(openForWord, 0, instance)
             return
           }
+          ideas.note(list?.mayBeNew)
           return (
             list && { suggestions: list.suggestions.map((suggestion) => completionItem(suggestion, list)) }
           )

@@ -8,7 +8,6 @@ import { requestUnderWay, stopRequest } from '../network/running-requests'
 import { storedTransport } from '../settings/stored-transport'
 import { aiAddresses } from './answer-ai-address'
 import { postOnce } from './post-once'
-import { secretVariables } from './secret-variables'
 import { storedModel } from './stored-model'
 import { tryModel } from './try-model'
 
@@ -24,8 +23,10 @@ export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): Ai
   const stored = storedModel(host.folder)
   const ask = aiAddresses({
     ...{ transport, service, ownModel: stored.read },
-    secrets: () => secretVariables(host.folder),
+    secrets: () => host.secrets(),
   })
+
+  host.keepsSecrets(async () => [(await stored.read())?.key ?? ''])
 
   async function underWay<Result>(
     requestId: string,

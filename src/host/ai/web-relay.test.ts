@@ -5,12 +5,16 @@ import { startModel } from '../../../e2e/servers/model'
 import { aiRelay } from './web-relay'
 
 async function serveRelay(env: Record<string, string>) {
-  const relay = aiRelay(env)
+  const relay = aiRelay('the-key', env)
   const server = createServer((request, response) => relay(request, response, () => response.end('the page')))
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   onTestFinished(() => void server.close())
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  return (path: string, init?: RequestInit) => fetch(origin + path, init)
+  const entered = await fetch(`${origin}/?enter=the-key`, { redirect: 'manual' })
+  expect(entered.headers.get('location')).toBe('/')
+  const cookie = entered.headers.get('set-cookie')!.split(';')[0]!
+  return (path: string, { headers, ...init }: { headers?: Record<string, string> } & RequestInit = {}) =>
+    fetch(origin + path, { headers: { cookie, ...headers }, ...init })
 }
 
 test('a page in a browser tab reaches the model of the environment', async () => {
@@ -36,6 +40,11 @@ test('a page in a browser tab reaches the model of the environment', async () =>
   const origin = 'http://127.0.0.1:1'
   expect((await chat({ 'x-csrf-token': csrfToken, origin })).status).toBe(403)
   expect((await ask('/api/auth/csrf', { headers: { origin } })).status).toBe(403)
+  // Another program of this machine.
+  const cookie = ''
+  expect((await ask('/api/auth/csrf', { headers: { cookie } })).status).toBe(404)
+  expect((await chat({ 'x-csrf-token': csrfToken, cookie })).status).toBe(403)
+  expect(await (await ask('/api/ai/backend', { headers: { cookie } })).json()).toEqual({ kind: 'none' })
   expect(model.requests).toHaveLength(1)
 })
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { addressesMeant, type OwnModel } from '../../ai/model/own-model'
 import type { AiBackend } from '../../bridge/services/ai'
+import { isOwnUser } from '../network/own-user'
 import { aiAddresses } from './answer-ai-address'
 import { postOnce } from './post-once'
 
@@ -9,9 +10,12 @@ const largestRequest = 20 * 2 ** 20
 
 /**
  * Answers a page in a browser tab what the host answers the window, below "/api/ai" of the page's own origin. Which
- * model that is, the environment says.
+ * model that is, the environment says. It costs its user money, so it answers only the browser that has followed a link
+ * with the key.
+ *
+ * @param key what `?enter=…` has to say
  */
-export function aiRelay(env: NodeJS.ProcessEnv = process.env) {
+export function aiRelay(key: string, env: NodeJS.ProcessEnv = process.env) {
   const { KORRINDAL_SERVICE: service, KORRINDAL_MODEL: model } = env
   const own: OwnModel | null = model
     ? {
@@ -29,24 +33,30 @@ export function aiRelay(env: NodeJS.ProcessEnv = process.env) {
       response
         .writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store' })
         .end(body)
-    const [path = ''] = url.split('?')
+    const [path = '', query] = url.split('?')
+    if (query === `enter=${key}`) {
+      const cookie = `kr_enter=${key}; Path=/api; SameSite=Strict; HttpOnly`
+      return response.writeHead(302, { location: path, 'set-cookie': cookie }).end()
+    }
     if (!/^\/api\/(?:ai|auth)\//.test(path)) return next()
     // Pages of others must neither spend the user's money nor learn how.
     const isForeign = headers.origin && !isSameHost(headers.origin, headers.host)
     if (isForeign) return send(403, '{"error":"foreign_origin"}')
+    const isIn = headers.cookie?.split('; ').includes(`kr_enter=${key}`) && (await isOwnUser(request.socket))
 
-    if (method === 'GET' && path === '/api/auth/csrf') {
+    if (method === 'GET' && path === '/api/auth/csrf' && isIn) {
       response.setHeader('set-cookie', `kr_csrf=${token}; Path=/; SameSite=Strict`)
       return send(200, JSON.stringify({ csrfToken: token }))
     }
     if (method === 'GET' && path === '/api/ai/backend') {
-      const backend: AiBackend = own
+      const there: AiBackend = own
         ? { kind: 'own', address: own.address, model: own.model, hasKey: own.key !== '' }
         : { kind: service ? 'service' : 'none' }
+      const backend: AiBackend = isIn ? there : { kind: 'none' }
       return send(200, JSON.stringify(backend))
     }
     if (method !== 'POST') return send(404, '')
-    if (headers['x-csrf-token'] !== token) return send(403, '{"error":"csrf_invalid"}')
+    if (!isIn || headers['x-csrf-token'] !== token) return send(403, '{"error":"csrf_invalid"}')
 
     const left = new AbortController()
     response.once('close', () => left.abort())

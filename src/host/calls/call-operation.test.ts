@@ -16,7 +16,7 @@ const engine = useEngine()
 const call = (operation: Operation, given: Omit<OperationCall, 'document' | 'place'>, path = '/x') =>
   callOperation(
     { document: { paths: { [path]: { post: operation } } }, place: { path, method: 'post' }, ...given },
-    { engine, folder: hostForTests().folder, transport: {} },
+    { engine, folder: hostForTests().folder, network: {} },
     AbortSignal.timeout(60_000),
   )
 

@@ -10,24 +10,32 @@ import { callContext, type OperationCall } from '../../request/model/sending/ope
 import { parseMessage } from '../../request/model/sending/parse-message'
 import { prepareRequest } from '../../request/model/sending/prepare-request'
 import type { PreparedRequest } from '../../request/model/sending/prepared-request'
-import { filledIn, isSessionProtocol, type RequestContext } from '../../request/model/sending/request-context'
+import {
+  filledIn,
+  isSessionProtocol,
+  type RequestContext,
+  withGenerated,
+} from '../../request/model/sending/request-context'
 import { sessionOrder } from '../../request/model/sending/session-order'
 import type { SentRequest } from '../../request/model/sent-request'
-import type { TransportOptions } from '../../request/model/transport-options'
+import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
-import type { RequestEngine } from '../protocol/request-engine'
+import type { MayReach, RequestEngine } from '../protocol/request-engine'
 import { englishText } from '../texts'
 import { converse } from './converse'
 import { type Reply, sayResponse } from './reply'
 
 /** What a call needs of the program that makes it. */
-export interface CallRoad {
+export interface CallRoad extends Routed<object> {
   engine: Pick<RequestEngine, 'send'>
   /** Of the user's data, where the policy for local programs lies. */
   folder: string
-  transport: TransportOptions
   /** Those of earlier calls, where no others may be seen. */
   cookies?: Opaque[]
+  /** Where scripts that somebody else wrote may send without a question; anywhere if they are missing. */
+  knownHosts?: string[]
+  /** Asked for all others. */
+  mayReach?: MayReach
 }
 
 /** What became of a call: a reply, or the reason why there is none. */
@@ -51,29 +59,35 @@ export async function callOperation(
   let request: SentRequest | undefined
   try {
     // The call has no word of its own in this.
-    const strictSSL = road.transport.tls?.strictSSL !== false
+    const strictSSL = road.network.tls?.strictSSL !== false
     const settings = { strictSSL, ...call.settings }
-    const { context, parsed } = callContext({ ...call, settings }, englishText)
+    const { context: given, parsed } = callContext({ ...call, settings }, englishText)
+    const context = given.isLiteral ? given : await withGenerated(given)
     checkRequest(context)
     const prepared = prepareRequest(context)
     request = sentRequest(prepared, context)
     if (isSessionProtocol(context.protocol)) {
-      const order = { ...sessionOrder(prepared, context, road.transport), sessionId: newId() }
+      const order = { ...sessionOrder(prepared, context), sessionId: newId(), network: road.network }
       return { request, ...(await converse(order, messageOf(prepared, context), road.folder, signal)) }
     }
     if (context.protocol === 'a2a' && context.request.protocolConfig.binding === 'GRPC') {
-      return { request, ...(await askAgent(a2aCall(prepared, context, road.transport), signal)) }
+      return {
+        request,
+        ...(await askAgent({ ...a2aCall(prepared, context), network: road.network }, signal)),
+      }
     }
     const answer = await road.engine.send(
       {
         ...httpOrder(prepared, context, parsed),
         sessionId: newId(),
-        transport: road.transport,
+        network: road.network,
         keptCookies: road.cookies,
+        knownHosts: road.knownHosts,
         endsStreams: true,
       },
       signal,
       () => {},
+      road.mayReach,
     )
     const { request: sent = request, response, scripts, keptCookies: cookies } = answer.result
     if (!response) return { request: sent, error: answer.error, scripts }
@@ -104,7 +118,7 @@ function messageOf({ payload }: PreparedRequest, context: RequestContext): unkno
 }
 
 /** Of a stream the last message is the answer, the others are events. */
-async function askAgent(call: ReturnType<typeof a2aCall>, signal: AbortSignal): Promise<Reply> {
+async function askAgent(call: Routed<ReturnType<typeof a2aCall>>, signal: AbortSignal): Promise<Reply> {
   const { callAgent } = await import('../sessions/a2a')
   const started = performance.now()
   const events: SessionEvent[] = []

@@ -1,6 +1,7 @@
 import { status } from '@grpc/grpc-js'
 import { isRecord } from '../../base/record'
 import type { SessionEvent, SessionOpenOptions } from '../../bridge/services/session'
+import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted, withinTime } from '../abort-signals'
 import { openSession } from '../sessions/open-session'
 import { RpcRefusal, type Session } from '../sessions/session'
@@ -16,7 +17,7 @@ const longestWait = 110_000
  * connection stands.
  */
 export async function converse(
-  order: SessionOpenOptions,
+  order: Routed<SessionOpenOptions>,
   message: unknown,
   folder: string,
   signal: AbortSignal,

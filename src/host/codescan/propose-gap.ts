@@ -12,6 +12,8 @@ import type {
   ScanDiagnostic,
   ScanFailureReason,
 } from '../../codescan/model/records'
+import { asGivenInCode } from '../../openapi/secrets/stand-in'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 
 const patienceMs = 180_000
 /** A service that is busy or has stumbled is asked again after these pauses. */
@@ -56,7 +58,10 @@ export async function proposeGap(
     { id: 'code-scan', label: '', temperature: 0, jsonMode: true, advancedCapabilities: false, ...ai },
     { post: async (url, options) => (last = await patiently(() => transport.post(url, options), signal)) },
   )
-  const question = { operation: `${method.toUpperCase()} ${path}`, gaps, audit, contract, handlerSource }
+  const question = {
+    ...{ operation: `${method.toUpperCase()} ${path}`, gaps, audit, contract },
+    handlerSource: withoutSecrets(handlerSource, [], asGivenInCode),
+  }
   try {
     const { content, finishReason } = await client.requestContent(
       [

@@ -69,6 +69,11 @@ export class ConversationFiles {
     return changed
   }
 
+  async removeAll(isGone: (id: string) => boolean): Promise<void> {
+    const removed = [...(await this.#index()).keys()].filter(isGone)
+    if (removed.length > 0) await this.change({ upserts: {}, removed })
+  }
+
   async replaceAll(sessions: Record<string, unknown>): Promise<void> {
     const removed = [...(await this.#index()).keys()].filter((id) => !Object.hasOwn(sessions, id))
     await this.change({ upserts: sessions, removed })

@@ -3,7 +3,7 @@ import type { Host } from '../host'
 import { ConversationFiles } from './conversation-files'
 
 /** The assistant's conversations, given back as the page handed them over. */
-export function serveConversations(host: Host): void {
+export function serveConversations(host: Host): ConversationFiles {
   const files = new ConversationFiles(host.folder)
   const unread = 'Chat history could not be read.'
   const unsaved = 'Chat history could not be saved.'
@@ -17,4 +17,5 @@ export function serveConversations(host: Host): void {
   )
   host.handle('chat-sessions:patch', (changes) => answering(() => files.change(changes), unsaved))
   host.handle('chat-sessions:write', ({ sessions }) => answering(() => files.replaceAll(sessions), unsaved))
+  return files
 }

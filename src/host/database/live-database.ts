@@ -13,6 +13,7 @@ import { openSession } from './drivers/open-session'
 import { namedFunction } from './known-functions'
 import { onlySelect } from './only-select'
 import { plainValue } from './plain-value'
+import { secretColumns } from './secret-columns'
 
 /** The most rows that a query answers. */
 export const rowCap = 200
@@ -108,7 +109,7 @@ export class LiveDatabase {
   }
 
   /** Runs one SELECT on a connection of its own, which leaves nothing behind. */
-  async query(sql: string): Promise<{ columns: string[]; rows: LiveRow[] }> {
+  async query(sql: string): Promise<{ columns: string[]; secretColumns: string[]; rows: LiveRow[] }> {
     const statement = onlySelect(sql, this.#dialect)
     const session = await openSession(this.#dialect, this.#login)
     try {
@@ -119,7 +120,13 @@ export class LiveDatabase {
           `“${call}” names a function here, which may change something. A column needs its table before it.`,
         )
       }
-      return records(await session.read(statement, { limit: rowCap }))
+      const found = await session.read(statement, { limit: rowCap })
+      const secret = new Set(secretColumns(statement, this.#dialect, found.columns))
+      const { columns, rows } = records(found)
+      return {
+        ...{ columns, rows },
+        secretColumns: columns.filter((_, index) => secret.has(found.columns[index]!)),
+      }
     } finally {
       session.close()
     }

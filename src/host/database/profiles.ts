@@ -29,6 +29,12 @@ export class Profiles {
     return { ...rest, password: password && unseal(password.sealed, await openVault(this.#folder)) }
   }
 
+  /** Of all connections whose password can be read. */
+  async passwords(): Promise<string[]> {
+    const found = await Promise.allSettled((await this.#read()).map(({ id }) => this.find(id)))
+    return found.flatMap((each) => (each.status === 'fulfilled' ? [each.value.password ?? ''] : []))
+  }
+
   save({ password, ...profile }: ProfileWithPassword): Promise<DatabaseProfile> {
     return this.#change(async (profiles) => {
       const known = profiles.findIndex(({ id }) => id === profile.id)

@@ -12,6 +12,7 @@ import { Profiles } from './profiles'
 export function serveDatabase(host: Host): void {
   const profiles = new Profiles(host.folder)
   const databases = new Map<string, Promise<LiveDatabase>>()
+  host.keepsSecrets(() => profiles.passwords())
   host.onShutdown(() => [...databases.keys()].forEach(forget))
 
   /** The next question connects anew, with what the profile says then. */
@@ -106,8 +107,8 @@ export function serveDatabase(host: Host): void {
 
   host.handle('database:query', ({ profileId, sql }) =>
     reading(profileId, async (database) => {
-      const { columns, rows } = await database.query(sql)
-      return { rows, columnsOut: columns, rowCount: rows.length, capped: rowCap }
+      const { columns, secretColumns, rows } = await database.query(sql)
+      return { rows, columnsOut: columns, secretColumns, rowCount: rows.length, capped: rowCap }
     }),
   )
 }

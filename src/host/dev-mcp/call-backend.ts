@@ -1,14 +1,15 @@
 import type { JsonObject } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
+import { longestAnswer } from '../../openapi/judge/verdict'
 import { type DescribedOperation, ownServers } from '../../openapi/operations-of'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { isAbsoluteUrl, typedBaseUrl } from '../../request/model/request-url'
 import type { CallValues } from '../../request/model/sending/operation-call'
 import { serverRows } from '../../request/model/server-rows'
+import type { SnippetRequest } from '../../snippets/request'
 import { callOperation } from '../calls/call-operation'
-import { exampleRequest } from '../example-request'
-import { storedTransport } from '../settings/stored-transport'
+import { routed } from '../settings/stored-transport'
 import type { LocatedOperation } from './operations'
 import type { ToolContext } from './tool'
 
@@ -56,9 +57,13 @@ export async function callBackend(
       place: { path, method },
       values,
       serverUrl,
-      settings: { timeoutMs, maxStreamMs: timeoutMs, disableCookies: true },
+      settings: {
+        ...{ timeoutMs, maxStreamMs: timeoutMs, maxResponseSize: longestAnswer },
+        // A redirect is an answer of its own, which the document describes.
+        ...{ disableCookies: true, followRedirects: false },
+      },
     },
-    { engine, folder, transport: await storedTransport(folder) },
+    await routed({ engine, folder }, folder),
     signal,
   )
   if (response) return response
@@ -71,9 +76,8 @@ export const withHint = (error = ''): string =>
     ? `${error} Call again with a baseUrl such as "http://localhost:8080".`
     : error
 
-/** What the document's examples put into a request: no more than it needs. */
-export function exampleValues(document: OpenApiDocument, operation: LocatedOperation): CallValues {
-  const { parameters, body } = exampleRequest(document, operation)
+/** What an example puts into a request. */
+export function valuesOf({ parameters, body }: SnippetRequest): CallValues {
   const valuesIn = (place: string): JsonObject =>
     Object.fromEntries(parameters.filter((each) => each.in === place).map(({ name, value }) => [name, value]))
   return {

@@ -7,6 +7,7 @@ import { errorText } from '../../base/error-text'
 import { documentationPath, type Publication } from '../../bridge/cloud/publication'
 import { cloudOrigin } from '../cloud-origin'
 import { listenLocally } from '../listen-locally'
+import { isOwnUser } from '../network/own-user'
 import { htmlType, sendPageFile } from '../send-file'
 
 interface Shown extends Publication {
@@ -21,7 +22,7 @@ const pageFolder = join(import.meta.dirname, '../page')
 
 /** Documentation that this machine's browser shows. Only its reader can publish it, on the page itself. */
 export class Documentation {
-  /** Each by the key of its address: other users of this machine don't know it. */
+  /** Each by the key of its address, which other users of this machine can read in the list of processes at most. */
   readonly #shown = new Map<string, Shown>()
   #address: Promise<string> | undefined
 
@@ -61,7 +62,7 @@ export class Documentation {
       return response.setHeader('content-type', htmlType).end(html.replace('<head>', `<head>${cloud}`))
     }
     if (kind === 'assets') return sendPageFile(response, pageFolder, pathname)
-    if (!shown) return response.writeHead(404).end()
+    if (!shown || !(await isOwnUser(request.socket))) return response.writeHead(404).end()
     if (kind === 'document') {
       shown.wasShown = true
       return response.end(JSON.stringify({ name: shown.name, text: shown.text }))

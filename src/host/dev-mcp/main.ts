@@ -9,6 +9,7 @@ import { typedBaseUrl } from '../../request/model/request-url'
 import { dataFolder } from '../data-folder'
 import { mocksAt } from '../mock/mock-line'
 import { MockProcess } from '../mock/mock-process'
+import { keepSecretsOutOfLog } from '../open-log'
 import { RequestEngine } from '../protocol/request-engine'
 import { createDevMcpServer } from './create-server'
 import { Documentation } from './documentation'
@@ -66,6 +67,7 @@ async function main(): Promise<void> {
     )
 }
 
+keepSecretsOutOfLog()
 main().catch((error) => {
   // Standard output belongs to the protocol.
   console.error(errorText(error))

@@ -12,6 +12,7 @@ import type { Payload } from '../../bridge/contract'
 import { answering } from '../answering'
 import type { Host } from '../host'
 import type { MockKeeper } from '../mock/mock-line'
+import { nodeOnPath } from '../node-on-path'
 import { type Agent, agentsFor } from './agents/agents'
 import { configureAgent, isConfigured } from './agents/configure-agent'
 import { HttpServer } from './http-server'
@@ -29,7 +30,7 @@ export function serveDevMcp(
 ): void {
   // An agent starts it without our environment.
   const home = process.env.KORRINDAL_HOME ? ['--home', host.folder] : []
-  const program: AgentProgram = [process.execPath, path, ...home]
+  const program: AgentProgram = [nodeOnPath(), path, ...home]
   const http = new HttpServer(path, host.folder, mocks)
   host.onShutdown(() => http.stop())
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { constants, readFileSync } from 'node:fs'
+import { access, readFile, stat } from 'node:fs/promises'
 import { FileText, hasByteOrderMark, NoText } from '../file-text'
 
 /** What stands on the disk under a path. */
@@ -12,13 +12,25 @@ export type DiskText =
 /** Depends on the content alone: the same in every run, and after a change there and back. */
 export const hashOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
 
+const notAFile = 'This is not a file.'
+
 export async function readDiskText(path: string): Promise<DiskText> {
   try {
-    if (!(await stat(path)).isFile()) return { kind: 'unreadable', error: 'This is not a file.' }
+    if (!(await stat(path)).isFile()) return { kind: 'unreadable', error: notAFile }
     const bytes = await readFile(path)
     return { kind: 'text', text: new FileText(bytes), hash: hashOf(bytes), bytes }
   } catch (error) {
     return explain(error)
+  }
+}
+
+/** Why a file can't be read, as far as it shows without its text. */
+export async function troubleWith(path: string): Promise<string | undefined> {
+  try {
+    await access(path, constants.R_OK)
+    return (await stat(path)).isFile() ? undefined : notAFile
+  } catch (error) {
+    return explain(error).error
   }
 }
 

@@ -4,7 +4,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path'
 import type { Reply } from '../../bridge/contract'
 import type { DiskChange, OpenFailure, WorkspaceDocument } from '../../bridge/services/workspace'
 import { undoInterruptedWrites, writeUserFile } from '../write-user-file'
-import { type DiskText, encode, hashOf, readDiskText, stillStands } from './disk-text'
+import { type DiskText, encode, hashOf, readDiskText, stillStands, troubleWith } from './disk-text'
 import { watchFile } from './watch-file'
 import { indexText, readIndex, type WorkspaceIndex, writeIndex } from './workspace-index'
 
@@ -29,6 +29,8 @@ export class DocumentFiles {
   readonly #folder: string
   readonly #onChange: (change: DiskChange) => void
   #opened: Promise<Map<string, OpenDocument>> | undefined
+  /** Those that can be taken back. */
+  readonly #removed = new Map<string, OpenDocument>()
   #activeId: string | null = null
   #indexWritten: Promise<unknown> = Promise.resolve()
 
@@ -38,10 +40,18 @@ export class DocumentFiles {
     this.#onChange = onChange
   }
 
-  async list(): Promise<{ documents: WorkspaceDocument[]; activeId: string | null }> {
+  /** Only the files of edited documents are read, for what happened to them: to read all would hold up each start. */
+  async list(
+    edited: readonly string[] = [],
+  ): Promise<{ documents: WorkspaceDocument[]; activeId: string | null }> {
     const files = [...(await this.#documents()).values()].filter(({ path }) => path)
     const documents = await Promise.all(
-      files.map(async (document) => ({ ...(await this.#read(document)).record, value: '', loaded: false })),
+      files.map(async (document) => {
+        const record = edited.includes(document.id)
+          ? (await this.#read(document)).record
+          : await this.#find(document)
+        return { ...record, value: '', loaded: false }
+      }),
     )
     return { documents, activeId: this.#activeId }
   }
@@ -59,8 +69,14 @@ export class DocumentFiles {
   async register(draftId?: string): Promise<WorkspaceDocument> {
     const documents = await this.#documents()
     const id = draftId ?? randomUUID()
-    const document = documents.get(id) ?? { id, path: null, turn: Promise.resolve() }
+    const removed = this.#removed.get(id)
+    const document = documents.get(id) ?? removed ?? { id, path: null, turn: Promise.resolve() }
     documents.set(id, document)
+    if (removed?.path) {
+      this.#removed.delete(id)
+      this.#watch(document)
+      await this.#writeIndex()
+    }
     if (!draftId) this.#activeId = id
     return document.path
       ? (await this.#read(document)).record
@@ -77,17 +93,19 @@ export class DocumentFiles {
         failures.push({ path, error: 'The path of a file must be absolute.' })
         continue
       }
-      const document = (await this.#findByPath(path)) ?? {
-        id: await this.#idFor(path),
-        path,
-        turn: Promise.resolve(),
-      }
+      const document = (await this.#findByPath(path)) ??
+        [...this.#removed.values()].find((removed) => removed.path === path) ?? {
+          id: await this.#idFor(path),
+          path,
+          turn: Promise.resolve(),
+        }
       const { disk, record } = await this.#read(document)
       if (disk.kind !== 'text') {
         failures.push({ path, error: disk.error, code: disk.kind })
         continue
       }
       documents.set(document.id, document)
+      this.#removed.delete(document.id)
       this.#watch(document)
       opened.set(document.id, record)
     }
@@ -144,7 +162,9 @@ export class DocumentFiles {
     const document = documents.get(id)
     if (!document) return unknownDocument
     document.stopWatching?.()
+    document.stopWatching = undefined
     documents.delete(id)
+    this.#removed.set(id, document)
     if (this.#activeId === id) this.#activeId = null
     await this.#writeIndex()
     return { success: true }
@@ -210,6 +230,11 @@ export class DocumentFiles {
         ? { disk, record: { ...record, value: disk.text.asPayload(), hash: disk.hash } }
         : { disk, record: { ...record, value: '', hash: null, loaded: false, error: disk.error } }
     })
+  }
+
+  async #find({ id, path }: OpenDocument): Promise<Omit<WorkspaceDocument, 'value'>> {
+    const error = await troubleWith(path!)
+    return { id, name: basename(path!), path, hash: null, ...(error && { error }) }
   }
 
   #watch(document: OpenDocument) {

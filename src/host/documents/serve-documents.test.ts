@@ -148,7 +148,7 @@ test('one bad file keeps no other from opening, and stays as it is', async () =>
   // The same happens to a file that was opened in better days.
   const { id } = documents![0]!
   await writeFile(path('good.yaml'), latin)
-  expect(await ask('workspace:list-documents')).toMatchObject({
+  expect(await ask('workspace:list-documents', { lazy: true, edited: [id] })).toMatchObject({
     success: true,
     documents: [{ id, hash: null, loaded: false, error: expect.stringContaining('UTF-8') }],
   })
@@ -168,13 +168,13 @@ test('documents keep their ids, order and choice from run to run', async () => {
   await first.host.shutdown()
 
   const second = start(first.home)
-  const listed = await second.ask('workspace:list-documents')
+  const listed = await second.ask('workspace:list-documents', { lazy: true, edited: [a.id] })
   expect(listed).toEqual({
     success: true,
     activeId: a.id,
     documents: [
       { ...a, value: '', loaded: false },
-      { ...b, value: '', loaded: false },
+      { ...b, value: '', hash: null, loaded: false },
     ],
   })
   expect(await second.ask('workspace:remove-document', { id: a.id })).toEqual({ success: true })
@@ -207,17 +207,20 @@ test('the first save asks for a file, and never takes one that is open', async (
   expect(await save()).toMatchObject({ document: { path, name: 'new.yaml' } })
   expect(await readFile(path, 'utf8')).toBe('mine')
   expect((await stat(path)).mode & 0o444).toBe(0o444)
-  expect((await ask('workspace:list-documents')).documents).toHaveLength(2)
+  expect((await ask('workspace:list-documents', { lazy: true })).documents).toHaveLength(2)
 })
 
 test('a damaged index is set aside, an unreadable one is no empty workspace', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const damaged = start()
   await writeFile(join(damaged.home, 'workspace.yaml'), 'documents: [')
-  expect(await damaged.ask('workspace:list-documents')).toMatchObject({ success: true, documents: [] })
+  expect(await damaged.ask('workspace:list-documents', { lazy: true })).toMatchObject({
+    success: true,
+    documents: [],
+  })
   expect((await readdir(damaged.home)).join()).toMatch(/workspace\.damaged-\d+\.yaml/)
 
   const locked = start()
   await mkdir(join(locked.home, 'workspace.yaml'))
-  expect(await locked.ask('workspace:list-documents')).toMatchObject({ success: false })
+  expect(await locked.ask('workspace:list-documents', { lazy: true })).toMatchObject({ success: false })
 })

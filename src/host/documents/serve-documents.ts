@@ -9,18 +9,27 @@ import { DocumentFiles } from './document-files'
 
 const filters = [{ name: 'OpenAPI', extensions: ['yaml', 'yml', 'json'] }]
 
-export function serveDocuments(host: Host): DocumentFiles {
+/** What stands beside the documents and goes with them. */
+export interface Belongings {
+  remove(documentId: string): Promise<void>
+  takeBack(documentId: string): Promise<void>
+}
+
+export function serveDocuments(host: Host, belongings?: Belongings): DocumentFiles {
   const files = new DocumentFiles(host.folder, (change) =>
     host.broadcast('workspace:document-changed', change),
   )
   host.onShutdown(() => files.close())
 
-  host.handle('workspace:list-documents', () => answer(() => files.list()))
+  host.handle('workspace:list-documents', ({ edited }) => answer(() => files.list(edited)))
   host.handle('workspace:load-document', ({ id }) => guarded(() => files.load(id)))
   host.handle('workspace:create-document', ({ title, id }) =>
     answer(async () => {
       const document = await files.register(id)
-      if (id) return { document }
+      if (id) {
+        await belongings?.takeBack(id)
+        return { document }
+      }
       return { document: { ...document, name: title ?? '', value: newSpecSkeleton(title ?? '') } }
     }),
   )
@@ -37,10 +46,15 @@ export function serveDocuments(host: Host): DocumentFiles {
         multiple: true,
         folder: await usualFolder(),
       })
-      return { success: true, ...(await files.open(paths ?? [])) }
+      return { success: true, ...(await open(paths ?? [])) }
     }),
   )
-  host.handle('workspace:open-paths', ({ paths }) => answer(() => files.open(paths)))
+  host.handle('workspace:open-paths', ({ paths }) => answer(() => open(paths)))
+  async function open(paths: string[]) {
+    const opened = await files.open(paths)
+    for (const { id } of opened.documents) await belongings?.takeBack(id)
+    return opened
+  }
 
   host.handle('workspace:save-document', ({ id, value, hash, name = '' }, caller) =>
     guarded(async () => {
@@ -69,7 +83,13 @@ export function serveDocuments(host: Host): DocumentFiles {
     return last && dirname(last.path)
   }
 
-  host.handle('workspace:remove-document', ({ id }) => guarded(() => files.remove(id)))
+  host.handle('workspace:remove-document', ({ id }) =>
+    guarded(async () => {
+      const answer = await files.remove(id)
+      await belongings?.remove(id)
+      return answer
+    }),
+  )
   host.handle('workspace:select-document', ({ id }) => answer(() => files.select(id)))
   host.handle('workspace:update-baseline', ({ id, hash }) => answer(() => files.updateBaseline(id, hash)))
 
@@ -123,6 +143,7 @@ export function serveDocuments(host: Host): DocumentFiles {
 const personalFileNames = {
   appSettings: 'settings.json',
   aiConfig: 'ai.json',
+  records: 'records',
   chatSessions: 'conversations',
   databaseProfiles: 'databases.json',
 }

@@ -1,19 +1,27 @@
 import { METHODS } from 'node:http'
-import { isRecord } from '../../base/record'
+import { recordOf } from '../../base/record'
 import type { MockOptions } from '../../bridge/services/mock'
-import { documentedResponse, isStreamedMedia } from '../../openapi/documented-response'
+import {
+  type DocumentedResponse,
+  documentedResponse,
+  isStreamedMedia,
+  responseWith,
+} from '../../openapi/documented-response'
+import { exampleMaker } from '../../openapi/example-value/example-maker'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { operationsOf } from '../../openapi/operations-of'
-import { readerOf } from '../../openapi/references/resolve-reference'
-import { exampleOf } from '../../snippets/example'
+import { operationsOf, type PlacedOperation } from '../../openapi/operations-of'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { sanitizeHeaderValue } from '../../snippets/serialize-parameter'
+import { isFileValue, valueToText } from '../../snippets/text'
 import { chosenMedia } from './chosen-media'
-import { valueFitter } from './fit-value'
-import { xmlText } from './xml-text'
+import { sampleBytes } from './sample-files'
 
 export interface MockRoute {
   method: string
   path: string
   status: number
+  /** As the document has it. */
+  placed: PlacedOperation
   /**
    * Made with the first request for it.
    *
@@ -24,54 +32,68 @@ export interface MockRoute {
 
 export interface MockAnswer {
   media?: string
-  body: string
+  body: string | Buffer
+  headers: Record<string, string>
 }
 
 /** Node refuses requests with other methods before anybody sees them. */
 const servedMethods = new Set(METHODS)
-const noBody: MockAnswer = { body: '' }
+
+/** Of a documented answer what the server itself decides. */
+const ownHeaders = /^(?:connection|content-(?:encoding|length|type)|date|keep-alive|transfer-encoding)$/i
 
 /** What the document's operations answer. */
 export function mockRoutes(document: unknown, overrides: MockOptions['overrides'] = {}): MockRoute[] {
-  const read = readerOf(document)
-  const fit = valueFitter(read)
+  const { bodyOf, exampleOf } = exampleMaker(document)
 
-  function documentedAnswer(content: unknown, media: string): MockAnswer {
-    const described = read(content)
-    const { itemSchema, ...rest } = isRecord(described) ? described : {}
-    // Of a stream one event is enough.
-    const holder = { schema: itemSchema, ...rest }
+  function documentedAnswer(
+    { contents, headers }: DocumentedResponse,
+    media: string | undefined,
+  ): MockAnswer {
+    const told = Object.entries(headers)
+      .filter(([name]) => !ownHeaders.test(name))
+      .flatMap(([name, written]) => {
+        const value = exampleOf(recordOf(dereference(written, document)), { name, side: 'answer' })
+        return value === undefined || value === null ? [] : [[name, headerText(value)] as const]
+      })
+    const answer = { headers: Object.fromEntries(told) }
+    if (media === undefined) return { ...answer, body: '' }
     const type = media.includes('*') ? 'application/json' : media
-    const value = fit(exampleOf(holder, read), holder.schema)
-    return { media: type, body: bodyText(value, type, () => xmlText(value, holder.schema, read)) }
+    return { ...answer, media: type, body: bodyText(bodyOf(contents[media], type, 'answer'), type) }
   }
 
   const routes: MockRoute[] = []
-  for (const { path, method: name, operation } of operationsOf(document)) {
+  for (const placed of operationsOf(document)) {
+    const { path, method: name, operation } = placed
     const method = name.toUpperCase()
     if (!path.startsWith('/') || !servedMethods.has(method)) continue
-    // From 3.1 on an operation need not say what it answers.
-    const response = documentedResponse(operation, document, true) ?? { status: 200, contents: {} }
     const key = formatOperationRef(method, path)
     const override = Object.hasOwn(overrides, key) ? overrides[key] : undefined
-    const { body, media = 'application/json' } = override ?? {}
-    const made = new Map<string, MockAnswer>()
+    const { status, body, media = 'application/json' } = override ?? {}
+    // From 3.1 on an operation need not say what it answers.
+    const usual = documentedResponse(operation, document, true) ?? { status: 200, contents: {}, headers: {} }
+    const response =
+      status === undefined || status === usual.status
+        ? usual
+        : (responseWith(operation, document, status) ?? { status, contents: {}, headers: {} })
+    const made = new Map<string | undefined, MockAnswer>()
     routes.push({
       method,
       path,
-      status: override?.status ?? response.status,
+      status: response.status,
+      placed,
       answer(accept) {
-        if (body !== undefined) return { body, media }
         const chosen = chosenMedia(Object.keys(response.contents), accept)
-        if (chosen === undefined) return noBody
-        const answer = made.get(chosen) ?? documentedAnswer(response.contents[chosen], chosen)
+        const answer = made.get(chosen) ?? documentedAnswer(response, chosen)
         made.set(chosen, answer)
-        return answer
+        return body === undefined ? answer : { ...answer, body, media }
       },
     })
   }
   return routes
 }
+
+const headerText = (value: unknown): string => sanitizeHeaderValue([value].flat().map(valueToText).join(', '))
 
 /** Whoever plays a failure must not take the usual answer for it. */
 export function refuseUnknownOverrides(
@@ -88,12 +110,10 @@ export function refuseUnknownOverrides(
   throw new Error(`This mock has no operation "${unknown}" whose answer could be changed. ${hint}`)
 }
 
-function bodyText(value: unknown, media: string, asXml: () => string): string {
+function bodyText(value: unknown, media: string): string | Buffer {
   if (value === undefined) return ''
-  // Bytes of a file, which no example can hold.
-  if (isRecord(value) && value.__file) return ''
+  if (isFileValue(value)) return sampleBytes(media)
   if (typeof value === 'string' && !/json/i.test(media)) return value
-  if (/[/+]xml/i.test(media)) return asXml()
   const text = JSON.stringify(value)
   if (!isStreamedMedia(media)) return text
   if (/event-stream/i.test(media)) return `data: ${text}\n\n`

@@ -102,8 +102,61 @@ components:
     200,
     'application/xml',
     `<?xml version="1.0" encoding="UTF-8"?>
-<root><Pet id="7"><name>a &amp; b</name><photos><photo>p</photo></photos><tags>t</tags></Pet></root>`,
+<root>
+  <Pet id="7">
+    <name>a &amp; b</name>
+    <photos>
+      <photo>p</photo>
+    </photos>
+    <tags>t</tags>
+  </Pet>
+</root>`,
   ])
+})
+
+test('headers, failures and files are as the document has them, which may lack a title', async () => {
+  const { ask, start } = openMocks()
+  const spec = parseYaml(`
+swagger: '2.0'
+paths:
+  /old:
+    get:
+      responses:
+        302: { description: Moved, headers: { Location: { type: string }, X-Rate-Limit: { type: integer, minimum: 5 } } }
+        422: { description: Wrong, schema: { properties: { error: { enum: [too long] } } } }
+  /pets:
+    post:
+      consumes: [application/json]
+      parameters:
+        - { name: limit, in: query, type: integer, required: true }
+        - { name: pet, in: body, schema: { type: object, required: [name], properties: { name: { type: string } } } }
+      responses: { 200: { description: '' } }
+  /file:
+    get: { produces: [application/pdf], responses: { 200: { description: '', schema: { type: file } } } }
+`)
+  const { mock, get } = await start({}, spec)
+  const moved = await fetch(`${mock.url}/old`, { redirect: 'manual' })
+  expect([moved.status, moved.headers.get('location'), moved.headers.get('x-rate-limit')]).toEqual([
+    302,
+    'https://example.com',
+    '5',
+  ])
+  expect((await get('/file'))[2]).toMatch(/^%PDF-/)
+
+  const post = (path: string, body: string) =>
+    get(path, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body })
+  await post('/pets?limit=5', '{"name":"Luna"}')
+  await post('/pets?limit=few', '{"name":5}')
+  await post('/pets', '')
+  const { requests } = await ask('mock:requests', { mockId: mock.id })
+  expect(requests!.slice(-3).map(({ problems }) => problems)).toEqual([
+    [],
+    ['query limit: / must be integer', 'body: /name must be string'],
+    ['query limit is missing'],
+  ])
+
+  const playing = await start({ overrides: { 'GET /old': { status: 422 } } }, spec)
+  expect(await playing.get('/old')).toEqual([422, 'application/json', '{"error":"too long"}'])
 })
 
 test('failures can be played, slowly, and a front end of any origin may call', async () => {

@@ -2,10 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { isRecord } from '../../base/record'
 import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
+import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
 import { serverBasePath } from '../../openapi/server-url'
-import { upgradeToOpenApi32 } from '../../openapi/upgrade/upgrade-to-32'
+import { upgradeFrom20To30 } from '../../openapi/upgrade/from-20-to-30'
 import { listenLocally } from '../listen-locally'
+import { requestProblems } from './check-request'
 import { routeFinder } from './find-route'
 import { type MockRoute, mockRoutes, refuseUnknownOverrides } from './mock-routes'
 import { recordedBody, recordedPath } from './recorded-text'
@@ -29,7 +31,7 @@ export interface Mock {
  * @param onRequest called after each request that was recorded
  */
 export async function startMock(spec: unknown, options: MockOptions, onRequest: () => void): Promise<Mock> {
-  const document = await currentForm(spec)
+  let document = currentForm(spec)
   const basePath = withSlash(options.basePath ?? serverBasePath(document))
   let routes = mockRoutes(document, options.overrides)
   // Later an operation may go: it may also come back.
@@ -42,15 +44,23 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
     const base = basePath.replace(/\/?$/, '/')
     return url.startsWith(base) ? find(method, url.slice(base.length - 1)) : undefined
   }
-  const record = (request: IncomingMessage, route: MockRoute | undefined, body: Buffer) => {
+  const record = (request: IncomingMessage, route: MockRoute | undefined, body: Buffer, isWhole: boolean) => {
     const text = recordedBody(body, request.headers['content-type'])
     requestCount++
+    const received = { url: request.url!, headers: request.headers, body: isWhole ? body : undefined }
+    const described = document
+    let problems: string[] | undefined
     records.push({
       timestamp: Date.now(),
       method: request.method!,
       path: recordedPath(request.url!),
       ...(route && { matchedRoute: `${route.method} ${route.path}` }),
       ...(text && { body: text }),
+      // Looked for when somebody reads the log: an answer need not wait for it.
+      get problems() {
+        problems ??= route ? requestProblems(described, route.placed, received) : []
+        return problems
+      },
     })
     if (records.length > mostRecords) records.shift()
     onRequest()
@@ -70,7 +80,7 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
     })
     request.on('end', () => {
       const route = routeOf(request.method!, request.url!)
-      record(request, route, Buffer.concat(body))
+      record(request, route, Buffer.concat(body), size < mostBytes)
       const answer = () => respond(response, request, route, basePath)
       if (options.latencyMs) setTimeout(answer, options.latencyMs)
       else answer()
@@ -82,7 +92,8 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
   return {
     records,
     async update(text) {
-      routes = mockRoutes(await currentForm(parseSpec(text).document), options.overrides)
+      document = currentForm(parseSpec(text).document)
+      routes = mockRoutes(document, options.overrides)
       find = routeFinder(routes)
     },
     describe: () => ({
@@ -102,9 +113,10 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
   }
 }
 
-async function currentForm(spec: unknown): Promise<unknown> {
+/** Whatever the document still lacks, its operations can answer. */
+function currentForm(spec: unknown): OpenApiDocument {
   if (!isRecord(spec)) throw new Error('The document is not a valid OpenAPI specification.')
-  return 'swagger' in spec ? upgradeToOpenApi32(spec, { validateResult: false }) : spec
+  return 'swagger' in spec ? upgradeFrom20To30({ info: {}, ...structuredClone(spec) }) : spec
 }
 
 const withSlash = (path: string): string => (path === '' || path.startsWith('/') ? path : `/${path}`)
@@ -138,7 +150,8 @@ function respond(
     refuse(response, 501, `A mock can't answer with status ${route.status} alone.`)
     return
   }
-  const { media, body } = route.answer(headers.accept)
+  const { media, body, headers: told } = route.answer(headers.accept)
+  for (const [name, value] of Object.entries(told)) response.setHeader(name, value)
   if (route.status === 204 || route.status === 304) {
     response.writeHead(route.status).end()
     return

@@ -1,4 +1,5 @@
-import type { RunnerOptions, TransportOptions } from '../../bridge/services/protocol'
+import type { RunnerOptions } from '../../bridge/services/protocol'
+import type { TransportOptions } from '../../request/model/transport-options'
 
 export type ProxyChoice = NonNullable<TransportOptions['proxy']>
 

@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2Token } from '../../request/model/auth/auth-config'
+import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
 import type { Shell } from '../shell'
 import { awaitCallback } from './await-callback'
@@ -8,7 +9,7 @@ import { extraParameters, requestToken, tokenFrom } from './request-token'
 
 /** Lets the user sign in with the server's own page, and fetches the token for which that stands. */
 export async function authorizeUser(
-  config: OAuth2Request,
+  config: Routed<OAuth2Request>,
   shell: Shell,
   stopped: AbortSignal,
 ): Promise<OAuth2Token> {

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2ExtraParameter, OAuth2Token } from '../../request/model/auth/auth-config'
+import type { Routed } from '../../request/model/transport-options'
 import { withinTime } from '../abort-signals'
 import { failureText } from '../network/failure-text'
 import { openFetch, readText } from '../network/open-fetch'
@@ -12,7 +13,7 @@ const explained: readonly unknown[] = ['invalid_grant', 'invalid_client', 'inval
 
 /** Asks the token endpoint: `grant` says what for. */
 export async function requestToken(
-  config: OAuth2Request,
+  config: Routed<OAuth2Request>,
   stage: 'token' | 'refresh',
   grant: Record<string, string | undefined>,
   stopped: AbortSignal,
@@ -41,7 +42,7 @@ export async function requestToken(
   }
 
   const signal = timeoutMs ? withinTime(stopped, timeoutMs) : stopped
-  const way = await openFetch(url, config.transport)
+  const way = await openFetch(url, config.network)
   try {
     // A redirect would carry the secrets to another address.
     const response = await way.fetch(url, { method: 'POST', headers, body, signal, redirect: 'manual' })

@@ -1,7 +1,9 @@
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2Token } from '../../request/model/auth/auth-config'
+import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
 import type { Caller, Host } from '../host'
+import { routed } from '../settings/stored-transport'
 import { authorizeUser } from './authorize-user'
 import { requestToken } from './request-token'
 
@@ -31,7 +33,9 @@ export function serveOAuth2(host: Host): void {
 
   host.handle('oauth2:authorize', (config, caller) => {
     const isInteractive = config.grantType !== 'password' && config.grantType !== 'client_credentials'
-    return run(caller, isInteractive, (stopped) => authorize(config, host, stopped))
+    return run(caller, isInteractive, async (stopped) =>
+      authorize(await routed(config, host.folder), host, stopped),
+    )
   })
 
   host.handle('oauth2:refresh', ({ config, refreshToken }, caller) => {
@@ -40,14 +44,18 @@ export function serveOAuth2(host: Host): void {
     return run(caller, false, async (stopped) => ({
       // A server that keeps the old one in force does not repeat it.
       refreshToken,
-      ...(await requestToken(config, 'refresh', grant, stopped)),
+      ...(await requestToken(await routed(config, host.folder), 'refresh', grant, stopped)),
     }))
   })
 
   host.handle('oauth2:cancel', (_, caller) => cancel((flow) => flow.caller === caller))
 }
 
-function authorize(config: OAuth2Request, { shell }: Host, stopped: AbortSignal): Promise<OAuth2Token> {
+function authorize(
+  config: Routed<OAuth2Request>,
+  { shell }: Host,
+  stopped: AbortSignal,
+): Promise<OAuth2Token> {
   const { grantType, scope, username, password } = config
   switch (grantType) {
     case 'client_credentials':

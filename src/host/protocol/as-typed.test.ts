@@ -2,10 +2,13 @@ import { execFile, spawnSync } from 'node:child_process'
 import { createServer } from 'node:net'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
-import { parameterKey } from '../../request/model/saved-debug-request'
+import type { OpenApiDocument, Parameter } from '../../openapi/document'
+import { parameterKey, parameterKeys } from '../../request/model/saved-debug-request'
 import { httpOrder } from '../../request/model/sending/http-order'
 import { callContext } from '../../request/model/sending/operation-call'
 import { prepareRequest } from '../../request/model/sending/prepare-request'
+import { withGenerated } from '../../request/model/sending/request-context'
+import type { RequestState } from '../../request/model/sending/request-state'
 import { englishText } from '../texts'
 import { useEngine } from './test/engine-for-tests'
 import { listen } from './test/servers'
@@ -63,7 +66,7 @@ async function byCommandLine(url: string, { method = 'GET', headers = {}, body }
     name + (value ? `: ${value}` : ';'),
   ])
   await promisify(execFile)('curl', [
-    ...['--silent', '--show-error', '--globoff', '--noproxy', '*', '--max-time', '60'],
+    ...['--silent', '--show-error', '--globoff', '--path-as-is', '--noproxy', '*', '--max-time', '60'],
     ...(method === 'HEAD' ? ['--head'] : ['--request', method]),
     ...(body === undefined ? [] : ['--data-binary', body]),
     ...fields,
@@ -71,28 +74,28 @@ async function byCommandLine(url: string, { method = 'GET', headers = {}, body }
   ])
 }
 
+const byUs = (url: string, { method = 'GET', headers = {}, body = '' }: Typed) =>
+  sendEdited(url, {
+    requestMethod: method,
+    values: Object.fromEntries(
+      Object.entries(headers).map(([name, value]) => [
+        parameterKey('header', name),
+        { value, enabled: true },
+      ]),
+    ),
+    body,
+    bodyType: headers['Content-Type'] ?? '',
+  })
+
 /** As the page does it, from what its editors hold. */
-async function byUs(url: string, { method = 'GET', headers = {}, body = '' }: Typed) {
+async function sendEdited(url: string, edits: Partial<RequestState>, variables: Record<string, string> = {}) {
   const anything = { document: { paths: { '/': { get: {} } } }, place: { path: '/', method: 'get' } }
-  const { context, parsed } = callContext({ ...anything, serverUrl: url, variables: {} }, englishText)
-  const rows = Object.entries(headers).map(([name, value]) => [
-    parameterKey('header', name),
-    { value, enabled: true },
-  ])
-  const edited = {
-    ...context,
-    request: {
-      ...context.request,
-      url,
-      requestMethod: method,
-      values: Object.fromEntries(rows),
-      body,
-      bodyType: headers['Content-Type'] ?? '',
-    },
-  }
+  const { context, parsed } = callContext({ ...anything, serverUrl: url, variables }, englishText)
+  const request = { ...context.request, url, bodyType: '', ...edits }
+  const edited = await withGenerated({ ...context, request })
   const order = httpOrder(prepareRequest(edited), edited, parsed)
   const answer = await engine.send(
-    { ...order, sessionId: 'one', transport: {} },
+    { ...order, sessionId: 'one', network: {} },
     AbortSignal.timeout(60_000),
     () => {},
   )
@@ -106,7 +109,7 @@ const posted = (type: string, body: string, method = 'POST'): Typed => ({
 })
 
 const addresses =
-  `/ /a /a/ //a /a//b /a/./b /a/../b /a%2Fb /a%2fb /a;b=1 /a:b /a@b /a,b /a'b /a(b) /a!b /a*b /a+b
+  `/ /a /a/ //a /a//b /a/./b /a/../b /a/%2e%2e/b /a/.%2E /../ /a%2Fb /a%2fb /a;b=1 /a:b /a@b /a,b /a'b /a(b) /a!b /a*b /a+b
   /a%20b /a=b /a&b /a$b /~a /a|b /a[1] /a% /a%zz /%E4 /a.b /a-b_c /a%00 /%7Euser ? /? ?? ?wsdl /x?wsdl ?a= ?a=1+2
   ?a=1%2B2 ?a=b=c ?a=1&a=2 ?a=1&b=2&a=3 ?b&a ?&a=1&&b=2& ?a[]=1&a[]=2 ?a[b]=c ?q='x' ?a=%zz ?a=% ?a=%E4 ?a=1;b=2
   ?x=a/b?c ?a=b%20c ?url=http://x.y/z?a=b ?a=| ?a=^ ?a=\` ?a=%00 ?=1 ?= ?a#frag #frag /a#b?c ?a=* ?a=~ ?a=(1) ?a=$1
@@ -182,4 +185,77 @@ test.skipIf(!isInstalled)('200 requests leave as the plainest client sends them,
     const theirs = await heard(typed, byCommandLine)
     expect.soft(await heard(typed, byUs), JSON.stringify(typed).slice(0, 200)).toBe(theirs)
   }
+})
+
+const ids = { name: 'ids', in: 'query', schema: { type: 'array', items: { type: 'integer' } } }
+const filter = { name: 'filter', in: 'query', schema: { type: 'object' }, style: 'deepObject' }
+const where = { name: 'where', in: 'query', content: { 'application/json': { example: { a: [1] } } } }
+
+/** The rows of a table and what is typed into them, beside the line and the fields that arrive. */
+test.each<[string, Parameter[], (string | undefined)[], string]>([
+  ['a list', [{ ...ids, example: [1, 2] }], [undefined], '?ids=1&ids=2'],
+  ['an edited list', [ids], ['[3, 12345678901234567890]'], '?ids=3&ids=12345678901234567890'],
+  ['a list with variables', [ids], ['[{{First name}}, "{{ a }}"]'], '?ids=Ann%20B&ids=1'],
+  ['a joined list', [{ ...ids, explode: false }], ['[3, 4]'], '?ids=3,4'],
+  ['a list as people write one', [ids], ['3,4'], '?ids=3%2C4'],
+  ['an edited object', [filter], ['{"a": {"b": "{{a}}"}}'], '?filter%5Ba%5D%5Bb%5D=1'],
+  ['JSON', [where], [undefined], '?where=%7B%22a%22%3A%5B1%5D%7D'],
+  ['edited JSON', [where], ['{"a": 1}'], '?where=%7B%22a%22%3A%201%7D'],
+  [
+    'rows of one name',
+    [{ name: 'tag', in: 'query' }, ids, { name: 'tag', in: 'query' }],
+    ['a', '[5]', 'b'],
+    '?tag=a&tag=b&ids=5',
+  ],
+  ['a list in a header', [{ ...ids, in: 'header' }], ['[1, 2]'], '/ ids: 1,2'],
+  ['an object in a header', [{ ...filter, in: 'header', style: 'simple' }], ['{"a": 1}'], '/ filter: a,1'],
+  ['a list of cookies', [{ ...ids, in: 'cookie' }], ['[1, "a b"]'], '/ Cookie: ids=1; ids=a b'],
+  ['a value that is made up', [{ name: 'id', in: 'query' }], ['{{$timestamp}}'], '?id=now'],
+])('%s arrives as its parameter wants it', async (_, parameters, typed, expected) => {
+  const { host, requests: recorded } = await startRecorder()
+  const keys = parameterKeys(parameters)
+  const values = Object.fromEntries(
+    typed.flatMap((value, place) => (value === undefined ? [] : [[keys[place], { value, enabled: true }]])),
+  )
+  await sendEdited(`http://${host}/`, { parameters, values }, { a: '1', 'First name': 'Ann B' })
+  const [line = '', ...fields] = recorded[0]!.split('\r\n')
+  const [query, field] = expected.split('/ ')
+  expect(line.replace(/id=\d{10}(?= )/, 'id=now')).toBe(`GET /${query} HTTP/1.1`)
+  if (field) expect(fields).toContain(field)
+})
+
+test('each part of a form has the type that the document gives it', async () => {
+  const { host, requests: recorded } = await startRecorder()
+  const document: OpenApiDocument = {
+    paths: {
+      '/': {
+        post: {
+          requestBody: {
+            content: {
+              'multipart/form-data': {
+                schema: { properties: { meta: { type: 'object' }, tag: {}, note: { type: 'string' } } },
+                encoding: { tag: { contentType: 'text/csv, text/plain' } },
+              },
+            },
+          },
+        },
+      },
+    },
+  }
+  const body = { meta: { a: 1 }, tag: 'a,b', note: 'n' }
+  const call = {
+    document,
+    place: { path: '/', method: 'post' },
+    serverUrl: `http://${host}`,
+    values: { body },
+  }
+  const { context, parsed } = callContext(call, englishText)
+  const order = httpOrder(prepareRequest(context), context, parsed)
+  await engine.send({ ...order, sessionId: 'one', network: {} }, AbortSignal.timeout(60_000), () => {})
+  const parts = recorded[0]!.split(/--korrindal-[\w-]+/).slice(1, 4)
+  expect(parts.map((part) => part.trim().replace('Content-Disposition: form-data; ', ''))).toEqual([
+    'name="meta"\r\nContent-Type: application/json\r\n\r\n{"a":1}',
+    'name="tag"\r\nContent-Type: text/csv\r\n\r\na,b',
+    'name="note"\r\n\r\nn',
+  ])
 })

@@ -1,5 +1,6 @@
 import type { RequestListener } from 'node:http'
 import { expect, test } from 'vitest'
+import type { AnswerPart } from '../../bridge/services/protocol'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { serve } from './test/servers'
@@ -72,4 +73,39 @@ test('only streams have events', async () => {
   expect(heard('session:event')).toEqual([])
   await send(url, { spec: operation('http') })
   expect(heard('session:event')).toHaveLength(1)
+})
+
+test('what has come of an answer without end is told while it runs, and the beginning of one that is too large', async () => {
+  const { send, ask, heard } = openProtocol(engine)
+  const url = await serve(async (request, response) => {
+    response.writeHead(200, { 'Content-Type': 'text/plain; charset=utf-8' })
+    const isLarge = request.url === '/large'
+    for (let count = 0; !response.destroyed; count++) {
+      response.write(isLarge ? 'x'.repeat(1000) : `line ${count} é\n`)
+      await pause(isLarge ? 0 : 20)
+    }
+  })
+  const parts = () => heard('session:event').map(({ data }) => data as AnswerPart)
+  const running = send(`${url}/`, { timeoutMs: 0 })
+  await expect.poll(() => parts().length).toBeGreaterThan(1)
+  await ask('session:close', { sessionId: 'one' })
+  expect((await running).success).toBe(false)
+  expect(parts()[0]!.head).toMatchObject({
+    status: 200,
+    headers: { 'Content-Type': 'text/plain; charset=utf-8' },
+  })
+  const text = parts()
+    .map((part) => part.text)
+    .join('')
+  expect(text).toMatch(/^line 0 é\nline 1 é\nline 2/)
+  expect(
+    parts()
+      .slice(1)
+      .every(({ head }) => !head),
+  ).toBe(true)
+
+  const before = parts().length
+  const { result } = await send(`${url}/large`, { maxResponseSize: 1500 })
+  expect(result.error?.code).toBe('maxResponseSize')
+  expect(parts().slice(before)).toMatchObject([{ head: { status: 200 }, text: 'x'.repeat(1500), size: 1500 }])
 })

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type Server } from 'node:http'
+import { createServer as createNetServer } from 'node:net'
 import { expect, test } from 'vitest'
-import type { ProtocolSendOptions } from '../../bridge/services/protocol'
 import {
   type ErrorDisplayKind,
   errorDisplayKind,
@@ -9,7 +9,7 @@ import {
 } from '../../request/model/request-error'
 import { explainConnectionError } from '../../request/model/troubleshoot'
 import { useEngine } from './test/engine-for-tests'
-import { openProtocol } from './test/open-protocol'
+import { openProtocol, type SentOptions } from './test/open-protocol'
 import { fixture, identity, listen, serve, serveSecurely } from './test/servers'
 
 const engine = useEngine()
@@ -22,7 +22,7 @@ const upload = (path: string) => ({
 })
 const quiet = () => serve(() => {})
 const secure = (options?: object) => serveSecurely((_, response) => response.end('safe'), options)
-const proxyAt = (url: string) => ({ transport: { proxy: { mode: 'custom' as const, url } } })
+const proxyAt = (url: string) => ({ network: { proxy: { mode: 'custom' as const, url } } })
 const refusingProxy = async () => {
   const proxy = createServer()
   proxy.on('connect', (_, socket) => socket.end('HTTP/1.1 407 Who are you\r\n\r\n'))
@@ -32,7 +32,7 @@ const refusingProxy = async () => {
 /** Everything that can go wrong on the way, and the card that the user gets to see. */
 const cases: [
   cause: string,
-  request: () => Promise<[url: string, options?: Partial<ProtocolSendOptions>]>,
+  request: () => Promise<[url: string, options?: SentOptions]>,
   card: ErrorDisplayKind,
   setting: string | undefined,
   explanation?: string,
@@ -66,10 +66,7 @@ const cases: [
   ['a certificate of its own making', async () => [await secure()], 'network', 'tls', 'certificateRejected'],
   [
     'an expired certificate',
-    async () => [
-      await secure({ key: expired, cert: expired }),
-      { transport: trusted(fixture('expired.pem')) },
-    ],
+    async () => [await secure({ key: expired, cert: expired }), { network: trusted(fixture('expired.pem')) }],
     'network',
     'tls',
     'certificateRejected',
@@ -79,7 +76,7 @@ const cases: [
     async () => [
       await secure(),
       {
-        transport: trusted(fixture('certificate.pem')),
+        network: trusted(fixture('certificate.pem')),
         values: { header: { Host: 'elsewhere.example' } },
       },
     ],
@@ -91,11 +88,21 @@ const cases: [
     'a server that wants a client certificate',
     async () => [
       await secure({ ca: identity.cert, requestCert: true }),
-      { transport: trusted(fixture('certificate.pem')) },
+      { network: trusted(fixture('certificate.pem')) },
     ],
     'network',
     'tls',
     'clientCertificateRequired',
+  ],
+  [
+    'a server that speaks no HTTP',
+    async () => {
+      const server = createNetServer((socket) => void socket.on('error', () => {}).write('SSH-2.0-x\r\n'))
+      return [`http://${await listen(server as Server)}`]
+    },
+    'network',
+    undefined,
+    'notHttp',
   ],
   ['a proxy that is down', async () => [await quiet(), proxyAt('http://127.0.0.1:1')], 'network', 'proxy'],
   ['a proxy that refuses', async () => [await secure(), proxyAt(await refusingProxy())], 'network', 'proxy'],

@@ -18,10 +18,11 @@ test.skipIf(process.platform !== 'linux')('an engine that was killed has one suc
   const url = await serve((_, response) => response.end('here'))
   await send(url)
   process.kill(engines()[0]!.pid, 'SIGKILL')
-  const running: ReturnType<typeof send>[] = []
+  const running: ReturnType<typeof engine.send>[] = []
   for (let count = 0; count < 20; count++) {
-    // Settings of their own: whoever has to read the user's may overtake another.
-    running.push(send(url, { sessionId: String(count), transport: {} }))
+    // Without a window: whoever has to read the user's settings may overtake another.
+    const order = { spec: {}, serverUrl: url, target: { path: '/', method: 'GET' }, network: {} }
+    running.push(engine.send({ ...order, sessionId: String(count) }, new AbortController().signal, () => {}))
     await new Promise((done) => setTimeout(done, 1))
   }
   const isFine = (await Promise.all(running)).map(({ success }) => success)

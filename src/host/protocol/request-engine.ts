@@ -8,8 +8,13 @@ import type { RequestOrder } from './engine/run-request'
 
 interface Run {
   onEvent(event: SessionEvent): void
+  mayReach: MayReach
   resolve(answer: ProtocolSendAnswer): void
 }
+
+/** Whether a script may speak to a host that its request names no other way. */
+export type MayReach = (host: string) => Promise<boolean>
+const nobodyAsked: MayReach = async () => false
 
 /** The host's end of the process that sends requests: started for the first one, then kept. */
 export class RequestEngine {
@@ -26,11 +31,16 @@ export class RequestEngine {
     if (withScripts) this.#process.send({ expectsScripts: true } satisfies ToEngine)
   }
 
-  send(order: RequestOrder, signal: AbortSignal, onEvent: Run['onEvent']): Promise<ProtocolSendAnswer> {
+  send(
+    order: RequestOrder,
+    signal: AbortSignal,
+    onEvent: Run['onEvent'],
+    mayReach = nobodyAsked,
+  ): Promise<ProtocolSendAnswer> {
     const id = ++this.#lastId
     const stop = () => this.#say({ id, stop: true })
     return new Promise<ProtocolSendAnswer>((resolve) => {
-      this.#runs.set(id, { onEvent, resolve })
+      this.#runs.set(id, { onEvent, mayReach, resolve })
       this.#say({ id, order })
       onAbort(signal, stop)
     }).finally(() => signal.removeEventListener('abort', stop))
@@ -56,6 +66,12 @@ export class RequestEngine {
     started.on('message', (message: FromEngine) => {
       const run = this.#runs.get(message.id)
       if ('event' in message) return run?.onEvent(message.event)
+      if ('host' in message) {
+        const { id, host } = message
+        return void run
+          ?.mayReach(host)
+          .then((isAllowed) => this.#runs.has(id) && this.#say({ id, host, isAllowed }))
+      }
       this.#runs.delete(message.id)
       run?.resolve(message.answer)
     })

@@ -1,6 +1,7 @@
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { ScriptProcess } from './engine/script-process'
-import { useEngine } from './test/engine-for-tests'
+import { builtEngine, useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { echo, fixture, serve } from './test/servers'
 
@@ -13,10 +14,13 @@ test('scripts see and change variables, and leave all others alone', async () =>
     variables: { token: 'abc', keep: '1', old: 'x' },
     globals: { g: 'yes' },
     values: { header: { 'X-T': '{{token}}', 'X-Trace': '{{traceId}}' } },
+    requestName: 'List pets',
+    environmentName: 'Staging',
     scripts: {
       before: `pm.environment.set("traceId", pm.variables.replaceIn("{{$guid}}"))
         pm.environment.unset("old")`,
       after: `pm.test("Status code is 200", function () { pm.response.to.have.status(200) })
+        pm.test("names", () => pm.expect([pm.info.requestName, pm.environment.name]).to.eql(["List pets", "Staging"]))
         pm.test("the token arrived", () => pm.expect(pm.response.json().headers["x-t"]).to.equal("abc"))`,
     },
   })
@@ -29,6 +33,7 @@ test('scripts see and change variables, and leave all others alone', async () =>
     test: [{ target: 'test', ...scopes }],
     assertions: [
       { name: 'Status code is 200', passed: true, skipped: false },
+      { name: 'names', passed: true, skipped: false },
       { name: 'the token arrived', passed: true, skipped: false },
     ],
     console: [],
@@ -63,11 +68,11 @@ test('the narrowest scope wins, and an unknown name keeps the request at home', 
   const { url: path, headers, body } = JSON.parse(answer.result.response!.body)
   expect(path).toBe('/?global=https%3A%2F%2Fa.example%2F%26&7=%C3%B6')
   expect(headers['x-global']).toBe('global collection environment https://a.example/ local "quoted"')
-  expect(headers.cookie).toBe('c={{a}}')
+  expect(headers.cookie).toBe('c=global')
   expect(body).toBe('{"text": "local \\"quoted\\"", "count": 7, "big": 9007199254740993}')
 
-  const lost = await send(url, { ...scopes, values: { header: { 'X-A': '{{ a}}' } } })
-  expect(lost.error).toBe('Variable  a is not defined.')
+  const lost = await send(url, { ...scopes, values: { header: { 'X-A': '{{ nobody}}' } } })
+  expect(lost.error).toBe('Variable nobody is not defined.')
   const literal = await send(url, { values: { header: { 'X-A': '{{a}}' } } })
   expect(JSON.parse(literal.result.response!.body).headers['x-a']).toBe('{{a}}')
 })
@@ -148,6 +153,28 @@ test('the whole interface that the editor offers works', async () => {
   ])
 })
 
+test('a test that is async counts when it is over', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(echo)
+  const after = `pm.test("holds", async () => { await new Promise((done) => setTimeout(done, 5)); pm.expect(1).to.eql(1) })
+    pm.test("fails", async () => { await crypto.subtle.digest("SHA-1", new Uint8Array(1)); pm.expect(1).to.eql(2) })
+    pm.test("throws", async () => { throw new TypeError("early") }).test("next", () => {})
+    pm.test("called back", (done) => setTimeout(done, 1))`
+  const { scripts } = (await send(url, { scripts: { after } })).result
+  expect(scripts!.test[0]!.error).toBeUndefined()
+  const outcomes = scripts!.assertions.map(({ name, passed, error }) => [name, passed, error?.message])
+  expect(new Map(outcomes.map(([name, ...outcome]) => [name, outcome]))).toEqual(
+    new Map([
+      ['holds', [true, undefined]],
+      ['fails', [false, 'expected 1 to deeply equal 2']],
+      ['throws', [false, 'TypeError: early']],
+      ['next', [true, undefined]],
+      ['called back', [true, undefined]],
+    ]),
+  )
+  expect(scripts!.passed).toBe(false)
+})
+
 test('a script may write an address as people do', async () => {
   const { send } = openProtocol(engine)
   const url = await serve(({ url }, response) => response.end(url))
@@ -195,7 +222,7 @@ const block = (ms: number) => `Atomics.wait(new Int32Array(new SharedArrayBuffer
 
 test('a script that runs for ever is ended, honest work is not', async () => {
   const run = async (code: string, patienceMs?: number) => {
-    const script = new ScriptProcess()
+    const script = new ScriptProcess(join(builtEngine, 'scripts'))
     onTestFinished(() => script.end())
     const event = { listen: 'test' as const, script: { exec: [code] } }
     return script.execute(event, { context: {} }, new AbortController().signal, patienceMs)

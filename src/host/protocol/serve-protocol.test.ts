@@ -254,7 +254,7 @@ test('a certificate is checked, unless the request or a file of the user vouches
   const url = await serveSecurely((_, response) => response.end('safe'))
   const careless = await send(url, {
     runner: { requester: { strictSSL: false } },
-    transport: { tls: { strictSSL: true } },
+    network: { tls: { strictSSL: true } },
   })
   expect(careless.result.response?.body).toBe('safe')
   // A line that nobody has checked serves no careful request.
@@ -281,11 +281,11 @@ test('a server that wants a client certificate gets the one for its address', as
     keyPath: fixture('key.pem'),
   }
   const wrong = { host: '*', port: '', certPath: fixture('certificate.pem'), keyPath: '' }
-  const answer = await send(url, { transport: { tls: { ...tls, clientCertificates: [wrong, own] } } })
+  const answer = await send(url, { network: { tls: { ...tls, clientCertificates: [wrong, own] } } })
   expect(answer.result.response?.body).toBe('known')
   // Nor does one on which somebody has shown a certificate.
-  expect((await send(url, { transport: { tls } })).error).toContain('CERTIFICATE_REQUIRED')
-  const keyless = await send(url, { transport: { tls: { ...tls, clientCertificates: [wrong] } } })
+  expect((await send(url, { network: { tls } })).error).toContain('CERTIFICATE_REQUIRED')
+  const keyless = await send(url, { network: { tls: { ...tls, clientCertificates: [wrong] } } })
   expect(keyless.result.error?.code).toBe('AUTH_CONFIGURATION')
 })
 
@@ -294,7 +294,7 @@ test('a proxy carries plain and secure requests, but none that are to skip it', 
   const proxy = await serveProxy()
   const secure = await serveSecurely((_, response) => response.end('safe'))
   const direct = await serve((_, response) => response.end('direct'))
-  const transport = {
+  const network = {
     proxy: {
       mode: 'custom' as const,
       url: proxy.url,
@@ -304,7 +304,7 @@ test('a proxy carries plain and secure requests, but none that are to skip it', 
     },
     tls: { strictSSL: false },
   }
-  const bodyOf = async (url: string) => (await send(url, { transport })).result.response?.body
+  const bodyOf = async (url: string) => (await send(url, { network })).result.response?.body
   expect(await bodyOf('http://some.example/a')).toBe('by proxy')
   expect(await bodyOf(secure)).toBe('safe')
   expect(await bodyOf(direct)).toBe('direct')
@@ -313,7 +313,7 @@ test('a proxy carries plain and secure requests, but none that are to skip it', 
     `http://some.example/a ${credentials}`,
     `CONNECT ${new URL(secure).host} ${credentials}`,
   ])
-  const fallback = await send(secure, { transport, runner: { requester: { protocolVersion: 'auto' } } })
+  const fallback = await send(secure, { network, runner: { requester: { protocolVersion: 'auto' } } })
   expect(fallback.warnings).toEqual([
     'Custom CA certificates, client certificates, or a proxy require HTTP/1.1; HTTP/2 negotiation was disabled for this request.',
   ])

@@ -1,6 +1,6 @@
 import type { Host } from '../host'
 import { requestUnderWay } from '../network/running-requests'
-import { storedTransport } from '../settings/stored-transport'
+import { routed } from '../settings/stored-transport'
 import type { RequestEngine } from './request-engine'
 
 /** Sends requests for the page. */
@@ -10,9 +10,10 @@ export function serveProtocol(host: Host, engine: RequestEngine): void {
   host.handle('protocol:send', async (options, caller) => {
     const { signal, over } = requestUnderWay(options.sessionId)
     try {
-      const order = { ...options, transport: options.transport ?? (await storedTransport(host.folder)) }
-      return await engine.send(order, AbortSignal.any([signal, caller.gone]), (event) =>
-        caller.send('session:event', event),
+      return await engine.send(
+        await routed(options, host.folder),
+        AbortSignal.any([signal, caller.gone]),
+        (event) => caller.send('session:event', event),
       )
     } finally {
       over()

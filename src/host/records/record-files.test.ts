@@ -1,8 +1,8 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
-import { RecordFiles } from './record-files'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { folderOf, RecordFiles } from './record-files'
 
 function open(home = mkdtempSync(join(tmpdir(), 'korrindal-records-'))) {
   onTestFinished(() => rmSync(home, { recursive: true, force: true }))
@@ -83,4 +83,24 @@ test('what fails half-way changes nothing', async () => {
   await expect(write({ 'a/draft': 'new', 'b/draft': unwritable })).rejects.toThrow('no')
   expect(await read()).toEqual({ unread: 0, 'a/draft': 'old' })
   expect(paths()).toHaveLength(1)
+})
+
+test('a removed document takes along what is still written for it, until it is taken back or forgotten', async () => {
+  const { home, files, write, read, paths } = open()
+  await write({ 'a/draft': 1, 'b/draft': 1, 'c/draft': 1 })
+  for (const id of ['a', 'b', 'c', 'none']) await files.remove(id)
+  await write({ 'a/request/x': 'late', 'a/draft': undefined, 'b/request/x': 'late' })
+  expect(await read()).toEqual({ unread: 0 })
+  await files.takeBack('a')
+  await files.takeBack('unknown')
+  expect(await read()).toEqual({ unread: 0, 'a/request/x': 'late' })
+
+  const told = vi.fn(async () => {})
+  await files.forget('b', told)
+  await write({ 'b/draft': 'anew' })
+  const later = open(home)
+  await later.files.forget(undefined, told)
+  expect(told.mock.calls).toEqual([[[folderOf('b')]], [[folderOf('c'), folderOf('none')].sort()]])
+  expect(await later.read()).toEqual({ unread: 0, 'a/request/x': 'late', 'b/draft': 'anew' })
+  expect(paths()).toHaveLength(2)
 })

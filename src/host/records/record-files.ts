@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { KeptRecord } from '../../bridge/services/records'
 import { eachOf } from '../some-at-once'
 import { openVault, type Vault } from '../vault'
@@ -28,13 +28,17 @@ const aside = '.unreadable'
 export class RecordFiles {
   readonly #home: string
   readonly #folder: string
+  readonly #removedFolder: string
   /** Files that were read or written since the start. Whatever else stands in a record's place may be unreadable. */
   readonly #known = new Set<string>()
+  /** What is still written for a removed document goes along with it. */
+  readonly #removed = new Set<string>()
   #turn: Promise<unknown> = Promise.resolve()
 
   constructor(home: string) {
     this.#home = home
     this.#folder = join(home, 'records')
+    this.#removedFolder = join(home, 'removed-records')
   }
 
   /** Those of these kinds, of one document or of all; and how many of them can't be read now. */
@@ -88,10 +92,48 @@ export class RecordFiles {
     })
   }
 
+  /** Takes everything of a document out of sight. Until it is forgotten it can be taken back. */
+  remove(document: string): Promise<void> {
+    return this.#inTurn(async () => {
+      const folder = folderOf(document)
+      const removed = join(this.#removedFolder, folder)
+      await rm(removed, { recursive: true, force: true })
+      await mkdir(this.#removedFolder, { recursive: true, mode: 0o700 })
+      // Also without records: the folder tells the next start what is to go.
+      await rename(join(this.#folder, folder), removed).catch((error) => {
+        unlessMissing(error)
+        return mkdir(removed)
+      })
+      this.#removed.add(folder)
+    })
+  }
+
+  takeBack(document: string): Promise<void> {
+    return this.#inTurn(async () => {
+      const folder = folderOf(document)
+      if (!this.#removed.delete(folder)) return
+      await mkdir(this.#folder, { recursive: true, mode: 0o700 })
+      await rename(join(this.#removedFolder, folder), join(this.#folder, folder))
+    })
+  }
+
+  /** Deletes what was removed: of one document, or all that an earlier run has left. */
+  forget(document?: string, beforeDeletion = async (_folders: string[]) => {}): Promise<void> {
+    return this.#inTurn(async () => {
+      const folders = document === undefined ? await namesIn(this.#removedFolder) : [folderOf(document)]
+      if (folders.length === 0) return
+      await beforeDeletion(folders)
+      for (const folder of folders) {
+        await rm(join(this.#removedFolder, folder), { recursive: true, force: true })
+        this.#removed.delete(folder)
+      }
+    })
+  }
+
   async #write(records: readonly KeptRecord[]): Promise<void> {
     const vault = await openVault(this.#home)
-    const folders = [...new Set(records.map(({ key }) => join(this.#folder, placeOf(key).folder)))]
     const changed = records.filter(({ value }) => value !== undefined)
+    const folders = [...new Set(changed.map(({ key }) => dirname(this.#pathOf(key))))]
     const removed = records.filter(({ value }) => value === undefined)
     const draft = `.${randomBytes(4).toString('hex')}${unfinished}`
     try {
@@ -117,7 +159,7 @@ export class RecordFiles {
 
   #pathOf(key: string): string {
     const { folder, file } = placeOf(key)
-    return join(this.#folder, folder, file)
+    return join(this.#removed.has(folder) ? this.#removedFolder : this.#folder, folder, file)
   }
 
   /** Another key, or another version, may read it one day. */

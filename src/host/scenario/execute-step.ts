@@ -1,13 +1,14 @@
 import { errorText } from '../../base/error-text'
+import { nestedValues } from '../../base/names-in-braces'
 import type { Opaque } from '../../bridge/answers'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { SessionEvent } from '../../bridge/services/session'
+import { generatedFor } from '../../request/model/generated-values'
 import type { ScriptReport } from '../../request/model/script-report'
 import type { SentRequest } from '../../request/model/sent-request'
 import type { DataRow } from '../../scenario/model/plan/scenario-plan'
 import { bodyValue, headerOf } from '../../scenario/model/run/answer'
 import { judgeAnswer } from '../../scenario/model/run/judge-answer'
-import { refusalOf } from '../../scenario/model/run/refusal'
 import type {
   CheckedAssertion,
   ReportRequest,
@@ -17,8 +18,9 @@ import type {
 } from '../../scenario/model/run/scenario-report'
 import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
+import { judge } from '../judge/judge'
 
-export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder'>
+export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'network' | 'knownHosts' | 'mayReach'>
 
 /** What a step leaves to the next ones. */
 export interface Carried {
@@ -29,7 +31,7 @@ export interface Carried {
 export interface Execution {
   outcome: Pick<
     ReportStep,
-    'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response'
+    'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response' | 'scriptRequests'
   >
   carried: Carried
 }
@@ -38,30 +40,36 @@ export interface Execution {
  * Sends one request of a step and looks at its answer. Never fails: what went wrong is the outcome.
  *
  * @param order.cells of the step's own row: they win over the variables, and are gone after it
+ * @param order.written the variables as the plan has them: only their values hold names themselves
  */
 export async function executeStep(
-  order: Omit<StepOrder, 'variables'> & { cells: DataRow },
+  order: Pick<StepOrder, 'step' | 'document' | 'config'> & { cells: DataRow; written: Variables },
   before: Carried,
   road: ScenarioRoad,
   signal: AbortSignal,
 ): Promise<Execution> {
-  const { step, config, cells } = order
+  const { step, cells, written } = order
   const given = { ...before.variables, ...cells }
+  const isWrittenIn = (values: Variables) => (name: string) =>
+    values[name] !== undefined && values[name] === (cells[name] ?? written[name])
   const started = performance.now()
   try {
-    const { call, protocol } = stepCall({ ...order, variables: given })
-    const sent = await callOperation(
-      call,
-      { ...road, transport: config.transport, cookies: before.cookies },
-      signal,
-    )
+    const generated = await generatedFor([step, given])
+    const { call, found } = stepCall({
+      ...order,
+      variables: given,
+      isWritten: isWrittenIn(given),
+      generated,
+    })
+    const sent = await callOperation(call, { ...road, cookies: before.cookies }, signal)
     const { response, scripts, cookies = before.cookies } = sent
     const variables = afterScripts(before.variables, given, scripts)
     const request = sent.request && reportedRequest(sent.request)
+    const { requests: scriptRequests } = scripts ?? {}
     if (!response) {
       const error = signal.aborted ? 'Cancelled before the answer came.' : sent.error
       return {
-        outcome: { status: 'error', durationMs: since(started), error, request },
+        outcome: { status: 'error', durationMs: since(started), error, request, scriptRequests },
         carried: { variables, cookies },
       }
     }
@@ -69,11 +77,16 @@ export async function executeStep(
     const { durationMs } = response
     const answer = reportedResponse(response, sent.events)
     const tested = scripts?.assertions.filter(({ skipped }) => !skipped).map(asAssertion)
-    const seen = new Map(Object.entries({ ...variables, ...cells }))
+    const seen: Variables = { ...variables, ...cells }
     const verdict = judgeAnswer(
       step.request ?? {},
-      { response: answer, durationMs, refusal: refusalOf(protocol, answer), tested },
-      (name) => seen.get(name),
+      {
+        response: answer,
+        durationMs,
+        judgement: judge(order.document, found, response, sent.request),
+        tested,
+      },
+      nestedValues((name) => (Object.hasOwn(seen, name) ? seen[name] : undefined), isWrittenIn(seen)),
     )
     const problem = scripts?.test[0]?.error?.message
     return {
@@ -83,6 +96,7 @@ export async function executeStep(
         durationMs,
         request,
         response: answer,
+        scriptRequests,
       },
       carried: { variables: { ...variables, ...verdict.extracted }, cookies },
     }

@@ -164,14 +164,20 @@ test('what a server refuses in the words of its protocol has not passed', async 
     {
       stopOnFailure: false,
       steps: [
-        { ref: 'POST /graphql', request: { values: { body: { query: '{ pets { name } }' } } } },
+        {
+          ref: 'POST /graphql',
+          request: {
+            values: { body: { query: '{ pets { name } }' } },
+            assertions: [{ name: 'ok', assert: 'status', value: 200 }],
+          },
+        },
         { ref: 'POST /grpc', request: { values: { body: {} } } },
       ],
     },
   )
   expect(steps.map(({ status, error }) => [status, error])).toEqual([
-    ['failed', 'GraphQL: A token is needed.'],
-    ['failed', 'INVALID_ARGUMENT: A pet needs a name.'],
+    ['refused', 'GraphQL: A token is needed.'],
+    ['refused', 'INVALID_ARGUMENT: A pet needs a name.'],
   ])
 })
 

@@ -65,6 +65,37 @@ const read: ScenarioStep = {
   },
 }
 
+test('names of any letters, values that hold names, and values that are made up', async () => {
+  const { url, log } = await startShop()
+  const { run } = openScenarios(engine)
+  const body = { user: '{{First name}} {{ größe }}', id: '{{$guid}}', at: '{{$timestamp}}' }
+  const { steps } = await run(shop, {
+    variables: { baseUrl: '{{root}}', root: url, 'First name': '{{größe}}!', größe: 'xl' },
+    steps: [
+      { ref: 'POST /login', request: { values: { body } } },
+      { ref: 'POST /login', request: { values: { body: { user: '{{nobody}}' } } } },
+    ],
+  })
+  expect(log).toEqual([expect.stringMatching(/"user":"xl! xl","id":"[\da-f-]{36}","at":"\d{10}"/)])
+  expect(steps[1]!.error).toBe('Variable nobody is not defined.')
+})
+
+test('what a server answers means what it says, braces included', async () => {
+  const heard: string[] = []
+  const url = await serve(async (request, response) => {
+    heard.push(String(await bodyOf(request)))
+    response.end('{"data":{"token":"{{secret}}"}}')
+  })
+  const { run } = openScenarios(engine)
+  await run(shop, {
+    variables: { baseUrl: url, secret: 's3', user: 'ana' },
+    steps: [login, { ref: 'POST /login', request: { values: { body: { again: '{{token}}' } } } }].map(
+      (step) => ({ ...step, request: { ...step.request, assertions: [] } }),
+    ),
+  })
+  expect(heard.at(-1)).toBe('{"again":"{{secret}}"}')
+})
+
 test('what one step gets, the next ones use; events come in order and before the report', async () => {
   const { url, log } = await startShop()
   const { run, story } = openScenarios(engine)
@@ -234,7 +265,7 @@ test('a wrong expectation says what was expected and what came', async () => {
 
 test('a request without an answer says why, and what was to go out', async () => {
   const secure = await serveSecurely((_, response) => response.end())
-  const { run } = openScenarios(engine)
+  const { run, route } = openScenarios(engine)
   const only = { steps: [{ ref: 'GET /a' }] }
   const outcome = async (
     config: Partial<RunConfig>,
@@ -249,17 +280,14 @@ test('a request without an answer says why, and what was to go out', async () =>
     response.write('data: a\n\n')
   })
   const round = await serve((_, response) => response.writeHead(302, { Location: '/a' }).end())
-  const large = await serve((_, response) => response.end('x'.repeat(3_000_000)))
+  const large = await serve((_, response) => response.end('x'.repeat(21_000_000)))
   expect(await outcome({ serverUrl: secure })).toEqual([
     'error',
     expect.stringContaining('certificate'),
     `${secure}/a`,
   ])
-  expect(await outcome({ serverUrl: secure, transport: { tls: { strictSSL: false } } })).toEqual([
-    'passed',
-    undefined,
-    `${secure}/a`,
-  ])
+  route({ tls: { strictSSL: false } })
+  expect(await outcome({ serverUrl: secure })).toEqual(['passed', undefined, `${secure}/a`])
   expect(await outcome({ serverUrl: slow, timeout: 100 })).toEqual([
     'error',
     'Request timed out after 100 ms',

@@ -1,8 +1,10 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseOperationRef } from '../../openapi/operation-ref'
 import { type ScenarioDefinition, type ScenarioStep, stepRef } from '../../scenario/model/plan/scenario-plan'
+import { knownHosts } from '../../scenario/model/run/known-hosts'
 import type { RunConfig } from '../../scenario/model/run/run-config'
 import {
+  isFailure,
   notStarted,
   type Repetition,
   type ReportStep,
@@ -51,16 +53,17 @@ export async function runScenario(
   /** One that comes after the last answer has ended nothing. */
   let isCancelled = false
 
+  const hosts = { knownHosts: knownHosts(scenario, document, config), mayReach: once(road.mayReach) }
   const finish = (type: 'step:skip' | 'step:finish', place: Repetition, execution: ReportStep) => {
     tell({ type, ...place, step: inShort(execution) })
     steps.push({ ...bodies.fit(execution), ...place })
   }
   tell({ type: 'scenario:start', scenario: name, scenarioIterations: runs })
   for (let run = 0; run < runs; run++) {
+    const written = { ...scenario.variables, ...data[Math.min(run, data.length - 1)] }
     // Where no other run follows, the variables of the last one stay to be seen.
     if (run === 0 || !(halt || signal.aborted)) {
-      const row = data[Math.min(run, data.length - 1)]
-      carried = { variables: { ...scenario.variables, ...row }, cookies: [] }
+      carried = { variables: written, cookies: [] }
     }
     for (const [index, step] of scenario.steps.entries()) {
       const rows = step.request?.data?.length ? step.request.data : [{}]
@@ -84,13 +87,18 @@ export async function runScenario(
         tell({ type: 'step:start', ...place, stepIndex: index })
         // Of several rows the last one has the word.
         const before = { variables, cookies: carried.cookies }
-        const execution = await executeStep({ step, document, config, cells }, before, road, signal)
+        const execution = await executeStep(
+          { step, document, config, cells, written },
+          before,
+          { ...road, ...hosts },
+          signal,
+        )
         const { outcome } = execution
         carried = execution.carried
         isCancelled ||= signal.aborted && !outcome.response
         const variablesAfter = carried.variables
         finish('step:finish', place, { index, ...namesOf(step), ...outcome, variablesAfter })
-        if (stopOnFailure && outcome.status !== 'passed' && !signal.aborted) {
+        if (stopOnFailure && isFailure(outcome.status) && !signal.aborted) {
           halt = { status: outcome.status, run, step: index, row }
         }
       }
@@ -114,6 +122,19 @@ export async function runScenario(
     variables: carried.variables,
     steps,
   }
+}
+
+/** Whoever has answered for a host has done so for the whole run. */
+function once(mayReach: ScenarioRoad['mayReach']): ScenarioRoad['mayReach'] {
+  const answers = new Map<string, Promise<boolean>>()
+  return (
+    mayReach &&
+    ((host) => {
+      const answer = answers.get(host) ?? mayReach(host)
+      answers.set(host, answer)
+      return answer
+    })
+  )
 }
 
 function namesOf(step: ScenarioStep): Pick<ReportStep, 'ref' | 'name' | 'method'> {
@@ -146,6 +167,6 @@ const inShort = ({ request: _, variablesAfter: __, response, assertions, ...step
   ...step,
   ...(response && { response: { status: response.status } }),
   ...(assertions && {
-    assertions: assertions.map(({ name, passed, error }) => ({ name, passed, ...(error && { error }) })),
+    assertions: assertions.map(({ evidence: _, ...assertion }) => assertion),
   }),
 })

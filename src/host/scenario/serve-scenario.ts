@@ -1,6 +1,7 @@
 import { answering } from '../answering'
 import type { Host } from '../host'
 import type { RequestEngine } from '../protocol/request-engine'
+import { routed } from '../settings/stored-transport'
 import { runScenario } from './run-scenario'
 
 /** Runs scenarios for the windows. A run ends with the window that has started it. */
@@ -11,7 +12,15 @@ export function serveScenario(host: Host, engine: RequestEngine): void {
     const cancelling = new AbortController()
     running.set(jobId, cancelling)
     const stopped = AbortSignal.any([cancelling.signal, caller.gone])
-    const road = { engine, folder: host.folder }
+    const mayReach = async (address: string) =>
+      (await host.ask(caller, {
+        kind: 'confirm',
+        title: 'hostQuestions.scriptHost.title',
+        text: 'hostQuestions.scriptHost.text',
+        accept: 'hostQuestions.scriptHost.accept',
+        values: { host: address, plan: order.scenario.name },
+      })) !== null
+    const road = await routed({ engine, folder: host.folder, mayReach }, host.folder)
     try {
       return await answering(async () => ({
         report: await runScenario(order, road, stopped, (event) =>

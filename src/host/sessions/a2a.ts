@@ -20,10 +20,21 @@ import { A2AService } from '@a2a-js/sdk/server/grpc'
 import { type MethodDefinition, type StatusObject, status } from '@grpc/grpc-js'
 import type { Ask } from '../../bridge/invoker'
 import type { A2aRequests } from '../../bridge/services/a2a'
+import type { Routed, TransportOptions } from '../../request/model/transport-options'
 import { onAbort } from '../abort-signals'
 import { metadataFrom, openGrpcClient, untilConnected } from './grpc/grpc-client'
 
-type A2aCall = Ask<A2aRequests, 'a2a:send'>
+type A2aCall = Routed<Ask<A2aRequests, 'a2a:send'>>
+
+/** Fails where the user's settings want another way than the plain one. */
+function checkWay({ proxy, tls }: TransportOptions): void {
+  if (proxy && proxy.mode !== 'off') throw new Error('A2A gRPC does not support HTTP proxy settings.')
+  const { strictSSL, ...others } = tls ?? {}
+  const isCustom = Object.values(others).some((value) => (Array.isArray(value) ? value.length > 0 : value))
+  if (strictSSL === false || isCustom) {
+    throw new Error('Custom TLS settings are not supported by A2A gRPC. Use system certificate trust.')
+  }
+}
 
 const nothing = { toJSON: () => ({}) }
 
@@ -71,15 +82,21 @@ const methods: Record<
 
 /** One call of an agent over gRPC. Answers the last message; those of a stream are told as they come. */
 export async function callAgent(
-  { endpoint, method, params, headers, timeoutMs, maxResponseSize }: A2aCall,
+  { endpoint, method, params, headers, timeoutMs, maxResponseSize, network }: A2aCall,
   tell: (message: unknown) => void,
   stopped: AbortSignal,
 ): Promise<unknown> {
+  checkWay(network)
   const known = Object.hasOwn(methods, method) ? methods[method] : undefined
   if (!known) throw new Error(`A2A has no method "${method}" over gRPC.`)
   const { takes, gives } = known
   const definition = known.call as MethodDefinition<unknown, never>
-  const client = await openGrpcClient({ address: endpoint, tls: /^https:/i.test(endpoint), maxResponseSize })
+  const client = await openGrpcClient({
+    address: endpoint,
+    tls: /^https:/i.test(endpoint),
+    maxResponseSize,
+    network,
+  })
   onAbort(stopped, () => client.close())
   const deadline = timeoutMs ? Date.now() + timeoutMs : Number.POSITIVE_INFINITY
   // Without a version an agent takes the call for one of the first protocol.

@@ -2,6 +2,7 @@ import { getIntrospectionQuery } from 'graphql'
 import { isRecord } from '../../base/record'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
+import type { Routed } from '../../request/model/transport-options'
 import { openFetch, readText } from '../network/open-fetch'
 
 const largestSchema = 32 * 1024 * 1024
@@ -9,11 +10,11 @@ const largestSchema = 32 * 1024 * 1024
 type GraphqlServer = Extract<DiscoverOptions, { endpoint: string }>
 
 export async function discoverGraphql(
-  { endpoint, headers = {}, transport }: GraphqlServer,
+  { endpoint, headers = {}, network }: Routed<GraphqlServer>,
   stopped: AbortSignal,
 ): Promise<DiscoveryResult> {
   const url = new URL(endpoint)
-  const way = await openFetch(url, transport)
+  const way = await openFetch(url, network)
   try {
     const sent = new Headers({ 'Content-Type': 'application/json', Accept: 'application/json' })
     // One by one: the user's may differ in their letters' case alone.

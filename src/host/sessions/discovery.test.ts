@@ -132,14 +132,12 @@ test('what is no definition is refused without a word of what it says', async ()
 test('gRPC over TLS asks for a certificate that the user trusts', async () => {
   const server = await startGrpcServer({ tls: selfSigned })
   onTestFinished(server.close)
-  const { discover } = openWindow()
-  const ask = (tls: object) =>
-    discover({
-      protocol: 'grpc',
-      address: `https://${server.address.replace('127.0.0.1', 'localhost')}`,
-      tls: true,
-      transport: { tls },
-    })
+  const { discover, route } = openWindow()
+  const address = `https://${server.address.replace('127.0.0.1', 'localhost')}`
+  const ask = (tls: object) => {
+    route({ tls })
+    return discover({ protocol: 'grpc', address, tls: true })
+  }
   expect((await ask({})).error).toMatch(/self.signed certificate/)
   expect((await ask({ strictSSL: false })).error).toBeUndefined()
   expect((await ask({ caEnabled: true, caCertPath: selfSigned.certificate })).error).toBeUndefined()

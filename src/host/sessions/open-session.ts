@@ -1,4 +1,5 @@
 import type { SessionOpenOptions } from '../../bridge/services/session'
+import type { Routed } from '../../request/model/transport-options'
 import type { Session } from './session'
 import type { SessionLog } from './session-log'
 
@@ -8,7 +9,7 @@ import type { SessionLog } from './session-log'
  * @param folder the user's data, where the policy for local programs lies
  */
 export async function openSession(
-  options: SessionOpenOptions,
+  options: Routed<SessionOpenOptions>,
   log: SessionLog,
   closed: AbortSignal,
   folder: string,

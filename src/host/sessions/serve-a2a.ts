@@ -1,6 +1,7 @@
 import { unlessAborted } from '../abort-signals'
 import type { Host } from '../host'
 import { failureText } from '../network/failure-text'
+import { routed } from '../settings/stored-transport'
 
 /** Calls of agents over gRPC. Those over HTTP go out as ordinary requests. */
 export function serveA2a(host: Host): void {
@@ -14,7 +15,10 @@ export function serveA2a(host: Host): void {
     try {
       const { callAgent } = await import('./a2a')
       const tell = (data: unknown) => caller.send('a2a:event', { callId, data })
-      return { success: true, result: await unlessAborted(stopped, callAgent(call, tell, stopped)) }
+      return {
+        success: true,
+        result: await unlessAborted(stopped, callAgent(await routed(call, host.folder), tell, stopped)),
+      }
     } catch (error) {
       return { success: false, error: failureText(error) }
     } finally {

@@ -2,10 +2,12 @@ import { opendir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
+import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted, withinTime } from '../abort-signals'
 import { answering } from '../answering'
 import type { Host } from '../host'
 import { failureText } from '../network/failure-text'
+import { routed } from '../settings/stored-transport'
 
 /** The page waits two minutes and can't call a discovery off. */
 const longestDiscovery = 110_000
@@ -18,7 +20,10 @@ export function serveDiscovery(host: Host): void {
     const patience = Math.min(options.timeoutMs || longestDiscovery, longestDiscovery)
     const stopped = withinTime(caller.gone, patience)
     try {
-      return { success: true, discovery: await unlessAborted(stopped, discover(options, stopped)) }
+      return {
+        success: true,
+        discovery: await unlessAborted(stopped, discover(await routed(options, host.folder), stopped)),
+      }
     } catch (error) {
       const isLate = stopped.aborted && !caller.gone.aborted
       const problem = isLate
@@ -48,7 +53,7 @@ export function serveDiscovery(host: Host): void {
 }
 
 /** Loads a protocol's client when it is first used. */
-async function discover(options: DiscoverOptions, stopped: AbortSignal): Promise<DiscoveryResult> {
+async function discover(options: Routed<DiscoverOptions>, stopped: AbortSignal): Promise<DiscoveryResult> {
   switch (options.protocol) {
     case 'graphql':
       return (await import('./discover-graphql')).discoverGraphql(options, stopped)

@@ -2,6 +2,7 @@ import { onAbort, unlessAborted } from '../abort-signals'
 import type { Host } from '../host'
 import { failureText } from '../network/failure-text'
 import { stopRequest } from '../network/running-requests'
+import { routed } from '../settings/stored-transport'
 import { openSession } from './open-session'
 import { RpcRefusal, type Session, UnfitMessage } from './session'
 import { SessionLog } from './session-log'
@@ -36,7 +37,8 @@ export function serveSessions(host: Host): void {
       Math.min(timeoutMs || longestOpening, longestOpening),
     )
     try {
-      entry.live = await unlessAborted(closed, openSession(options, entry.log, closed, host.folder))
+      const order = await routed(options, host.folder)
+      entry.live = await unlessAborted(closed, openSession(order, entry.log, closed, host.folder))
       return {
         success: true,
         sessionId,

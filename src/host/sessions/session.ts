@@ -1,4 +1,5 @@
 import type { GrpcCallKind } from '../../request/model/grpc-call-kind'
+import type { Routed } from '../../request/model/transport-options'
 import type { SessionLog } from './session-log'
 
 /** A live connection. It ends when the signal with which it was opened is aborted. */
@@ -12,7 +13,7 @@ export interface Session {
 
 /** Resolves once the connection is usable. */
 export type OpenSession<Options> = (
-  options: Options,
+  options: Routed<Options>,
   log: SessionLog,
   closed: AbortSignal,
 ) => Promise<Session>

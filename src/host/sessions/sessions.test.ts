@@ -7,12 +7,14 @@ import { selfSigned } from '../../../e2e/servers/identity'
 import { startProxy } from '../../../e2e/servers/proxy'
 import { startWebSocketServer } from '../../../e2e/servers/websocket'
 import type { SessionEvent, SessionOpenOptions } from '../../bridge/services/session'
+import type { TransportOptions } from '../../request/model/transport-options'
 import { hostForTests, windowOf } from '../test/host-for-tests'
 import { serveLiveProtocols } from './serve-live-protocols'
 
 /** A window with an open session. Its events read like the log that the page shows. */
-async function openSession(options: Omit<SessionOpenOptions, 'sessionId'>) {
-  const { host, folder } = hostForTests()
+async function openSession(options: Omit<SessionOpenOptions, 'sessionId'>, network?: TransportOptions) {
+  const { host, folder, route } = hostForTests()
+  if (network) route(network)
   serveLiveProtocols(host)
   onTestFinished(() => host.settle())
   const window = windowOf(host)
@@ -228,18 +230,18 @@ test('connections go through the proxy, also secure ones', async () => {
   onTestFinished(() => {
     for (const server of [proxy, socket, safeSocket, safeShop]) server.close()
   })
-  const transport = {
+  const network = {
     proxy: { mode: 'custom', url: proxy.url, username: 'me', password: 'p:w' },
     tls: { strictSSL: false },
   } as const
   const openings = [
-    { kind: 'websocket', url: socket.url, transport },
-    { kind: 'websocket', url: safeSocket.url, transport },
-    grpc('GetPet', { transport }),
-    grpc('GetPet', { transport, address: safeShop.address, tls: true }),
+    { kind: 'websocket', url: socket.url },
+    { kind: 'websocket', url: safeSocket.url },
+    grpc('GetPet'),
+    grpc('GetPet', { address: safeShop.address, tls: true }),
   ] as const
   for (const options of openings) {
-    expect((await openSession(options)).answer).toMatchObject({ success: true })
+    expect((await openSession(options, network)).answer).toMatchObject({ success: true })
   }
   const targets = [socket.url, safeSocket.url, `//${shop.address}`, `//${safeShop.address}`]
   expect(new Set(proxy.tunnels.map(({ to }) => to))).toEqual(

@@ -22,7 +22,7 @@ export const openWebSocket: OpenSession<WebSocketOpenOptions> = async (options, 
   const socket = new WebSocket(url, subprotocols, {
     headers,
     maxPayload: maxResponseSize,
-    ...(await wayTo(new URL(url.replace(/^ws/i, 'http')), transportFrom(options.transport ?? {}))),
+    ...(await wayTo(new URL(url.replace(/^ws/i, 'http')), transportFrom(options.network))),
   })
   onAbort(closed, () => {
     if (socket.readyState === WebSocket.CONNECTING) return socket.terminate()

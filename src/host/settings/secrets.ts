@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import type { Vault } from '../vault'
 
 type Sealed = { sealed: string }
@@ -26,6 +26,13 @@ export function sealSecrets(settings: JsonObject, vault: Vault): JsonObject {
   }
   return copy
 }
+
+/** Of an address only the password. */
+export const secretsOfSettings = (settings: JsonObject): string[] =>
+  secretPlaces(settings).map(([holder, field]) => {
+    const text = textOf(holder[field])
+    return field === 'url' ? (/\/\/[^/?#]*?:([^/?#]*)@/.exec(text)?.[1] ?? '') : text
+  })
 
 export const holdsSealed = (stored: JsonObject): boolean =>
   secretPlaces(stored).some(([holder, field]) => isSealed(holder[field]))

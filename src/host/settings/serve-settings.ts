@@ -6,10 +6,12 @@ import type { Host } from '../host'
 import { readIfThere } from '../read-if-there'
 import { openVault } from '../vault'
 import { writeWhole } from '../write-whole'
-import { holdsSealed, sealSecrets, unsealSecrets } from './secrets'
+import { holdsSealed, sealSecrets, secretsOfSettings, unsealSecrets } from './secrets'
 
 /** The user's settings: one record, written whole. */
 export function serveSettings(host: Host): void {
+  host.keepsSecrets(async () => secretsOfSettings((await readSettings(host.folder)) ?? {}))
+
   host.handle('app-settings:read', () =>
     answering(async () => ({ config: await readSettings(host.folder) }), 'The settings could not be read.'),
   )

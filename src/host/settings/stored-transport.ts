@@ -1,4 +1,4 @@
-import type { TransportOptions } from '../../request/model/transport-options'
+import type { Routed, TransportOptions } from '../../request/model/transport-options'
 import { readSettings } from './serve-settings'
 
 /** How the user's settings let requests leave the machine: behind a proxy nothing else gets out. */
@@ -8,3 +8,8 @@ export async function storedTransport(folder: string): Promise<TransportOptions>
   }
   return { proxy, tls: { ...tls, strictSSL } }
 }
+
+export const routed = async <Options>(options: Options, folder: string): Promise<Routed<Options>> => ({
+  ...options,
+  network: await storedTransport(folder),
+})

@@ -6,6 +6,9 @@ import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
 import { typedBaseUrl } from '../../request/model/request-url'
+import { failuresIn } from '../../scenario/model/run/sum-up'
+import { withFilesBeside } from '../files-beside'
+import { keepSecretsOutOfLog } from '../open-log'
 import { testDocument } from './test-document'
 import { type ReportFormat, reportFormats, writeReports } from './write-reports'
 
@@ -20,7 +23,9 @@ Usage: node specprobe.mjs [options]
   --output FOLDER   for report.json and report.html (./specprobe-report)
   --help
 
-Ends with 0 when all tests have passed, with 1 when one has failed, and with 2 when there was nothing to test.`
+What the test makes on the server it deletes again where the document says how.
+
+Ends with 0 when no test has failed, with 1 when one has failed or was refused, and with 2 when nothing was tested.`
 
 async function main(): Promise<void> {
   const text = { type: 'string' } as const
@@ -39,10 +44,10 @@ async function main(): Promise<void> {
   const formats = format.split(',').map((name) => name.trim())
   if (!formats.every(isFormat)) throw new Error(`--format takes ${reportFormats.join(', ')}.`)
 
-  const document = await readDocument(spec)
+  const document = await withFilesBeside(await readDocument(spec), spec)
   const report = await testDocument(document, { server: server && typedBaseUrl(server), bearer })
-  await writeReports(report, formats, output)
-  process.exitCode = report.status === 'passed' ? 0 : 1
+  await writeReports(report, { formats, folder: output, secrets: bearer ? [bearer] : [] })
+  process.exitCode = failuresIn(report.summary) > 0 ? 1 : report.summary.passed > 0 ? 0 : 2
 }
 
 const isFormat = (name: string): name is ReportFormat => reportFormats.some((format) => format === name)
@@ -59,6 +64,10 @@ async function readDocument(path: string): Promise<OpenApiDocument> {
   return document
 }
 
+// Else everybody on this machine could read the token in the list of processes.
+process.title = 'specprobe'
+
+keepSecretsOutOfLog()
 main().catch((error) => {
   console.error(errorText(error))
   process.exitCode = 2

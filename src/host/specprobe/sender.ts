@@ -1,10 +1,10 @@
 import { FormData as OwnFormData } from 'undici'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
+import { longestAnswer } from '../../openapi/judge/verdict'
 import type { Outgoing, OutgoingBody } from '../../snippets/outgoing'
 import { openFetch, readText } from '../network/open-fetch'
 
 const patienceMs = 30_000
-const longestAnswer = 20_000_000
 
 /** Sends requests, those to one server over the same connection. */
 export class Sender {

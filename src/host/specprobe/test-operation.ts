@@ -1,15 +1,14 @@
-import { recordOf } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
-import { operationParameters, operationServers, type PlacedOperation } from '../../openapi/operations-of'
-import { dereference } from '../../openapi/references/resolve-reference'
+import { verdictOf } from '../../openapi/judge/verdict'
+import { operationServers, type PlacedOperation } from '../../openapi/operations-of'
 import { isAbsoluteUrl } from '../../request/model/request-url'
 import { bodyValue } from '../../scenario/model/run/answer'
-import type { CheckedAssertion, ReportStep } from '../../scenario/model/run/scenario-report'
-import { statedValue } from '../../snippets/example'
+import { asAssertion } from '../../scenario/model/run/judge-answer'
+import type { ReportStep } from '../../scenario/model/run/scenario-report'
 import { headerKey, type Outgoing, outgoing } from '../../snippets/outgoing'
-import { checkAnswer } from '../check-answer'
-import { exampleRequest } from '../example-request'
+import type { Records } from '../judge/records'
+import { tryOperation } from '../judge/try-operation'
 import { failureText } from '../network/failure-text'
 import type { Sender } from './sender'
 
@@ -26,25 +25,29 @@ export async function testOperation(
   document: OpenApiDocument,
   placed: PlacedOperation,
   { server, bearer }: Target,
+  records: Records,
   sender: Sender,
 ): Promise<Outcome> {
   const started = performance.now()
   const durationMs = () => Math.round(performance.now() - started)
   let request: ReportStep['request']
   try {
-    const example = exampleRequest(document, placed)
-    const hasServer = operationServers(document, placed).length > 0 && isAbsoluteUrl(example.baseUrl)
-    if (!server && !hasServer) throw new Error('The document names no server: add --server.')
-    const sent = complete(outgoing({ ...example, baseUrl: server ?? example.baseUrl }), bearer)
-    request = reportedRequest(sent)
-    const response = await sender.send(sent)
-    const { status, statusText, headers, body: text } = response
-    const checks = checkAnswer(document, placed, response).map(asAssertion)
+    const trial = await tryOperation(document, placed, records, (example) => {
+      const hasServer = operationServers(document, placed).length > 0 && isAbsoluteUrl(example.baseUrl)
+      if (!server && !hasServer) throw new Error('The document names no server: add --server.')
+      const sent = complete(outgoing({ ...example, baseUrl: server ?? example.baseUrl }), bearer)
+      request = reportedRequest(sent)
+      return sender.send(sent)
+    })
+    const { refusal, findings, response } = trial
+    const hint = response?.status === 401 ? ' Is a token missing, or no longer valid?' : ''
     return {
-      ...verdictOf(document, placed, response, checks),
+      status: verdictOf(trial),
+      ...(refusal && { error: `The server answers: ${refusal.reason}.${hint}` }),
+      assertions: findings.map(asAssertion),
       durationMs: durationMs(),
       request,
-      response: { status, statusText, headers, body: bodyValue(text) },
+      ...(response && { response: reportedResponse(response) }),
     }
   } catch (error) {
     return { status: 'error', error: failureText(error), durationMs: durationMs(), request }
@@ -67,46 +70,12 @@ function reportedRequest({ method, url, headers, body }: Outgoing): ReportStep['
   return { method, url, target: pathname + search, headers: Object.fromEntries(headers), body: shown }
 }
 
-const asAssertion = ({ name, problems, unchecked = [], passed }: ReturnType<typeof checkAnswer>[number]) => ({
-  name: unchecked.length > 0 ? `${name}, but for ${unchecked.join(', ')}` : name,
-  passed,
-  ...(problems && { error: problems.join('\n') }),
+const reportedResponse = ({
+  status,
+  statusText,
+  headers,
+  body,
+}: ProtocolResponse): ReportStep['response'] => ({
+  ...{ status, statusText, headers },
+  body: bodyValue(body),
 })
-
-/** An error may be documented, and still no answer to a request that the document itself gives as an example. */
-function verdictOf(
-  document: OpenApiDocument,
-  placed: PlacedOperation,
-  { status, statusText }: ProtocolResponse,
-  checks: CheckedAssertion[],
-): Pick<Outcome, 'status' | 'error' | 'assertions'> {
-  const hasFailed = checks.some(({ passed }) => !passed)
-  const hasSuccess = Object.keys(recordOf(placed.operation.responses)).some((code) => !/^[45]/.test(code))
-  if (hasFailed || status < 400 || !hasSuccess)
-    return { status: hasFailed ? 'failed' : 'passed', assertions: checks }
-  const answer = `${status} ${statusText}`.trim()
-  const unknown = madeUpParameters(document, placed)
-  if ([404, 410].includes(status) && unknown.length > 0) {
-    const error = `${answer}: nobody knows whether there is something to find. Give ${unknown.join(', ')} an example that exists.`
-    return { status: 'skipped', error, assertions: checks }
-  }
-  if (status === 409) {
-    return { status: 'skipped', error: `${answer}: what is there already is in the way.`, assertions: checks }
-  }
-  const hint = status === 401 ? ' Is a token missing, or no longer valid?' : ''
-  const refused = {
-    name: 'request is accepted',
-    passed: false,
-    error: `The server answers ${answer}.${hint}`,
-  }
-  return { status: 'failed', assertions: [...checks, refused] }
-}
-
-/** Those of the path whose values stand nowhere in the document. */
-const madeUpParameters = (document: OpenApiDocument, placed: PlacedOperation): string[] =>
-  operationParameters(document, placed)
-    .filter(({ in: place, example, examples, schema, ...parameter }) => {
-      const described = recordOf(dereference(schema ?? parameter, document))
-      return place === 'path' && (example ?? examples ?? statedValue(described)) === undefined
-    })
-    .map(({ name }) => String(name))

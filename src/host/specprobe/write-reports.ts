@@ -1,6 +1,5 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { publicValue } from '../../openapi/secrets/value'
 import { buildScenarioReportHtml } from '../../scenario/model/report/report-html'
 import { maskReport } from '../../scenario/model/run/mask-secrets'
 import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenario-report'
@@ -8,15 +7,19 @@ import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenar
 export const reportFormats = ['json', 'cli', 'html'] as const
 export type ReportFormat = (typeof reportFormats)[number]
 
-/** "cli" is what the job's log shows; the others become files. */
+/**
+ * "cli" is what the job's log shows; the others become files. Whoever may see the job gets them all.
+ *
+ * @param secrets what the job was given, wherever it stands in an answer
+ */
 export async function writeReports(
-  report: ScenarioReport,
-  formats: readonly ReportFormat[],
-  folder: string,
+  tested: ScenarioReport,
+  { formats, folder, secrets }: { formats: readonly ReportFormat[]; folder: string; secrets: string[] },
 ): Promise<void> {
+  const report = maskReport(tested, secrets)
   if (formats.includes('cli')) console.log(printed(report))
   const files = {
-    json: () => `${JSON.stringify(publicReport(report), null, 2)}\n`,
+    json: () => `${JSON.stringify(report, null, 2)}\n`,
     html: () => buildScenarioReportHtml(report),
   }
   for (const format of ['json', 'html'] as const) {
@@ -28,24 +31,18 @@ export async function writeReports(
   }
 }
 
-/** Whoever may see the job gets its files. */
-function publicReport(report: ScenarioReport): ScenarioReport {
-  const masked = maskReport(report)
-  const openBody = <Message extends { body?: unknown }>(message: Message | undefined) =>
-    message && { ...message, body: publicValue(message.body) }
-  const steps = masked.steps.map((step) => ({
-    ...step,
-    request: openBody(step.request),
-    response: openBody(step.response),
-  }))
-  return { ...masked, steps }
-}
-
-const marks = { passed: '✓', failed: '✗', error: '✗', skipped: '-' }
+const marks = { passed: '✓', failed: '✗', error: '✗', refused: '⊘', unchecked: '?', skipped: '-' }
 
 function printed({ name, steps, summary }: ScenarioReport): string {
-  const { total, passed, failed, errors, skipped, durationMs } = summary
-  const sum = `${total} operations: ${passed} passed, ${failed + errors} failed, ${skipped} skipped (${(durationMs / 1000).toFixed(1)} s)`
+  const { total, passed, failed, errors, refused = 0, unchecked = 0, skipped, durationMs } = summary
+  const counts = [
+    `${passed} passed`,
+    `${failed + errors} failed`,
+    refused > 0 && `${refused} refused`,
+    unchecked > 0 && `${unchecked} unchecked`,
+    `${skipped} skipped`,
+  ]
+  const sum = `${total} operations: ${counts.filter(Boolean).join(', ')} (${(durationMs / 1000).toFixed(1)} s)`
   return [name, '', ...steps.flatMap(linesOf), '', sum, ''].join('\n')
 }
 
@@ -53,6 +50,7 @@ function linesOf({ status, ref, response, error, notRunReason, assertions = [] }
   const reasons = [
     error ?? notRunReason,
     ...assertions.map((each) => !each.passed && `${each.name}: ${each.error}`),
+    ...assertions.map((each) => each.unchecked && `${each.name}? ${each.unchecked}`),
   ]
   return [
     `${marks[status]} ${ref}${response ? `  ${response.status}` : ''}`,

@@ -19,9 +19,9 @@ const pace = 16
 const longestStart = 1000
 /**
  * What is half typed must not become the beginning of another command. Shells go to the line's end and clear it by
- * these keys, those of Windows by Escape.
+ * these keys, those of Windows by Ctrl+End and Ctrl+Home: an Escape before a letter is Alt there.
  */
-const clearLine = process.platform === 'win32' ? '\x1b' : '\x05\x15'
+const clearLine = process.platform === 'win32' ? '\x1b[1;5F\x1b[1;5H' : '\x05\x15'
 
 /** The user's shell in a pseudo-terminal. There is one at a time; it can be started anew after it has ended. */
 export class Terminal {

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import type { EventChannel, Events, Payload, Reply, RequestChannel } from '../../bridge/contract'
+import type { TransportOptions } from '../../request/model/transport-options'
 import { Host } from '../host'
 import type { Shell } from '../shell'
 
@@ -16,10 +17,13 @@ export function hostForTests(folder = mkdtempSync(join(tmpdir(), 'korrindal-host
     close: vi.fn(async () => {}),
   }
   const host = new Host(folder, shell as unknown as Shell)
+  /** Lets requests leave the machine as the user's settings would say. */
+  const route = ({ proxy, tls }: TransportOptions) =>
+    writeFileSync(join(folder, 'settings.json'), JSON.stringify({ proxy, tls, strictSSL: tls?.strictSSL }))
   /** Asks as a window would that nobody keeps. */
   const ask = <C extends RequestChannel>(channel: C, payload?: Payload<C>) =>
     windowOf(host).ask(channel, payload)
-  return { host, shell, folder, ask }
+  return { host, shell, folder, ask, route }
 }
 
 /** A window that stays, hears the host's events, and can leave. */

@@ -1,10 +1,12 @@
 import { spawn } from 'node:child_process'
 import { createHash, createPublicKey, verify } from 'node:crypto'
-import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { constants, createReadStream, createWriteStream } from 'node:fs'
+import { access, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { tar } from '../../../scripts/tar.mjs'
 import type { UpdateState } from '../../bridge/services/auto-update'
+import { writeWhole } from '../write-whole'
 import { type Release, signedText } from './feed'
 
 export type Progress = NonNullable<UpdateState['progress']>
@@ -38,40 +40,64 @@ export async function downloadPackage(
   await pipeline(response.body, counted, createWriteStream(path, { mode: 0o600 }))
 }
 
-/** Whether the file is what the holder of the private key has published as this version. */
-export async function isGenuine(path: string, release: Release, publicKey: string): Promise<boolean> {
-  const hash = createHash('sha512')
-  await pipeline(createReadStream(path), hash)
-  if (hash.digest('hex') !== release.sha512) return false
+/** What is wrong with a downloaded file: the holder of the private key never published it, or it came differently. */
+export async function faultOf(
+  path: string,
+  release: Release,
+  publicKey: string,
+): Promise<'not_genuine' | 'damaged' | undefined> {
   const key = createPublicKey(
     publicKey.includes('BEGIN')
       ? publicKey
       : { key: Buffer.from(publicKey, 'base64'), format: 'der', type: 'spki' },
   )
-  return verify(null, Buffer.from(signedText(release)), key, Buffer.from(release.signature, 'base64'))
+  if (!verify(null, Buffer.from(signedText(release)), key, Buffer.from(release.signature, 'base64')))
+    return 'not_genuine'
+  const hash = createHash('sha512')
+  await pipeline(createReadStream(path), hash)
+  return hash.digest('hex') === release.sha512 ? undefined : 'damaged'
 }
 
-/** Puts the package's content in the place of the program's folder; that stays whole if anything fails. */
-export async function replaceProgram(program: string, path: string): Promise<void> {
-  const next = `${program}.next`
-  const previous = `${program}.previous`
-  await Promise.all([next, previous].map((folder) => rm(folder, { recursive: true, force: true })))
-  await mkdir(next)
-  await unpack(path, next)
-  await rename(program, previous)
-  try {
-    await rename(next, program)
-  } catch (error) {
-    await rename(previous, program)
-    throw error
+const versionsIn = (installation: string) => join(installation, 'versions')
+
+/** Whether an update could be put there. Whoever can't write to it need not hear of new versions. */
+export const canUpdate = (installation: string): Promise<boolean> =>
+  access(versionsIn(installation), constants.W_OK).then(
+    () => true,
+    () => false,
+  )
+
+/** Puts the package's program beside the one that runs. The next start takes it: that is written last. */
+export async function addVersion(installation: string, version: string, path: string): Promise<void> {
+  if (!/^\d[\w.-]*$/.test(version)) throw new Error(`"${version}" is no version.`)
+  const versions = versionsIn(installation)
+  const unpacked = join(versions, '.next')
+  await rm(unpacked, { recursive: true, force: true })
+  await mkdir(unpacked)
+  await unpack(path, unpacked)
+  const inside = versionsIn(unpacked)
+  const place = join(versions, version)
+  await rm(place, { recursive: true, force: true })
+  await rename(join(inside, (await readFile(join(inside, 'current'), 'utf8')).trim()), place)
+  await writeWhole(join(versions, 'current'), version, { mode: 0o644 })
+  await rm(unpacked, { recursive: true, force: true })
+}
+
+/** Takes away what earlier updates left behind. What is still in use stays until the next time. */
+export async function removeOldVersions(installation: string, running: string): Promise<void> {
+  const versions = versionsIn(installation)
+  const current = await readFile(join(versions, 'current'), 'utf8')
+  for (const name of await readdir(versions)) {
+    if (![running, current.trim(), 'current'].includes(name))
+      await rm(join(versions, name), { recursive: true, force: true }).catch(() => {})
   }
 }
 
 const unpack = (path: string, folder: string) =>
   new Promise<void>((resolve, reject) => {
-    const tar = spawn('tar', ['-xzf', path, '-C', folder, '--strip-components=1'], { stdio: 'ignore' })
-    tar.once('error', reject)
-    tar.once('exit', (code) =>
+    const child = spawn(tar, ['-xzf', path, '-C', folder, '--strip-components=1'], { stdio: 'ignore' })
+    child.once('error', reject)
+    child.once('exit', (code) =>
       code === 0 ? resolve() : reject(new Error('The update could not be unpacked.')),
     )
   })

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { version } from '../../../package.json'
 import { onOfficialSite } from '../../base/web-addresses'
@@ -70,7 +70,8 @@ function updateSource(): UpdateSource | undefined {
   const { KORRINDAL_UPDATE_FEED: feed, KORRINDAL_UPDATE_KEY: publicKey } = process.env
   const program = join(dirname(fileURLToPath(import.meta.url)), '..')
   const isClone = existsSync(join(program, '../src'))
-  return feed && publicKey && !isClone ? { feed, publicKey, program } : undefined
+  if (!feed || !publicKey || isClone) return undefined
+  return { feed, publicKey, installation: join(program, '../..'), running: basename(program) }
 }
 
 const startAgain = () =>

@@ -6,7 +6,7 @@ import { withinTime } from '../abort-signals'
 import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import { isNewer, type Release, readFeed } from './feed'
-import { downloadPackage, isGenuine, replaceProgram } from './package'
+import { addVersion, canUpdate, downloadPackage, faultOf, removeOldVersions } from './package'
 
 /** What a program needs to be able to replace itself. */
 export interface UpdateSource {
@@ -14,8 +14,10 @@ export interface UpdateSource {
   feed: string
   /** The key that its packages are signed with. */
   publicKey: string
-  /** The folder that an update replaces. */
-  program: string
+  /** The folder that holds all versions of the program. */
+  installation: string
+  /** The name of the version's folder that runs. */
+  running: string
 }
 
 export interface UpdaterOptions {
@@ -36,6 +38,8 @@ const progressEveryMs = 200
 export class Updater {
   #choices: Choices = { autoCheckEnabled: true, autoDownloadEnabled: false, channel: 'stable' }
   #stage: Stage = { status: 'unsupported' }
+  /** Only where an update can be installed. */
+  #source?: UpdateSource
   /** The version on offer. */
   #release?: Release
   /** A check or a download; there is never more than one. */
@@ -55,7 +59,10 @@ export class Updater {
   }
 
   async start(): Promise<void> {
-    if (!this.options.source) return
+    const { source } = this.options
+    if (!source || !(await canUpdate(source.installation))) return
+    await removeOldVersions(source.installation, source.running)
+    this.#source = source
     try {
       Object.assign(this.#choices, JSON.parse((await readIfThere(this.#file('updates.json'))) ?? '{}'))
     } catch (error) {
@@ -67,7 +74,8 @@ export class Updater {
 
   /** Looks for a newer version; settles once the answer is known. */
   async check(): Promise<UpdateState> {
-    const { source, currentVersion } = this.options
+    const source = this.#source
+    const { currentVersion } = this.options
     if (!source || this.#work || this.#stage.status === 'ready') return this.state
     const state = await this.#run({ status: 'checking' }, async (signal) => {
       const patience = withinTime(signal, feedPatienceMs)
@@ -85,7 +93,7 @@ export class Updater {
 
   /** Answers at once; the progress and the end are announced. */
   download(): UpdateState {
-    const { source } = this.options
+    const source = this.#source
     const release = this.#release
     if (!source || !release || this.#work || this.#stage.status === 'ready') return this.state
     const path = this.#package(release)
@@ -99,9 +107,10 @@ export class Updater {
           told = performance.now()
           this.#show({ status: 'downloading', progress })
         })
-        if (await isGenuine(path, release, source.publicKey)) return { status: 'ready' }
+        const fault = await faultOf(path, release, source.publicKey)
+        if (!fault) return { status: 'ready' }
         await rm(path, { force: true })
-        return failed('not_genuine', 'A download was not signed by the publisher and has been removed.')
+        return failed(fault, `A downloaded update is ${fault.replace('_', ' ')}, and has been removed.`)
       } catch (error) {
         await rm(path, { force: true })
         return signal.aborted ? { status: 'available' } : failed('download_failed', error)
@@ -129,13 +138,12 @@ export class Updater {
 
   /** Puts a downloaded version in the program's place. For the moment when nothing of the program runs any more. */
   async install(): Promise<void> {
-    const { source } = this.options
+    const source = this.#source
     if (!source || !this.#release || this.#stage.status !== 'ready') return
     const path = this.#package(this.#release)
     // Checked again: the file has lain on the disk since.
-    if (!(await isGenuine(path, this.#release, source.publicKey)))
-      throw new Error('The update is not genuine.')
-    await replaceProgram(source.program, path)
+    if (await faultOf(path, this.#release, source.publicKey)) throw new Error('The update is not genuine.')
+    await addVersion(source.installation, this.#release.version, path)
   }
 
   #run(stage: Stage, job: (signal: AbortSignal) => Promise<Stage>): Promise<UpdateState> {

@@ -28,8 +28,7 @@ beforeEach(async () => {
   program = join(home, 'program')
   states = []
   slow = undefined
-  mkdirSync(program)
-  writeFileSync(join(program, 'main.js'), 'old')
+  install(program, '1.9.0', 'old')
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   server = createServer((request, response) => {
     try {
@@ -50,10 +49,23 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+/** What a release puts into a folder. */
+function install(folder: string, version: string, content: string) {
+  mkdirSync(join(folder, 'versions', version), { recursive: true })
+  writeFileSync(join(folder, 'versions', version, 'main.js'), content)
+  writeFileSync(join(folder, 'versions/current'), version)
+}
+
+/** What the next start runs. */
+const installed = () => {
+  const versions = join(program, 'versions')
+  return readFileSync(join(versions, readFileSync(join(versions, 'current'), 'utf8'), 'main.js'), 'utf8')
+}
+
 function publish(version: string, key = keys.privateKey, channel = 'stable') {
   const next = join(home, 'next')
-  mkdirSync(next, { recursive: true })
-  writeFileSync(join(next, 'main.js'), `version ${version}`)
+  rmSync(next, { recursive: true, force: true })
+  install(next, version, `version ${version}`)
   return release({ program: next, feed, version, key, channel, notes: `What is new in ${version}` })
 }
 
@@ -61,7 +73,12 @@ async function startUpdater() {
   const updater = new Updater({
     currentVersion: '1.9.0',
     folder: home,
-    source: { feed: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, publicKey, program },
+    source: {
+      feed: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+      publicKey,
+      installation: program,
+      running: '1.9.0',
+    },
     announce: (state) => states.push(state),
   })
   await updater.start()
@@ -80,7 +97,9 @@ test('a newer version is found, downloaded with growing progress, and installed'
   expect(updater.download().status).toBe('downloading')
   await reached('ready')
   await updater.install()
-  expect(readFileSync(join(program, 'main.js'), 'utf8')).toBe('version 1.10.0')
+  expect(installed()).toBe('version 1.10.0')
+  // The one that ran stays until nobody uses it.
+  expect(readdirSync(join(program, 'versions')).sort()).toEqual(['1.10.0', '1.9.0', 'current'])
 })
 
 test('a download can be stopped and started again', async () => {
@@ -99,9 +118,10 @@ test('a download can be stopped and started again', async () => {
 })
 
 test.each([
-  ['signed by a stranger', () => publish('1.10.0', strangers.privateKey)],
+  ['signed by a stranger', 'not_genuine', () => publish('1.10.0', strangers.privateKey)],
   [
     'changed after it was signed',
+    'damaged',
     () => {
       const { file } = publish('1.10.0')
       const content = readFileSync(join(feed, file))
@@ -111,21 +131,22 @@ test.each([
   ],
   [
     'an old one under a new name',
+    'not_genuine',
     () => {
       const old = publish('1.8.0')
       writeFileSync(join(feed, 'stable.json'), JSON.stringify({ ...old, version: '1.10.0' }))
     },
   ],
-])('a package %s is refused and removed', async (_, forge) => {
+])('a package %s is refused and removed', async (_, code, forge) => {
   forge()
   const updater = await startUpdater()
   await updater.check()
   updater.download()
   await reached('error')
-  expect(updater.state.error).toEqual({ code: 'not_genuine', retryable: false })
+  expect(updater.state.error).toEqual({ code, retryable: code === 'damaged' })
   expect(readdirSync(join(home, 'updates'))).toEqual([])
   await updater.install()
-  expect(readFileSync(join(program, 'main.js'), 'utf8')).toBe('old')
+  expect(installed()).toBe('old')
 })
 
 test('a package that was exchanged on the disk is not installed', async () => {
@@ -137,7 +158,7 @@ test('a package that was exchanged on the disk is not installed', async () => {
   const [file] = readdirSync(join(home, 'updates'))
   writeFileSync(join(home, 'updates', file!), 'something else')
   await expect(updater.install()).rejects.toThrow('not genuine')
-  expect(readFileSync(join(program, 'main.js'), 'utf8')).toBe('old')
+  expect(installed()).toBe('old')
 })
 
 test('a feed that cannot be reached is an error that a later check mends', async () => {

@@ -1,4 +1,7 @@
 import { join } from 'node:path'
+import { isRecord, listOf, recordOf, textOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import { secretValues } from '../../request/model/secret-variables'
 import { answering } from '../answering'
 import type { Host } from '../host'
 import { readIfThere } from '../read-if-there'
@@ -7,6 +10,8 @@ import { writeWhole } from '../write-whole'
 
 /** The user's environments and variables: one text of the page, encrypted. */
 export function serveVariables(host: Host): void {
+  host.keepsSecrets(async () => secretsIn((await readVariables(host.folder)) ?? ''))
+
   host.handle('environment-storage:read', () =>
     answering(async () => ({ value: await readVariables(host.folder) }), 'The variables could not be read.'),
   )
@@ -17,6 +22,15 @@ export function serveVariables(host: Host): void {
     }, 'The variables could not be saved.'),
   )
 }
+
+const secretsIn = (stored: string): string[] =>
+  secretValues(
+    listOf(recordOf(recordOf(tryJson(stored)).state).variables)
+      .filter(isRecord)
+      .map(({ name, value, secret }) => ({
+        ...{ name: textOf(name), value: textOf(value), secret: secret === true },
+      })),
+  )
 
 const pathIn = (folder: string): string => join(folder, 'variables.sealed')
 

@@ -1,3 +1,4 @@
+import { isGenerated, namesInBraces } from '../../base/names-in-braces'
 import type { OpenApiDocument } from '../document'
 import { buildDocument } from './build-document'
 import { readCurl } from './curl/read-curl'
@@ -37,9 +38,9 @@ export function convertSource(kind: 'curl' | 'postman', text: string): Converted
   const { auth, ownVariables = [] } = api
   const defined = new Set(ownVariables.flatMap(({ name, value }) => (value ? [name] : [])))
   // Names with a dollar sign make up their own values.
-  for (const [, name] of JSON.stringify(document).matchAll(/\{\{([^${}][^{}]*)\}\}/g)) {
+  for (const name of namesInBraces(JSON.stringify(document)).filter((name) => !isGenerated(name))) {
     const text = 'Define these variables in an environment before you send requests'
-    warnings.addTask(text, name!, defined.has(name!.trim()))
+    warnings.addTask(text, name, defined.has(name))
   }
   return {
     document,

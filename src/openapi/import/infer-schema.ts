@@ -1,9 +1,10 @@
+import { onlyNameInBraces } from '../../base/names-in-braces'
 import { isRecord, type JsonObject } from '../../base/record'
 
 /** Whether a text only holds the place of a value, which may be of any kind. */
 export type HoldsPlace = (text: string) => boolean
 
-const isVariable: HoldsPlace = (text) => /^\{\{[^{}]+\}\}$/.test(text)
+const isVariable: HoldsPlace = (text) => onlyNameInBraces(text) !== undefined
 
 /** The plainest schema that a value satisfies. */
 export function schemaOf(value: unknown, holdsPlace = isVariable): JsonObject {

@@ -1,3 +1,4 @@
+import { fillBraces, findBraces, inBraces, namePattern } from '../../base/names-in-braces'
 import { uniqueName } from '../../base/unique-name'
 import type { Server } from '../document'
 import { removed } from '../secrets/stand-in'
@@ -17,8 +18,7 @@ export interface Address {
   hasUser: boolean
 }
 
-const leadingVariable = /^\{\{([^{}]+)\}\}(.*)$/s
-const scheme = /^(?:[a-z][a-z\d+.-]*|\{\{[^{}]+\}\}):\/\//i
+const scheme = new RegExp(`^(?:[a-z][a-z\\d+.-]*|${namePattern})://`, 'i')
 
 export function readAddress(
   url: string,
@@ -29,7 +29,9 @@ export function readAddress(
   const { base, path } = splitBase(target, variables)
   const expanded = expandVariables(base, variables).replace(/[?#].*$/s, '')
   const withScheme =
-    expanded && !scheme.test(expanded) && !expanded.startsWith('{{') ? `http://${expanded}` : expanded
+    expanded && !scheme.test(expanded) && findBraces(expanded)[0]?.from !== 0
+      ? `http://${expanded}`
+      : expanded
   const open = withScheme.replace(/^([^/]*\/\/)[^/]*@/, '$1')
   return {
     ...(open && { server: serverAt(open.replace(/\/+$/, '')) }),
@@ -41,9 +43,10 @@ export function readAddress(
 
 /** "{{baseUrl}}/pets" begins with a whole server, "{{host}}:80/pets" only with a piece of one. */
 function splitBase(target: string, variables: ReadonlyMap<string, string>): { base: string; path: string } {
-  const [, name, rest = ''] = leadingVariable.exec(target) ?? []
-  if (name !== undefined && (/^(?:\/(?!\/)|$)/.test(rest) || variables.get(name)?.endsWith('/'))) {
-    return { base: `{{${name}}}`, path: rest }
+  const [first] = findBraces(target)
+  const rest = target.slice(first?.to)
+  if (first?.from === 0 && (/^(?:\/(?!\/)|$)/.test(rest) || variables.get(first.name)?.endsWith('/'))) {
+    return { base: inBraces(first.name), path: rest }
   }
   if (target.startsWith('/') && !target.startsWith('//')) return { base: '', path: target }
   const start = scheme.exec(target)?.[0] ?? (target.startsWith('//') ? '//' : '')
@@ -54,10 +57,9 @@ function splitBase(target: string, variables: ReadonlyMap<string, string>): { ba
 /** What a variable without a value stands for is up to whoever uses the document. */
 function serverAt(url: string): Server {
   const variables: Server['variables'] = {}
-  const template = url.replace(/\{\{([^{}]+)\}\}/g, (reference, name: string) => {
-    const key = name.trim()
-    variables[key] = { default: url === reference ? 'http://localhost' : key }
-    return `{${key}}`
+  const template = fillBraces(url, (name, written) => {
+    variables[name] = { default: url === written ? 'http://localhost' : name }
+    return `{${name}}`
   })
   return Object.keys(variables).length > 0 ? { url: template, variables } : { url: template }
 }
@@ -65,7 +67,7 @@ function serverAt(url: string): Server {
 const uniqueId = /^(?:[\da-f]{24}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i
 
 /** ":id", "<id>", "{{id}}" and "{id}", or a brace that belongs to none of them */
-const templates = /^:([\w-]+)|^<([\w -]+)>$|\{\{([^{}]+)\}\}|\{([^{}]+)\}|[{}]/g
+const templates = new RegExp(`^:([\\w-]+)|^<([\\w -]+)>$|(${namePattern})|\\{([^{}]+)\\}|[{}]`, 'g')
 
 function readPath(
   text: string,
@@ -89,7 +91,11 @@ function readPath(
       return add('id', segment)
     }
     const template = segment.replace(templates, (match, ...names: (string | undefined)[]) => {
-      const name = names.slice(0, 4).find(Boolean)?.trim()
+      const name = names
+        .slice(0, 4)
+        .find(Boolean)
+        ?.replace(/^\{\{|\}\}$/g, '')
+        .trim()
       if (name === undefined) return encodeURIComponent(match)
       return add(name, given.find((field) => field.name === name)?.value ?? variables.get(name))
     })
@@ -101,10 +107,10 @@ function readPath(
 
 /** A variable with a slash stands for a piece of the path, which may hold others. */
 const withPieces = (path: string, variables: ReadonlyMap<string, string>): string =>
-  path.replace(/\{\{([^{}]+)\}\}/g, (reference, name: string) =>
-    variables.get(name.trim())?.includes('/')
-      ? expandVariables(reference, variables).replace(/^\/|\/$/g, '')
-      : reference,
+  fillBraces(path, (name, written) =>
+    variables.get(name)?.includes('/')
+      ? expandVariables(written, variables).replace(/^\/|\/$/g, '')
+      : undefined,
   )
 
 /** The pairs of a query or of a form in its text form. */

@@ -1,4 +1,5 @@
 import { type ParseError, parse } from 'jsonc-parser'
+import { fillJsonBraces } from '../../base/names-in-braces'
 import { assertTree } from '../tree-limits'
 
 interface LooseJson {
@@ -12,11 +13,14 @@ export function readLooseJson(text: string): LooseJson | undefined {
   if (!/^\s*(?:[[{"\d-]|\/[/*]|true|false|null)/.test(text)) return undefined
   const errors: ParseError[] = []
   const bare = new Set<string>()
-  const quoted = text.replace(/"(?:[^"\\\n]|\\.)*"|\{\{[^{}\n]+\}\}/g, (part) => {
-    if (part.startsWith('"')) return part
-    bare.add(part)
-    return JSON.stringify(part)
-  })
+  const quoted = fillJsonBraces(
+    text,
+    () => undefined,
+    (_, written) => {
+      bare.add(written)
+      return JSON.stringify(written)
+    },
+  )
   try {
     const value: unknown = parse(quoted, errors, { allowTrailingComma: true })
     if (errors.length > 0) return undefined

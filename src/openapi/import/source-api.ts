@@ -66,6 +66,8 @@ export interface SourceRequest {
   body?: SourceBody
   /** Null for a request that does without on purpose; absent when the source doesn't say. */
   auth?: SourceAuth | null
+  /** What proves it, as it was typed: for the user's own request, and in no document. */
+  credentials?: { user?: string; token?: string }
   scripts?: SourceScripts
   responses: SourceResponse[]
 }

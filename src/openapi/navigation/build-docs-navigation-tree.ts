@@ -18,6 +18,8 @@ import { buildTagForest, nestsTags, readTags, type TagNode, undeclaredTags } fro
 export interface DocsNavigationOptions {
   showInternal?: boolean
   showComponents?: boolean
+  /** What the API calls: whoever builds the receiver reads here what comes. */
+  showWebhooks?: boolean
   /** Adds parameters, request body and responses below each operation. */
   expandOperationDetails?: boolean
 }
@@ -31,6 +33,7 @@ export function* buildDocsNavigationTree(
   {
     showInternal = false,
     showComponents = false,
+    showWebhooks = true,
     expandOperationDetails = false,
   }: DocsNavigationOptions = {},
 ): Steps<NavigationTree> {
@@ -44,6 +47,9 @@ export function* buildDocsNavigationTree(
     return { ...node, metadata, ...(details.length > 0 && { children: details }) }
   }
   const nodes = yield* groupOperations(document, operations, toNode, warnings)
+  const webhooks = showWebhooks ? yield* collectOperations(document, 'webhooks', showInternal) : []
+  if (webhooks.length > 0)
+    nodes.push(webhooksNode(webhooks.map((record) => toNode(record, 'Webhooks', 'section'))))
   const schemas = showComponents ? schemaNodes(document, showInternal) : []
   if (schemas.length > 0) nodes.push(componentsNode(schemas))
   return navigationTree('API Documentation', sortTreeNodes(countOperations(nodes)), warnings)
@@ -104,6 +110,14 @@ function* groupOperations(
     tagNode(tag, 'tag', tag === other ? Number.MAX_SAFE_INTEGER : places.get(tag)),
   )
 }
+
+const webhooksNode = (children: NavigationNode[]): NavigationNode => ({
+  id: 'section:webhooks',
+  name: 'Webhooks',
+  order: Number.MAX_SAFE_INTEGER,
+  children: sortTreeNodes(children),
+  metadata: { source: 'section', kind: 'section', section: 'webhooks' },
+})
 
 const componentsNode = (schemas: [NavigationNode, JsonObject][]): NavigationNode => ({
   id: 'section:components',

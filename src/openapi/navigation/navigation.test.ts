@@ -89,8 +89,10 @@ test('the documentation counts operations and puts untagged ones last', () => {
     '  health <op:Other:health>',
     'shop <tag:shop>',
     '  Add a pet <op:shop:post:/pets>',
+    'Webhooks <section:webhooks>',
+    '  POST sold <op:Webhooks:post:sold>',
   ])
-  expect(root.children!.map(({ metadata }) => metadata!.operationCount)).toEqual([3, 0, 2, 1])
+  expect(root.children!.map(({ metadata }) => metadata!.operationCount)).toEqual([3, 0, 2, 1, 1])
 })
 
 const nested = {
@@ -156,6 +158,7 @@ test('tag groups show only the tags that they list', () => {
     ['Bare', 0],
     ['Zoo', 4],
     ['Other', 2],
+    ['Webhooks', 1],
   ])
 })
 

@@ -6,6 +6,7 @@ import { withOtherFiles } from './other-files'
 import { dereference } from './resolve-reference'
 
 const files: Record<string, string> = {
+  'keys.yaml': 'value: swordfish',
   'paths/pets.yaml': `
 get:
   summary: List
@@ -26,7 +27,7 @@ openapi: 3.1.0
 paths:
   /pets: {$ref: './paths/pets.yaml'}
   /gone: {get: {responses: {200: {$ref: 'gone.yaml'}, 201: {$ref: '../outside.yaml'}, 202: {$ref: 'https://a.test/b'}}}}
-components: {schemas: {Kind: {enum: [cat]}}}`) as OpenApiDocument
+components: {schemas: {Kind: {enum: [cat]}}, examples: {Key: {$ref: 'keys.yaml'}}}`) as OpenApiDocument
   const whole = await withOtherFiles(document, 'api.yaml', read)
   const [pets, gone] = operationsOf(whole)
   expect(pets).toMatchObject({ path: '/pets', operation: { summary: 'List' } })
@@ -35,6 +36,7 @@ components: {schemas: {Kind: {enum: [cat]}}}`) as OpenApiDocument
   const pet = follow(pets!.operation, 'responses', '200', 'content', 'application/json', 'schema')
   expect(follow(pet, 'properties', 'kind')).toEqual({ enum: ['cat'] })
   expect(follow(pet, 'properties', 'owner', 'properties', 'pets', 'items')).toBe(pet)
+  expect(JSON.stringify(whole)).not.toContain('swordfish')
   // Nobody has these: whoever needs them says so.
   expect(JSON.stringify(gone!.operation)).toContain(
     '{"$ref":"gone.yaml"},"201":{"$ref":"../outside.yaml"},"202":{"$ref":"https://a.test/b"}',

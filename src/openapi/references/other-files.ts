@@ -71,7 +71,10 @@ function changeReferences(
 ): unknown {
   if (context === 'literal' || typeof value !== 'object' || value === null) return value
   const changed = Object.entries(value).map(([key, member]): [string, unknown] => {
-    const isReference = key === '$ref' && typeof member === 'string' && allowsReference(context)
+    // Examples are sent to servers: a document must not have other files of the user's go there.
+    const isFollowed = (reference: string) => context !== 'example' || reference.startsWith('#')
+    const isReference =
+      key === '$ref' && typeof member === 'string' && allowsReference(context) && isFollowed(member)
     return [
       key,
       isReference ? change(member) : changeReferences(member, referenceContext(context, key, member), change),

@@ -1,6 +1,8 @@
+import { atOnce } from '../../base/steps'
 import { readSpec } from '../parse-spec'
 import { updateSpecText } from '../update-spec'
 import { publicPart } from './document'
+import { secretsOfDocument } from './secrets-of-document'
 import { withoutSecrets } from './without-secrets'
 
 /**
@@ -9,7 +11,8 @@ import { withoutSecrets } from './without-secrets'
  */
 export function publicSpecText(text: string): string {
   try {
-    return withoutSecrets(updateSpecText(text, publicPart(readSpec(text).document)))
+    const { document } = readSpec(text)
+    return withoutSecrets(updateSpecText(text, publicPart(document)), atOnce(secretsOfDocument(document)))
   } catch {
     // It can't be read, or one of its aliases stands for a secret as well.
     return withoutSecrets(text)

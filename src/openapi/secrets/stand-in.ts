@@ -1,3 +1,5 @@
+import { inBraces, namePattern } from '../../base/names-in-braces'
+
 // What stands where a secret was, or will be.
 
 export const removed = '[redacted]'
@@ -7,13 +9,14 @@ export type StandIn = (secret: string) => string
 
 export const asRedacted: StandIn = () => removed
 
-/** In source code: whoever reads it can tell that a secret is committed there. */
-export const asGivenInCode: StandIn = ({ length }) => `[secret: ${length} characters, given in the code]`
+/** In source code: whoever reads it can tell that a secret is committed there, and each line keeps its number. */
+export const asGivenInCode: StandIn = (secret) =>
+  `[secret: ${secret.length} characters, given in the code]${secret.replace(/[^\n]+/g, '')}`
 
 /** A request that is sent with this fails with a sentence that names what is missing. */
-export const asReference = (name: string): string => `{{${name.replace(/[{}]/g, '')}}}`
+export const asReference = inBraces
 
-const onlyVariables = /^(?:\s*(?:basic|bearer|token)?\s*\{\{[^{}]+\}\})+\s*$/i
+const onlyVariables = new RegExp(`^(?:\\s*(?:(?:basic|bearer|token)\\s*)?${namePattern})+\\s*$`, 'i')
 
 /** "Bearer {{token}}" tells no secret. */
 export const holdsOnlyVariables = (value: string): boolean => onlyVariables.test(value)

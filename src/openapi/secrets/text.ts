@@ -1,3 +1,4 @@
+import { hasBraces, namePattern } from '../../base/names-in-braces'
 import { isSecretValue, looksRandom } from '../../base/secret-name'
 import { letsIn } from './credentials'
 import { isOpen } from './open-value'
@@ -58,16 +59,23 @@ export const publicProse = (text: string): string =>
         : all,
   )
 
+/** Name, sign and value, and whether a word follows. */
+const pairs = new RegExp(
+  String.raw`(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})` +
+    String.raw`("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?(?:${namePattern}|[^\s"'&<>,;])+)(?=([ \t]+\w)?)`,
+  'gi',
+)
+
 /** An example that is no JSON: elements and attributes of XML, pairs of name and value. */
 export const publicMarkup = (text: string): string =>
   publicText(
     publicElements(text).replace(
-      /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)(?=([ \t]+\w)?)/gi,
+      pairs,
       (all, name: string, sign: string, value: string, more: string | undefined) => {
         // "Password: must have 8 characters"
         const isProse = more && sign.includes(':') && /^[a-z]+$/.test(value)
         const quote = /^["']/.exec(value)?.[0] ?? ''
-        return isSecretValue(name, value) && !isProse && !value.includes('{{')
+        return isSecretValue(name, value) && !isProse && !hasBraces(value)
           ? `${name}${sign}${quote}${asRemoved(name, quote ? value.slice(1, -1) : value)}${quote}`
           : all
       },

@@ -23,8 +23,16 @@ export function withoutSecrets(
   return withoutTold(secrets.without(text, standIn), standIn)
 }
 
+/**
+ * A text without any of these gives nothing away. Reports have a million short texts, and this is one look at each in
+ * place of twenty.
+ */
+const mayTell =
+  /[@?&<$]|pass|pwd|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|senha|mot|basic|bearer|eyJ|BEGIN|_\w{8}|(?:sk|gl\w{2,3}|GOCSPX|PMAK|xapp|xox\w)-|hvs|A[KS]IA|AIza|ya29|SG\.|\d{6}:|hook|invite|reset|verify|identified|insert|login|PDO|mysql|redis|-[ua] /i
+
 /** Without what names, places and forms give away. */
 function withoutTold(text: string, standIn: StandIn): string {
+  if (!mayTell.test(text)) return text
   const hide = (all: string, before: string) => {
     const secret = all.slice(before.length)
     return isOpen(secret.trim()) ? all : before + standIn(secret)
@@ -53,17 +61,33 @@ function withoutNamed(text: string, standIn: StandIn): string {
 export function secretsIn(text: string): string[] {
   const found = new Set<string>()
   withoutTold(text, (secret) => {
-    for (const value of [secret, ...partsOf(secret)]) if (isTelling(value) && isMixed(value)) found.add(value)
+    for (const value of withTheirParts(secret)) found.add(value)
     return asRedacted(secret)
   })
   return [...found]
 }
 
-/** A word under the name of a secret may stand for many things elsewhere. */
-const isMixed = (value: string): boolean => value.length >= 6 && /\d/.test(value) && /[a-z]/i.test(value)
+/** A word, "abc123" or "order-42" under the name of a secret may stand for many things elsewhere. */
+export const isFoundElsewhere = (value: string): boolean =>
+  value.length >= 8 &&
+  /\d/.test(value) &&
+  /[a-z]/i.test(value) &&
+  !/^[a-z]+[-_ ]\d+$/i.test(value) &&
+  isTelling(value) &&
+  !isOpen(value)
 
-/** "name:password" and "Bearer token" hold the secret, which also stands alone. */
-function partsOf(secret: string): string[] {
-  const part = /^(?:(?:basic|bearer|token) +|[^:\s]{1,80}:)(\S+)$/i.exec(secret)?.[1]
-  return part ? [part] : []
+/** "name:password", "Bearer token", "Basic …" and the lines of cookies hold secrets that also stand alone. */
+export function withTheirParts(secret: string): string[] {
+  const [, scheme = '', value = secret] = /^(basic|bearer|token) +(\S+)$/i.exec(secret) ?? []
+  const cookies = [...secret.matchAll(/(?:^|; ?)[^=;\s]{1,80}=([^;\s]+)/g)].map(([, cookie]) => cookie!)
+  const login = /^basic$/i.test(scheme) ? decoded(value) : value
+  return [secret, value, ...cookies, login.slice(login.indexOf(':') + 1)].filter(isFoundElsewhere)
+}
+
+function decoded(base64: string): string {
+  try {
+    return atob(base64)
+  } catch {
+    return ''
+  }
 }

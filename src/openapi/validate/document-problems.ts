@@ -2,11 +2,13 @@ import type { JsonObject } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { type ReferenceContext, referenceContext } from '../references/context'
 import { resolveReference } from '../references/resolve-reference'
+import { clashesIn } from './clashes'
+import { defaultIssues } from './default-issues'
 import type { ValidationIssue } from './issue'
 import { pathItemIssues } from './path-parameters'
 import { walkReferences } from './reference-issues'
 
-/** What no schema can find: references that lead nowhere, path parameters that nobody declares. */
+/** What no schema can find: references that lead nowhere, names that are taken, defaults of another type. */
 export interface DocumentProblem {
   message: string
   /** Where it stands, positions in lists included. */
@@ -27,6 +29,10 @@ export function* documentProblems(document: JsonObject): Steps<DocumentProblem[]
     }
     return issues.get(reference)
   }
+  const note = ({ message, path = [] }: ValidationIssue, outer: string[] = []) =>
+    problems.push({ message, keys: [...outer, ...path] })
+  const clashes = clashesIn(document)
+  for (const issue of clashes.ofDocument()) note(issue)
   for (const { value, context, keys } of partsOf(document, 'document', [])) {
     if (problems.length >= mostProblems) return problems
     if (referencesIn(value, context).some(issueOf)) {
@@ -35,10 +41,11 @@ export function* documentProblems(document: JsonObject): Steps<DocumentProblem[]
         if (message !== undefined) problems.push({ message, keys: [...keys, ...inner] })
       })
     }
+    for (const issue of defaultIssues(value, context)) note(issue, keys)
     const [kind, template] = keys
-    if (kind === 'paths' && template !== undefined) {
-      for (const { message, path } of pathItemIssues(template, value, document))
-        problems.push({ message, keys: path as string[] })
+    if (template !== undefined && (kind === 'paths' || kind === 'webhooks')) {
+      if (kind === 'paths') for (const issue of pathItemIssues(template, value, document)) note(issue)
+      for (const issue of clashes.ofPathItem(kind, template, value)) note(issue)
     }
     yield
   }

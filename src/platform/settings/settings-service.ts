@@ -1,4 +1,3 @@
-import type { TransportOptions } from '../../request/model/transport-options'
 import type { AppSettings } from './app-settings'
 import { applySettingsPatch, type PublicSettings, toPublicSettings } from './settings-patch'
 import { useAppSettingsStore } from './settings-store'
@@ -20,8 +19,4 @@ export const settingsService = {
   },
 
   pickFile: (title: string, extensions: string[]) => store.getState().pickFile(title, extensions),
-
-  buildTransport({ proxy, tls, strictSSL }: AppSettings = store.getState().settings) {
-    return { proxy, tls: { ...tls, strictSSL } } satisfies TransportOptions
-  },
 }

@@ -14,7 +14,11 @@ export function comboFromEvent(event: KeyPress): string | null {
   const { key, metaKey, ctrlKey, altKey, shiftKey } = event
   const name = key === ' ' ? 'space' : latinKey(event)
   if (!name || modifiers.includes(name)) return null
-  return [(metaKey || ctrlKey) && 'mod', altKey && 'alt', shiftKey && 'shift', name].filter(Boolean).join('+')
+  // On a Mac the control key moves the cursor in texts.
+  const isMod = metaKey || (ctrlKey && !isMac())
+  return [isMod && 'mod', ctrlKey && isMac() && 'control', altKey && 'alt', shiftKey && 'shift', name]
+    .filter(Boolean)
+    .join('+')
 }
 
 const arrows = { arrowup: '↑', arrowdown: '↓', arrowleft: '←', arrowright: '→' }

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { isOwnWindow } from '../is-desktop'
 import { useAppSettingsStore } from '../settings/settings-store'
 import { effectiveShortcuts, shortcutActions } from './catalogue'
 import { comboFromEvent } from './combo'
@@ -51,11 +52,16 @@ const isControlKey = ({ target, ctrlKey, altKey, shiftKey }: KeyboardEvent) =>
   target instanceof Element &&
   target.closest('[data-control-keys]') !== null
 
+/** Where a page would load anew, whoever tests an API means the request. */
+const sendsAgain = (combo: string) => isOwnWindow() && ['f5', 'mod+r'].includes(combo)
+
 export function dispatchShortcut(event: KeyboardEvent) {
   const combo = recording ? null : comboFromEvent(event)
   if (!combo) return
   const shortcuts = effectiveShortcuts(useAppSettingsStore.getState().settings.shortcuts)
-  const action = shortcutActions.find(({ id }) => shortcuts[id] === combo)
+  const action =
+    shortcutActions.find(({ id }) => shortcuts[id] === combo) ??
+    (sendsAgain(combo) ? shortcutActions.find(({ id }) => id === 'request.send') : undefined)
   if (action?.id !== 'view.togglePanel' && isControlKey(event)) return
   const taken = (handlers.get(action?.id ?? '') ?? [])
     .toReversed()

@@ -16,6 +16,11 @@ export interface DesktopTitleBarProps {
 
 /** What is being edited, and what the updater does. A browser tab has a frame of its own. */
 export function DesktopTitleBar(props: DesktopTitleBarProps) {
+  const { title = product, dirty } = props
+  // For the taskbar, and for who chooses among windows.
+  useEffect(() => {
+    document.title = `${dirty ? '• ' : ''}${title}${title === product ? '' : ` – ${product}`}`
+  }, [title, dirty])
   return window.desktopApi ? <TitleBar {...props} desktop={window.desktopApi} /> : null
 }
 

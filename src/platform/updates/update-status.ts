@@ -14,5 +14,11 @@ export const statusKeys: Partial<Record<UpdateState['status'], string>> = {
 const withoutSite = officialSiteDomain ? '' : 'NoSite'
 export const unsupportedKey = `updates.unsupportedDetail${withoutSite}`
 
+const failureKeys: Record<string, string> = {
+  feed_unavailable: `updates.feedUnavailable${withoutSite}`,
+  not_genuine: 'updates.notGenuine',
+  damaged: 'updates.damaged',
+  download_failed: 'updates.downloadFailed',
+}
 export const failureKey = (state?: UpdateState) =>
-  state?.error?.code === 'feed_unavailable' ? `updates.feedUnavailable${withoutSite}` : 'updates.failedDetail'
+  failureKeys[state?.error?.code ?? ''] ?? 'updates.failedDetail'

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { signInWays } from '../../snippets/normalize'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { Select } from '../../ui-kit/select'
 import { useExactDigits } from '../exact-digits'
@@ -33,10 +34,15 @@ function RequestExample({ operation, serverUrl }: CodeExamplesProps) {
   const document = useViewedDocument()
   const exact = useExactDigits()
   const { language, client } = useCodePreferences()
+  const [signIn, setSignIn] = useState(0)
+  const ways = useMemo(
+    () => (operation.isIncoming ? [] : signInWays(document, operation.raw)),
+    [document, operation],
+  )
   const agentCall = grpcAgentCall(operation, serverUrl)
   const program = useMemo(
-    () => requestProgram(document, operation, serverUrl, { language, client }),
-    [document, operation, serverUrl, language, client],
+    () => requestProgram(document, operation, serverUrl, { language, client, signIn }),
+    [document, operation, serverUrl, language, client, signIn],
   )
   const problem = agentCall === undefined && 'problem' in program ? program.problem : undefined
   const code = exact(agentCall ?? ('code' in program ? program.code : ''))
@@ -53,6 +59,16 @@ function RequestExample({ operation, serverUrl }: CodeExamplesProps) {
         )}
         {problem === undefined && <CopyCodeButton code={code} />}
       </header>
+      {agentCall === undefined && ways.length > 1 && (
+        <Select
+          size="xs"
+          fluid
+          ariaLabel={text('Authentication')}
+          value={String(signIn)}
+          options={ways.map((names, way) => ({ value: String(way), label: names.join(' + ') }))}
+          onValueChange={(way) => setSignIn(Number(way))}
+        />
+      )}
       {problem === undefined ? (
         <CodeSample
           code={code}

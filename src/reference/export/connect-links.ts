@@ -1,7 +1,7 @@
 import { asFragment, headingFragment, linksWithin, withLinksTo } from '../../ui-kit/markdown/fragments'
 
 const headings = /<(h[1-6])(?: id="([^"]+)")?>(.*?)<\/\1>/gs
-const ownAddress = /^#(?:schemas|(?:group|operation|schema|sign-in)(?:-\d+)+)$/
+const ownAddress = /^#(?:schemas|operation-[\w.~-]+|(?:group|schema|sign-in)(?:-\d+)+)$/
 
 /**
  * Links of descriptions lead to the operation or heading that they mean; those that mean none are text.

@@ -1,6 +1,10 @@
 import { errorText } from '../../base/error-text'
+import { knownSecrets } from '../../base/known-secrets'
+import { atOnce } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
+import { secretsOfDocument } from '../../openapi/secrets/secrets-of-document'
+import { asRedacted } from '../../openapi/secrets/stand-in'
 import { buildDocsMarkdown, type DocsExportLabels } from '../model/markdown/document-markdown'
 import { normalizeSpecForPreview } from '../model/normalize-for-preview'
 import { dumpSpecForPublishing, publishedDocument } from '../model/published-document'
@@ -36,8 +40,11 @@ addEventListener('message', ({ data }: MessageEvent<{ text: string } | DocsExpor
 
 async function build(request: DocsExportRequest): Promise<DocsExportAnswer> {
   const shown = normalizeSpecForPreview(parseSpec(text).document as OpenApiDocument)
+  // What is hidden in one place may stand in the prose of another.
+  const secrets = knownSecrets(atOnce(secretsOfDocument(shown)))
+  const open = (content: string) => secrets.without(content, asRedacted)
   if (request.format === 'published') {
-    const content = new Blob([JSON.stringify(dumpSpecForPublishing(shown, text))])
+    const content = new Blob([JSON.stringify(open(dumpSpecForPublishing(shown, text)))])
     return { type: 'result', title: '', content }
   }
   const { format, labels } = request
@@ -49,7 +56,7 @@ async function build(request: DocsExportRequest): Promise<DocsExportAnswer> {
   const content = isHtml
     ? renderDocsHtmlPage(connectLinks(await cleanHtml(renderSections(sections)), idOf), title, labels)
     : markdown
-  return { type: 'result', title, content: new Blob([content]) }
+  return { type: 'result', title, content: new Blob([open(content)]) }
 }
 
 /** The page gets a few blocks at a time, so that it never stands still. */
@@ -64,5 +71,18 @@ async function cleanHtml(fragments: DocsFragment[]): Promise<string> {
     for (const [at, fragment] of some.entries()) fragment.html = clean[at]!
     post({ type: 'progress', percent: 50 + Math.round((start / foreign.length) * 49) })
   }
-  return fragments.map(({ html, id }) => (id ? html.replace(/^<h\d/, `$& id="${id}"`) : html)).join('')
+  return inSections(fragments)
+}
+
+/** Operations and schemas have an element each, which a browser lays out only when it is seen: there may be thousands. */
+function inSections(fragments: DocsFragment[]): string {
+  const parts: string[] = []
+  let isOpen = false
+  for (const { html, id } of fragments) {
+    if (id && isOpen) parts.push('</section>')
+    if (id) isOpen = /^(?:operation|schema)-/.test(id)
+    if (id && isOpen) parts.push('<section>')
+    parts.push(id ? html.replace(/^<h\d/, `$& id="${id}"`) : html)
+  }
+  return parts.join('') + (isOpen ? '</section>' : '')
 }

@@ -18,7 +18,7 @@ const Pet = {
 const document = {
   components: { schemas: { Pet }, examples: { rex: { summary: 'A dog', value: { name: 'Rex' } } } },
 }
-const pet = { id: 1234567890, name: 'Rex', born: '2026-01-01', parents: [], home: true }
+const pet = { id: 0, name: 'Rex', born: '2025-01-01', parents: [], home: true }
 
 test.each<[string, JsonObject | undefined, [name: string, label: string, value: unknown][]]>([
   [

@@ -10,7 +10,9 @@ export function constraintText(schema: unknown, whole = false): string {
   return [
     range(schema),
     interval(minLength, maxLength),
-    items && schema.uniqueItems === true ? `${items} unique` : items,
+    items,
+    schema.uniqueItems === true && 'unique',
+    isNumber(schema.multipleOf) && `multiple of ${schema.multipleOf}`,
     enumeration(allowedValues(schema), whole),
     typeof pattern === 'string' && `pattern: ${whole ? pattern : clip(pattern, 40, 37, '…')}`,
     schema.nullable === true && 'nullable',
@@ -34,6 +36,8 @@ const measures = [
   'maxLength',
   'minItems',
   'maxItems',
+  'uniqueItems',
+  'multipleOf',
 ]
 
 /** The bounds in the schema's own words, one a line: "[1, 80]" may be a length or a range. */
@@ -47,17 +51,26 @@ export const measureText = (schema: unknown): string =>
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 
 const interval = (min: unknown, max: unknown): string | undefined =>
-  isNumber(min) || isNumber(max) ? `[${isNumber(min) ? min : ''}, ${isNumber(max) ? max : ''}]` : undefined
+  written({ value: isNumber(min) ? min : '' }, { value: isNumber(max) ? max : '' })
 
-function range(schema: JsonObject): string | undefined {
-  const lower = bound(schema.minimum, schema.exclusiveMinimum)
-  const upper = bound(schema.maximum, schema.exclusiveMaximum)
+const range = (schema: JsonObject): string | undefined =>
+  written(bound(schema.minimum, schema.exclusiveMinimum), bound(schema.maximum, schema.exclusiveMaximum))
+
+interface Bound {
+  value: number | ''
+  exclusive?: boolean
+}
+
+/** "[1, 10)", but "≥ 1" where there is no other end. */
+function written(lower: Bound, upper: Bound): string | undefined {
   if (lower.value === '' && upper.value === '') return undefined
+  if (upper.value === '') return `${lower.exclusive ? '>' : '≥'} ${lower.value}`
+  if (lower.value === '') return `${upper.exclusive ? '<' : '≤'} ${upper.value}`
   return `${lower.exclusive ? '(' : '['}${lower.value}, ${upper.value}${upper.exclusive ? ')' : ']'}`
 }
 
 /** Before version 3.1 `exclusive…` was a flag beside the bound. */
-function bound(inclusive: unknown, exclusive: unknown): { value: number | ''; exclusive: boolean } {
+function bound(inclusive: unknown, exclusive: unknown): Bound {
   if (isNumber(exclusive)) return { value: exclusive, exclusive: true }
   return { value: isNumber(inclusive) ? inclusive : '', exclusive: exclusive === true }
 }

@@ -11,6 +11,8 @@ export interface NavigationGroup {
 }
 
 const untagged = 'Other'
+/** What the API calls stands by itself: nobody calls it. */
+const incoming = 'Webhooks'
 
 export function groupOperations(document: unknown, operations: ReferenceOperation[]): NavigationGroup[] {
   const declared = new Map<string, { description?: string; order: number }>()
@@ -23,7 +25,11 @@ export function groupOperations(document: unknown, operations: ReferenceOperatio
 
   const groups = new Map<string, NavigationGroup>()
   for (const operation of operations) {
-    for (const tag of operation.tags.length > 0 ? operation.tags : [untagged]) {
+    for (const tag of operation.isIncoming
+      ? [incoming]
+      : operation.tags.length > 0
+        ? operation.tags
+        : [untagged]) {
       let group = groups.get(tag)
       if (!group) {
         group = { id: tag, label: tag, description: declared.get(tag)?.description, operations: [] }
@@ -34,6 +40,8 @@ export function groupOperations(document: unknown, operations: ReferenceOperatio
   }
 
   const order = ({ label }: NavigationGroup) =>
-    label === untagged ? Number.MAX_SAFE_INTEGER : (declared.get(label)?.order ?? Number.MAX_SAFE_INTEGER - 1)
+    label === incoming || label === untagged
+      ? Number.MAX_SAFE_INTEGER
+      : (declared.get(label)?.order ?? Number.MAX_SAFE_INTEGER - 1)
   return [...groups.values()].sort((a, b) => order(a) - order(b) || a.label.localeCompare(b.label))
 }

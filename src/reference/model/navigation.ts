@@ -2,6 +2,8 @@ import { recordOf } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { type TreeNode, walkTree } from '../../base/tree'
 import { ownMember } from '../../openapi/document'
+import { localKeys } from '../../openapi/references/local-reference'
+import { isReference } from '../../openapi/references/resolve-reference'
 import type { ApiReference } from './load-api-reference'
 import type { ReferenceOperation } from './operations'
 import { schemaFields } from './schema-fields'
@@ -26,13 +28,19 @@ export function* viewerNavigation(reference: ApiReference): Steps<ViewerNavigati
   return { tree, operations: navigationOrder(tree, reference.operations, operationOf), operationOf }
 }
 
-/** Of parameters and bodies, as far as a reader sees them without opening one. */
+/** Of parameters and bodies, as far as a reader sees them without opening one, and what the bodies are called. */
 function fieldNames({ parameters, requestBody, responses }: ReferenceOperation, document: unknown): string {
   const bodies = [requestBody, ...responses.values()].flatMap((body) =>
     Object.values(recordOf(body?.content)),
   )
-  const fields = bodies.flatMap((media) => schemaFields(ownMember(media, 'schema'), document))
-  return [...new Set([...parameters, ...fields].map(({ name }) => name))].join('\n')
+  const schemas = bodies.map((media) => ownMember(media, 'schema') ?? ownMember(media, 'itemSchema'))
+  const fields = schemas.flatMap((schema) => schemaFields(schema, document))
+  const called = schemas
+    .flatMap((schema) => [schema, ownMember(schema, 'items')])
+    .flatMap((schema) => (isReference(schema) ? (localKeys(document, schema.$ref)?.at(-1) ?? []) : []))
+  return [
+    ...new Set([...parameters.map(({ name }) => name), ...fields.map(({ name }) => name), ...called]),
+  ].join('\n')
 }
 
 /** The tree as the viewer shows it: untagged operations at the top, those without a name by their path. */

@@ -1,9 +1,10 @@
-import { isRecord, textOf } from '../../base/record'
+import { isRecord, recordOf, textOf } from '../../base/record'
 import { atOnce, mapInSteps, type Steps } from '../../base/steps'
 import type { OpenApiDocument, Operation, Parameter, RequestBody, Response } from '../../openapi/document'
 import { fragmentKeys } from '../../openapi/json-pointer'
 import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
-import { follow, isReference } from '../../openapi/references/resolve-reference'
+import { listOperations } from '../../openapi/path-item'
+import { dereference, dereferencePath, follow, isReference } from '../../openapi/references/resolve-reference'
 
 /** One operation as a reader meets it. Its objects are the document's own: read them, never change them. */
 export interface ReferenceOperation {
@@ -22,18 +23,46 @@ export interface ReferenceOperation {
   requestBody?: RequestBody
   /** By status code, in the document's order. */
   responses: Map<string, Response>
+  /** The API calls its reader: `path` is the name of a webhook, or tells from what request the address of a callback comes. */
+  isIncoming?: boolean
+  /** What the API calls on account of this operation. */
+  callbacks?: ReferenceOperation[]
   raw: Operation
 }
 
 export const parseOperations = (document: unknown): ReferenceOperation[] => atOnce(readOperations(document))
 
 export function* readOperations(document: unknown): Steps<ReferenceOperation[]> {
-  return yield* mapInSteps(operationsOf(document), (found) =>
+  const own = yield* mapInSteps(operationsOf(document), (found) =>
     describeOperation(document as OpenApiDocument, found),
   )
+  const webhooks = yield* mapInSteps(operationsOf(document, 'webhooks'), (found) => ({
+    ...describeOperation(document as OpenApiDocument, found),
+    isIncoming: true,
+  }))
+  return [...own, ...webhooks]
 }
 
-export function describeOperation(document: OpenApiDocument, found: PlacedOperation): ReferenceOperation {
+function callbacksOf(document: OpenApiDocument, operation: Operation): ReferenceOperation[] {
+  const items = Object.values(recordOf(operation.callbacks)).flatMap((callback) =>
+    Object.entries(recordOf(dereference(callback, document))).filter(
+      ([address]) => !address.startsWith('x-'),
+    ),
+  )
+  return items.flatMap(([path, written]) => {
+    const item = recordOf(dereferencePath(written, document))
+    return listOperations(item).map(([method, operation]) => {
+      const found = { path, method, operation, itemKeys: [], pathItems: [item] }
+      return { ...describeOperation(document, found, false), isIncoming: true }
+    })
+  })
+}
+
+export function describeOperation(
+  document: OpenApiDocument,
+  found: PlacedOperation,
+  hasCallbacks = true,
+): ReferenceOperation {
   const { path, method, operation: raw } = found
   const operationId = textOf(raw.operationId) || undefined
   const requestBody = follow(raw.requestBody, document)
@@ -49,6 +78,7 @@ export function describeOperation(document: OpenApiDocument, found: PlacedOperat
     parameters: operationParameters(document, found).filter((parameter) => !isReference(parameter)),
     requestBody: isRecord(requestBody) ? withSoundContent(requestBody) : undefined,
     responses: resolvedResponses(document, raw.responses),
+    ...(hasCallbacks && raw.callbacks && { callbacks: callbacksOf(document, raw) }),
     raw,
   }
 }

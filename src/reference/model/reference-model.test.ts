@@ -107,10 +107,11 @@ test.each([
 
 test.each([
   [{ minimum: 1, exclusiveMaximum: 10 }, '[1, 10)'],
-  [{ maximum: 5 }, '[, 5]'],
+  [{ maximum: 5 }, '≤ 5'],
+  [{ minimum: 0, exclusiveMinimum: true, multipleOf: 5 }, '> 0 multiple of 5'],
   [{ exclusiveMinimum: true, minimum: 0, maximum: 1 }, '(0, 1]'],
-  [{ minLength: 2 }, '[2, ]'],
-  [{ maxItems: 3, uniqueItems: true }, '[, 3] unique'],
+  [{ minLength: 2 }, '≥ 2'],
+  [{ maxItems: 3, uniqueItems: true }, '≤ 3 unique'],
   [{ const: 'card' }, 'enum: [card]'],
   [{ enum: ['a', 1, null], default: 'a' }, 'enum: [a, 1, null] = a'],
   [{ enum: Array(50).fill('ab') }, `enum: [${'ab, '.repeat(13).slice(0, 50)}…]`],
@@ -309,7 +310,7 @@ test('an operation says how to sign in, or else its document does', () => {
     },
   }
   const inWords = (operation: Operation) =>
-    signInChoices(operation, document).map((choice) =>
+    signInChoices({ raw: operation }, document).map((choice) =>
       choice.map(({ kind, place, scopes, description, addresses }) =>
         [kind, place, ...scopes.map(({ name, meaning }) => `${name}=${meaning}`), description]
           .concat(addresses.map(({ label, url, flow }) => `${label} ${flow} ${url}`))

@@ -2,6 +2,7 @@ import { errorText } from '../../base/error-text'
 import type { OpenApiDocument } from '../../openapi/document'
 import { generateClientCode } from '../../snippets/client-code'
 import { a2aOperationToHttp } from './a2a-operation'
+import { withIncomingRequest } from './incoming-request'
 import type { ReferenceOperation } from './operations'
 import { protocolSettings } from './viewer-protocol'
 
@@ -21,17 +22,21 @@ export function grpcAgentCall({ raw }: ReferenceOperation, serverUrl: string): s
 interface ProgramTarget {
   language: string
   client: string
+  /** Which of several ways to sign in it shows. */
+  signIn?: number
 }
 
 /** A program that calls the operation. Fails where none can be written. */
 export function operationProgram(
   document: OpenApiDocument,
-  operation: Pick<ReferenceOperation, 'raw' | 'path' | 'method'>,
+  operation: Pick<ReferenceOperation, 'raw' | 'path' | 'method'> & Partial<ReferenceOperation>,
   serverUrl: string | undefined,
-  { language, client }: ProgramTarget,
+  { language, client, signIn }: ProgramTarget,
 ): string {
-  const { document: callable, ...place } = a2aOperationToHttp(document, operation, serverUrl)
-  return generateClientCode(callable, place, language, client)
+  const { document: callable, ...place } = operation.isIncoming
+    ? withIncomingRequest(document, operation)
+    : a2aOperationToHttp(document, operation, serverUrl)
+  return generateClientCode(callable, { ...place, signIn }, language, client)
 }
 
 /** The same, or else why none can be written. */

@@ -1,9 +1,10 @@
-import { isRecord } from '../../base/record'
+import { isRecord, textOf } from '../../base/record'
 import { type MediaType, ownMember, type Response } from '../../openapi/document'
-import { follow } from '../../openapi/references/resolve-reference'
+import { documentedExample, exampleMaker } from '../../openapi/example-value/example-maker'
+import { isXmlMedia, xmlText } from '../../openapi/example-value/xml-text'
+import { follow, readerOf } from '../../openapi/references/resolve-reference'
 import { displayValue } from './display-value'
 import { preferredMediaEntry } from './media-type'
-import { sampleFromSchema } from './sample-from-schema'
 
 interface NamedExample {
   name: string
@@ -15,9 +16,8 @@ interface NamedExample {
 export const namedExamples = (document: unknown, { examples }: MediaType): NamedExample[] =>
   Object.entries(isRecord(examples) ? examples : {}).flatMap(([name, entry]) => {
     const example = follow(entry, document)
-    if (!isRecord(example) || example.value === undefined) return []
-    const label = typeof example.summary === 'string' ? example.summary : name
-    return [{ name, label, value: example.value }]
+    const found = isRecord(example) && documentedExample({ examples: { example } }, readerOf(document))
+    return found ? [{ name, label: textOf(example.summary) || name, value: found.value }] : []
   })
 
 interface ResponseExample {
@@ -28,11 +28,17 @@ interface ResponseExample {
 
 /** What a response looks like: as documented, else made from its schema. */
 export function responseExamples(document: unknown, { content }: Response): ResponseExample[] {
-  const [, media = {}] = preferredMediaEntry(content) ?? []
-  const only = (value: unknown) => [{ name: 'default', label: '', body: displayValue(value) }]
+  const [type = '', media = {}] = preferredMediaEntry(content) ?? []
+  const schema = media.schema ?? ownMember(media, 'itemSchema')
+  const asSent = (value: unknown) =>
+    displayValue(
+      isXmlMedia(type) && typeof value === 'object' ? xmlText(value, schema, readerOf(document)) : value,
+    )
+  const only = (value: unknown) => [{ name: 'default', label: '', body: asSent(value) }]
   if (media.example !== undefined) return only(media.example)
   const named = namedExamples(document, media)
-  const schema = media.schema ?? ownMember(media, 'itemSchema')
-  if (named.length === 0 && schema !== undefined) return only(sampleFromSchema(schema, document))
-  return named.map(({ name, label, value }) => ({ name, label, body: displayValue(value) }))
+  if (named.length > 0 || schema === undefined)
+    return named.map(({ name, label, value }) => ({ name, label, body: asSent(value) }))
+  const isThere = follow(schema, document) !== undefined
+  return only(isThere ? exampleMaker(document).bodyOf(media, type, 'answer') : null)
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/record'
+import { isRecord, listOf, recordOf, textOf } from '../../base/record'
 import { type OpenApiDocument, ownMember } from '../../openapi/document'
 import { findOperation, ownServers } from '../../openapi/operations-of'
 import type { ReferenceOperation } from './operations'
@@ -12,10 +12,27 @@ export function expandServerUrl(url: string, variables: unknown): string {
   })
 }
 
+const mostUrls = 50
+
+/** The URL for every value that its variables may have, that of their defaults first. */
+function allServerUrls(url: string, variables: unknown): string[] {
+  const choices = Object.entries(recordOf(variables)).filter(([name]) => url.includes(`{${name}}`))
+  let urls = [recordOf(variables)]
+  for (const [name, variable] of choices) {
+    const { enum: values, default: usual } = recordOf(variable)
+    const others = listOf(values).filter((value) => value !== usual)
+    urls = urls.flatMap((each) => [
+      each,
+      ...others.map((value) => ({ ...each, [name]: { default: textOf(value) } })),
+    ])
+  }
+  return urls.slice(0, mostUrls).map((each) => expandServerUrl(url, each))
+}
+
 /** The URLs of a `servers` list. */
 export const serverUrls = (servers: unknown): string[] =>
   (Array.isArray(servers) ? servers : []).flatMap((server) =>
-    isRecord(server) && typeof server.url === 'string' ? [expandServerUrl(server.url, server.variables)] : [],
+    isRecord(server) && typeof server.url === 'string' ? allServerUrls(server.url, server.variables) : [],
   )
 
 /** Where the operation is called when not at the document's servers. */

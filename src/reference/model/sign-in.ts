@@ -1,7 +1,8 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
-import { type OpenApiDocument, type Operation, ownMember } from '../../openapi/document'
+import { type OpenApiDocument, ownMember } from '../../openapi/document'
 import { follow } from '../../openapi/references/resolve-reference'
 import { displayValue } from './display-value'
+import type { ReferenceOperation } from './operations'
 
 /** One thing that a caller has to show, such as a token. */
 export interface Credential {
@@ -32,8 +33,12 @@ interface SignInAddress {
 }
 
 /** How an operation may be called: any one of the entries will do. One without credentials means: by anybody. */
-export function signInChoices(operation: Operation, document: OpenApiDocument): Credential[][] {
-  const choices: unknown = operation.security ?? document.security
+export function signInChoices(
+  { raw, isIncoming }: Pick<ReferenceOperation, 'raw' | 'isIncoming'>,
+  document: OpenApiDocument,
+): Credential[][] {
+  // How to sign in to the API says nothing of how the API signs in.
+  const choices: unknown = raw.security ?? (isIncoming ? [] : document.security)
   return (Array.isArray(choices) ? choices : [])
     .filter(isRecord)
     .map((choice) =>

@@ -1,5 +1,7 @@
 import { type JsonObject, recordOf, textOf } from '../../base/record'
-import { ownMember } from '../../openapi/document'
+import { ownMember, type Parameter } from '../../openapi/document'
+import { follow } from '../../openapi/references/resolve-reference'
+import { serializeParameter } from '../../snippets/serialize-parameter'
 
 /** How a list or an object is written as text, where the document says so. */
 export const spelling = (holder: JsonObject): string[] =>
@@ -10,6 +12,25 @@ export const spelling = (holder: JsonObject): string[] =>
     return typeof value === 'string' ? [`${key}: ${value}`] : []
   })
 
+/** A list in the query as it is sent: "tags=a&tags=b" or "tags=a,b". Readers can't guess which. */
+export function listSpelling(
+  { name, in: place, schema, style, explode }: Parameter,
+  document: unknown,
+): string | undefined {
+  const isList = recordOf(follow(schema, document)).type === 'array'
+  if (!isList || place !== 'query') return undefined
+  const value = ['a', 'b']
+  const pairs = serializeParameter({
+    name: textOf(name),
+    in: place,
+    value,
+    style,
+    explode,
+    allowReserved: true,
+  })
+  return pairs.map(([key, text]) => `${key}=${text}`).join('&')
+}
+
 export interface FieldSpelling {
   name: string
   mediaType?: string
@@ -19,8 +40,8 @@ export interface FieldSpelling {
 /** How the parts of a form are written, where that is not for their types to say. */
 export const fieldSpellings = (media: unknown): FieldSpelling[] =>
   Object.entries(recordOf(ownMember(media, 'encoding'))).flatMap(([name, encoding]) => {
-    const { contentType, ...others } = recordOf(encoding)
+    const { contentType, headers, ...others } = recordOf(encoding)
     const mediaType = textOf(contentType)
-    const ways = spelling(others)
+    const ways = [...spelling(others), ...Object.keys(recordOf(headers)).map((header) => `header ${header}`)]
     return mediaType || ways.length > 0 ? [{ name, ...(mediaType && { mediaType }), ways }] : []
   })

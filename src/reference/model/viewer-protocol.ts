@@ -58,7 +58,8 @@ const addressMember: Partial<Record<Protocol, string>> = {
 }
 
 /** Where the operation is called: its own address, else the server's with the path. */
-export function displayEndpoint({ raw, path }: ReferenceOperation, serverUrl: string): string {
+export function displayEndpoint({ raw, path, isIncoming }: ReferenceOperation, serverUrl: string): string {
+  if (isIncoming) return path
   const protocol = viewerProtocolOf(raw)
   const address = protocolSettings(raw, protocol)[addressMember[protocol] ?? '']
   if (typeof address === 'string' && address !== '') return address

@@ -14,6 +14,7 @@ import { ProtocolDetails } from '../protocol/protocol-details'
 import { ProtocolMark } from '../protocol/protocol-mark'
 import { FirstRows, ParameterRow } from '../schema/schema-view'
 import { useViewedDocument } from '../viewed-document'
+import { CallbacksSection } from './callbacks-section'
 import { Groups } from './groups'
 import { MethodLabel } from './method-label'
 import './operation.css'
@@ -94,12 +95,12 @@ function OperationContent({
               <span className="kre-oas-badge kre-oas-badge-deprecated">{text('Deprecated')}</span>
             )}
             {renderOperationStatus?.(operation)}
-            {onTestOperation && (
+            {onTestOperation && !operation.isIncoming && (
               <Button size="xs" leadingIcon={<FlaskConical />} onClick={() => onTestOperation(operation)}>
                 {text('Open in Test')}
               </Button>
             )}
-            {protocol === 'http' && onOpenSource && (
+            {protocol === 'http' && onOpenSource && !operation.isIncoming && (
               <Button size="xs" leadingIcon={<FileCode2 />} onClick={() => onOpenSource(operation)}>
                 {text('Edit source')}
               </Button>
@@ -113,7 +114,7 @@ function OperationContent({
           <h2 dir="auto">{operation.summary}</h2>
           {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
           <MoreAbout docs={operation.raw.externalDocs} />
-          <SignIn choices={signInChoices(operation.raw, useViewedDocument())} />
+          <SignIn choices={signInChoices(operation, useViewedDocument())} />
           <Groups names={operation.tags} />
         </header>
         {parameters.length > 0 && (
@@ -137,6 +138,7 @@ function OperationContent({
         {operation.requestBody && <RequestBodySection body={operation.requestBody} />}
         {protocol === 'sse' && <ProtocolDetails operation={operation} />}
         <ResponsesSection operation={operation} />
+        {operation.callbacks?.length ? <CallbacksSection callbacks={operation.callbacks} /> : null}
       </div>
       {code === 'column' && isCalledOverHttp(operation.raw) && (
         <CodeColumn operation={operation} serverUrl={serverUrl} />

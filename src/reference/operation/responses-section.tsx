@@ -7,6 +7,7 @@ import { follow } from '../../openapi/references/resolve-reference'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
 import type { ReferenceOperation } from '../model/operations'
+import { responseLinks } from '../model/response-links'
 import { compareStatus, statusKind } from '../model/response-status'
 import { viewerProtocolOf } from '../model/viewer-protocol'
 import { ParameterRow } from '../schema/schema-view'
@@ -63,7 +64,9 @@ function ResponseCard({ status, response, startsOpen }: ResponseCardProps) {
   const text = useText()
   const [isOpen, setIsOpen] = useState(startsOpen)
   const { content } = response
-  const headers = responseHeaders(response, useViewedDocument())
+  const document = useViewedDocument()
+  const headers = responseHeaders(response, document)
+  const links = responseLinks(response, document)
   const head = (
     <>
       <span className={`kre-oas-status kre-oas-status-${statusKind(status)}`}>
@@ -80,7 +83,7 @@ function ResponseCard({ status, response, startsOpen }: ResponseCardProps) {
       )}
     </>
   )
-  if (!content && headers.length === 0) {
+  if (!content && headers.length === 0 && links.length === 0) {
     return <div className="kre-oas-card kre-oas-card-head">{head}</div>
   }
   return (
@@ -106,6 +109,22 @@ function ResponseCard({ status, response, startsOpen }: ResponseCardProps) {
               <ul className="kre-oas-fields">
                 {headers.map((header) => (
                   <ParameterRow key={header.name} parameter={header} />
+                ))}
+              </ul>
+            </>
+          )}
+          {links.length > 0 && (
+            <>
+              <h4>{text('Links')}</h4>
+              <ul className="kre-oas-links">
+                {links.map(({ name, target, parameters, description }) => (
+                  <li key={name}>
+                    <code>{name}</code> → <code>{target}</code>
+                    {parameters.map(([key, value]) => (
+                      <code key={key}>{`${key} = ${value}`}</code>
+                    ))}
+                    {description && <Markdown className="kre-oas-markdown" text={description} />}
+                  </li>
                 ))}
               </ul>
             </>

@@ -16,6 +16,7 @@ import {
   schemaFields,
 } from '../model/schema-fields'
 import { schemaTypeLabel } from '../model/schema-type'
+import { listSpelling } from '../model/spelling'
 import { useViewedDocument } from '../viewed-document'
 import { CopyableFieldName } from './copyable-field-name'
 import './schema.css'
@@ -128,14 +129,15 @@ function FieldRow({ field, isOpen }: FieldRowProps) {
 }
 
 export function ParameterRow({ parameter }: { parameter: Parameter }) {
-  const schema = parameterSchema(parameter, useViewedDocument())
+  const document = useViewedDocument()
+  const schema = parameterSchema(parameter, document)
   return (
     <Row
       name={parameter.name!}
       schema={schema}
       description={parameter.description}
       examples={exampleTexts(schema, parameter)}
-      place={parameter.in}
+      place={[parameter.in, listSpelling(parameter, document)].filter(Boolean).join(' · ')}
       required={Boolean(parameter.required)}
       isDeprecated={parameter.deprecated === true}
     >

@@ -32,6 +32,13 @@ const textKeys: Record<string, string> = {
   'Authorization URL': 'auth.oauth2.authUrl',
   'Basic auth': 'auth.cap.basic.label',
   'Bearer token': 'auth.cap.bearer.label',
+  Callbacks: 'docsViewer.callbacks',
+  Contact: 'docsViewer.contact',
+  License: 'docsViewer.license',
+  'Terms of service': 'docsViewer.termsOfService',
+  'The API sends these requests to an address of yours.': 'docsViewer.callbacksHint',
+  Links: 'docsViewer.links',
+  Webhooks: 'docsViewer.webhooks',
   'Bidirectional connection. Client messages and server messages have separate contracts; captured examples do not define required fields.':
     'docsViewer.bidirectionalHint',
   Binding: 'docsViewer.binding',

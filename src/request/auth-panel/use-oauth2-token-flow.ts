@@ -2,12 +2,13 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
+import { fillBraces, nestedValues } from '../../base/names-in-braces'
 import { timeText } from '../../locales/written'
 import type { AuthConfig, OAuth2Config, OAuth2ExtraParameter } from '../model/auth/auth-config'
 import { checkOAuth2Config, effectiveOAuth2Config, oauth2FailureText } from '../model/auth/oauth2-config'
 import { mergeOAuth2Token, refreshedToken, substituteAuthVariables } from '../model/auth/oauth2-token'
 import type { EditorVariable } from '../model/editor-variables'
-import { withOAuth2Transport } from '../oauth2-transport'
+import { withTimeout } from '../oauth2-timeout'
 
 const mostSavedTokens = 20
 
@@ -37,19 +38,19 @@ export function useOAuth2TokenFlow(
   const savedTokens = auth.oauth2Tokens ?? []
   const update = (patch: Partial<OAuth2Config>) => onChange({ ...auth, oauth2: { ...config, ...patch } })
 
-  const fillIn = (text: string) =>
-    text.replace(/\{\{([^{}]+)\}\}/g, (_, name: string) => {
-      const variable = variables.findLast((each) => each.name === name)
-      if (!variable) throw new Error(t('auth.oauth2.varNotDefinedError', { name }))
-      return variable.value ?? ''
-    })
+  const valueFor = nestedValues((name) => {
+    const variable = variables.findLast((each) => each.name === name)
+    if (!variable) throw new Error(t('auth.oauth2.varNotDefinedError', { name }))
+    return variable.value ?? ''
+  })
+  const fillIn = (text: string) => fillBraces(text, valueFor)
 
   async function obtain(isRefresh: boolean) {
     const host = window.oauth2Api
     if (!host) throw new Error(t('auth.oauth2.desktopAuthorizeError'))
     const resolved = substituteAuthVariables(config, fillIn)
     checkOAuth2Config(resolved, isRefresh, t)
-    const payload = withOAuth2Transport(resolved)
+    const payload = withTimeout(resolved)
     return isRefresh ? host.refresh(payload, auth.oauth2Token?.refreshToken ?? '') : host.authorize(payload)
   }
 

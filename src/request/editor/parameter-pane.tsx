@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
+import { sameValue } from '../../openapi/text/same-value'
 import { Notice } from '../../ui-kit/notice'
-import { parameterIssues } from '../model/parameter-issues'
+import { type ParameterIssue, parameterIssues } from '../model/parameter-issues'
 import type { RequestTab } from '../model/request-tabs'
 import type { ParameterValues } from '../model/saved-debug-request'
 import { ParametersTable } from '../parameters/parameters-table'
@@ -50,6 +51,7 @@ export function ParameterPane({
   const ofPath = shown.filter((parameter) => parameter.in === 'path')
   const rows = useSameList(shown.filter((parameter) => parameter.in !== 'path'))
   const issues = useIssues(useSameList(shown), values, document)
+  const problems = useMemo(() => new Map(issues.map(({ key, line }) => [key, line])), [issues])
   const isRefused = tab === 'Headers' && protocol === 'websocket' && !window.sessionApi
 
   return (
@@ -67,6 +69,7 @@ export function ParameterPane({
             url={url}
             document={document}
             variables={variables}
+            problems={problems}
             readOnly={readOnly}
             values={values}
             onValuesChange={onValuesChange}
@@ -91,13 +94,14 @@ export function ParameterPane({
         autoAppendLocation={{ Params: 'query', Headers: 'header', Cookies: 'cookie' }[tab]}
         document={document}
         variables={variables}
+        problems={problems}
         readOnly={readOnly || isRefused}
       />
       {/* Below: it comes and goes while somebody types, and must not move what they type in. */}
       {issues.length > 0 && (
         <Notice variant="warning">
           <ul>
-            {issues.map((line, place) => (
+            {issues.map(({ line }, place) => (
               <li key={place}>{line}</li>
             ))}
           </ul>
@@ -135,13 +139,13 @@ function useIssues(
   parameters: readonly Parameter[],
   values: ParameterValues,
   document: OpenApiDocument | undefined,
-): readonly string[] {
+): readonly ParameterIssue[] {
   const { t } = useTranslation()
-  const [issues, setIssues] = useState<readonly string[]>([])
+  const [issues, setIssues] = useState<readonly ParameterIssue[]>([])
   useEffect(() => {
     let isLatest = true
     parameterIssues(parameters, values, document, checkValue, t).then((found) => {
-      if (isLatest) setIssues((now) => (found.join('\n') === now.join('\n') ? now : found))
+      if (isLatest) setIssues((now) => (sameValue(found, now) ? now : found))
     })
     return () => {
       isLatest = false

@@ -15,6 +15,8 @@ export interface PathParametersProps {
   url?: string
   document?: OpenApiDocument
   variables: readonly EditorVariable[]
+  /** What is wrong with a value, by its key. */
+  problems: ReadonlyMap<string, string>
   readOnly: boolean
   values: ParameterValues
   onValuesChange: (values: ParameterValues) => void
@@ -22,7 +24,7 @@ export interface PathParametersProps {
 
 /** What stands for the placeholders of the URL. */
 export function PathParameters(props: PathParametersProps) {
-  const { parameters, url, document, variables, readOnly, values, onValuesChange } = props
+  const { parameters, url, document, variables, problems, readOnly, values, onValuesChange } = props
   const { t } = useTranslation()
   const send = useContext(SubmitRequest)
   const address = url?.split('?')[0]
@@ -56,6 +58,7 @@ export function PathParameters(props: PathParametersProps) {
                 onSubmit={send}
                 onChange={(value) => onValuesChange({ ...values, [key]: { value, enabled: true } })}
               />
+              {problems.has(key) && <p role="alert">{problems.get(key)}</p>}
               {address !== undefined && !pathPlaceholders(address).includes(name) && (
                 <p role="alert">{t('debug.pathPlaceholderMissing', { name })}</p>
               )}

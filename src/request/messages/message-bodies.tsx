@@ -95,10 +95,8 @@ export function MessageBodies(props: MessageBodiesProps) {
         readOnly={readOnly}
         mark={markOf(place)}
         onSelect={() => onSelect(each.id)}
-        onRename={(name) => {
-          setRenaming('')
-          if (name) change(each.id, { name })
-        }}
+        onRename={(name) => change(each.id, { name })}
+        onRenamed={() => setRenaming('')}
         onMenu={(x, y) => {
           onSelect(each.id)
           setMenu({ id: each.id, x, y })

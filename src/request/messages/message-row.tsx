@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { TitleField } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
 import type { MessageGroup } from '../model/message-group'
 import type { ReorderMark } from '../use-reorder'
@@ -16,13 +17,14 @@ export interface MessageRowProps {
   readOnly: boolean
   mark: ReorderMark | undefined
   onSelect: () => void
-  /** Without a name when nothing is to change. */
-  onRename: (name?: string) => void
+  onRename: (name: string) => void
+  onRenamed: () => void
   onMenu: (x: number, y: number) => void
 }
 
 export function MessageRow(props: MessageRowProps) {
-  const { message, place, type, isSelected, isRenamed, readOnly, mark, onSelect, onRename, onMenu } = props
+  const { message, place, type, isSelected, isRenamed, readOnly, mark } = props
+  const { onSelect, onRename, onRenamed, onMenu } = props
   const { t } = useTranslation()
   const name = message.name || t('request.message.untitled')
   const row = useRef<HTMLDivElement>(null)
@@ -53,7 +55,13 @@ export function MessageRow(props: MessageRowProps) {
         aria-label={t('request.message.drag', { name })}
       />
       {isRenamed ? (
-        <RenameField name={message.name} onRename={onRename} />
+        <TitleField
+          ref={selectLater}
+          label={t('debug.msg.nameAria')}
+          value={message.name}
+          onChange={onRename}
+          onClose={onRenamed}
+        />
       ) : (
         <button
           type="button"
@@ -80,29 +88,7 @@ export function MessageRow(props: MessageRowProps) {
   )
 }
 
-function RenameField({ name, onRename }: { name: string; onRename: (name?: string) => void }) {
-  const { t } = useTranslation()
-  const isAbandoned = useRef(false)
-  function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
-    event.stopPropagation()
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-    isAbandoned.current = event.key === 'Escape'
-    event.currentTarget.blur()
-  }
-  return (
-    <input
-      ref={(field) => {
-        // After the menu that asked for it has given the focus back.
-        if (field) requestAnimationFrame(() => field.select())
-      }}
-      aria-label={t('debug.msg.nameAria')}
-      defaultValue={name}
-      maxLength={120}
-      onKeyDown={onKeyDown}
-      onBlur={({ target }) => {
-        const typed = target.value.trim()
-        onRename(isAbandoned.current || !typed || typed === name ? undefined : typed)
-      }}
-    />
-  )
+/** The menu that asked for the field gives the focus back first. */
+const selectLater = (field: HTMLInputElement | null) => {
+  if (field) requestAnimationFrame(() => field.select())
 }

@@ -1,8 +1,9 @@
+import { isJsonLines, isJsonType } from '../../base/media-type'
 import { isRecord, recordOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
+import { documentedExample, exampleMaker } from '../../openapi/example-value/example-maker'
 import { dereference, readerOf } from '../../openapi/references/resolve-reference'
-import { synthesizeExample } from '../../snippets/example'
 import { documentedFormRows } from './documented-form'
 import { isFormType } from './form-rows'
 
@@ -20,26 +21,24 @@ export function bodyExample(
   if (bodyType === undefined) return { body: '', bodyType: 'application/json' }
   const written = dereference(content![bodyType], document)
   const mediaType = recordOf(written) as MediaType
-  const example = exampleOf(mediaType, document)
   if (isFormType(bodyType)) {
+    const example = documentedExample(mediaType, readerOf(document))?.value
     const rows = documentedFormRows(mediaType.schema, example, document)
     return { body: rows.length > 0 ? JSON.stringify(rows) : '', bodyType }
   }
-  const shown =
-    example === undefined && bodyType.includes('json')
-      ? synthesizeExample(mediaType.schema, readerOf(document), true)
-      : example
+  const isText =
+    isJsonLines(bodyType) ||
+    /json|xml/i.test(bodyType) ||
+    documentedExample(mediaType, readerOf(document)) !== undefined
+  const shown = isText ? exampleMaker(document).bodyOf(mediaType, bodyType, 'request') : undefined
   return { body: shown === undefined ? '' : bodyText(shown, bodyType, document), bodyType }
 }
 
-function exampleOf({ example, examples }: MediaType, document: OpenApiDocument): unknown {
-  if (example !== undefined) return example
-  for (const named of Object.values(isRecord(examples) ? examples : {})) {
-    const target = dereference(named, document)
-    if (isRecord(target) && Object.hasOwn(target, 'value')) return target.value
-  }
-  return undefined
+function bodyText(example: unknown, bodyType: string, document: OpenApiDocument): string {
+  if (typeof example === 'string' && !isJsonType(bodyType)) return example
+  if (!isJsonLines(bodyType)) return exactJson(example, document, 2)
+  return [example]
+    .flat()
+    .map((line) => `${exactJson(line, document)}\n`)
+    .join('')
 }
-
-const bodyText = (example: unknown, bodyType: string, document: OpenApiDocument): string =>
-  typeof example === 'string' && !bodyType.includes('json') ? example : exactJson(example, document, 2)

@@ -1,3 +1,5 @@
+import { isJsonType } from '../../base/media-type'
+import { hasBraces } from '../../base/names-in-braces'
 import { tryJson } from '../../base/try-json'
 import type { Operation, Parameter, Schema } from '../../openapi/document'
 import { groupBy } from '../../openapi/import/group-by'
@@ -27,7 +29,7 @@ function queryParameters(url: string, parameters: readonly Parameter[]): Paramet
   const [, query = ''] = /^[^?#]*\?([^#]*)/.exec(url) ?? []
   const isKnown = (name: string) => parameters.some((known) => known.in === 'query' && known.name === name)
   return [...groupBy(readPairs(query), ({ name }) => name)]
-    .filter(([name]) => name.trim() && !name.includes('{{') && !isKnown(name))
+    .filter(([name]) => name.trim() && !hasBraces(name) && !isKnown(name))
     .map(([name, pairs]) => ({ name, in: 'query', schema: fieldSchema(pairs) }))
 }
 
@@ -41,7 +43,7 @@ export function bodySchema(body: string, bodyType: string): Schema {
     const properties = Object.fromEntries([...fields].map(([key, rows]) => [key, fieldSchema(rows)]))
     return { type: 'object', properties }
   }
-  if (!bodyType.includes('json')) return { type: 'string' }
+  if (!isJsonType(bodyType)) return { type: 'string' }
   const value = tryJson(body)
   if (value === undefined) return {}
   // A variable stands in quotes there, and is text. Before 3.1 there is but one type, and none for null.

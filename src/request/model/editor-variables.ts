@@ -4,17 +4,25 @@ import { isSecretVariable, type Variable, type VariableScope } from './variables
 export interface EditorVariable {
   name: string
   value?: string
-  /** Where it comes from. What stands in the request itself ("request") is written {name}, all else {{name}}. */
-  type?: VariableScope | 'request'
+  /**
+   * Where it comes from. What stands in the request itself ("request") is written {name}, all else {{name}}; "generated"
+   * makes up another value each time.
+   */
+  type?: VariableScope | 'request' | 'generated'
   secret?: boolean
 }
+
+/** There are more than a hundred, mostly of invented people and places: these are offered. */
+const everyday = ['$guid', '$timestamp', '$isoTimestamp', '$randomInt', '$randomEmail'].map(
+  (name): EditorVariable => ({ name, type: 'generated' }),
+)
 
 const scopes: readonly VariableScope[] = ['globals', 'collection', 'environment', 'local']
 
 /** What text fields offer. Of two with the same name the later one counts, as it does when the request is sent. */
 export function editorVariables(variables: readonly Variable[], baseUrl = ''): EditorVariable[] {
   const offered = variables.filter(({ enabled, name }) => enabled && name.trim())
-  return scopes.flatMap((scope) => [
+  const defined = scopes.flatMap((scope) => [
     ...offered
       .filter((variable) => variable.scope === scope)
       .map((variable) => ({
@@ -25,4 +33,5 @@ export function editorVariables(variables: readonly Variable[], baseUrl = ''): E
       })),
     ...(scope === 'environment' && baseUrl ? [{ name: 'baseUrl', value: baseUrl, type: scope }] : []),
   ])
+  return [...everyday, ...defined]
 }

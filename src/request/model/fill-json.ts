@@ -1,16 +1,13 @@
-import { fillPlaceholders } from './variables'
+import { fillJsonBraces, hasBraces, type ValueFor } from '../../base/names-in-braces'
 
 /** Inside a string a value is text, whatever marks it holds; elsewhere it is JSON of its own. */
-export function fillJson(json: string, values: ReadonlyMap<string, string>): string {
-  if (!json.includes('{{')) return json
-  let isInString = false
-  const filled = json.replace(/"|\\.|\{\{[^{}"\\]+\}\}/gs, (part) => {
-    if (part === '"') isInString = !isInString
-    return fillPlaceholders(part, (name) => {
-      const value = values.get(name)
-      return value === undefined || !isInString ? value : JSON.stringify(value).slice(1, -1)
-    })
-  })
+export function fillJson(json: string, valueFor: ValueFor): string {
+  if (!hasBraces(json)) return json
+  const asPiece = (name: string) => {
+    const value = valueFor(name)
+    return value === undefined ? undefined : JSON.stringify(value).slice(1, -1)
+  }
+  const filled = fillJsonBraces(json, asPiece, valueFor)
   try {
     JSON.parse(filled)
   } catch {

@@ -246,3 +246,13 @@ test('a parameter that somebody is still writing is in no request, and stays in 
   expect(all.map(({ request }) => request.parameters.map(({ name }) => name))).toEqual([['a', 'b'], []])
   for (const { operation, back } of all) expect(back).toEqual(operation)
 })
+
+test.each([
+  ['application/x-ndjson', { example: '{"a":1}\n{"a":2}\n' }, '{"a":1}\n{"a":2}\n'],
+  ['application/jsonl', { example: [{ a: 1 }, { a: 2 }] }, '{"a":1}\n{"a":2}\n'],
+  ['application/problem+json', { example: 'x' }, '"x"'],
+  ['text/plain', { example: 'x' }, 'x'],
+])('an example of %s is sent as its type wants it', (type, media, body) => {
+  const document = { paths: { '/x': { post: { requestBody: { content: { [type]: media } } } } } }
+  expect(operationRequest(document, { path: '/x', method: 'post' })).toMatchObject({ body, bodyType: type })
+})

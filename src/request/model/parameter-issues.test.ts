@@ -20,6 +20,13 @@ test.each<[string, Partial<Parameter>, value: unknown, enabled: boolean, string[
   ['a variable', { schema: integer }, '{{limit}}', true, []],
   ['digits as text', { schema: text }, '12', true, []],
   ['an item', { schema: { type: 'array', items: integer } }, '[1,"b"]', true, ['limit/1: must be integer']],
+  [
+    'a word that is not allowed',
+    { schema: { type: 'string', enum: ['png', 'svg'] } },
+    'jpeg',
+    true,
+    ['limit: must be one of the allowed values: png, svg'],
+  ],
   ['nothing', { schema: integer }, '', true, []],
   ['nothing where it must be', { schema: integer, required: true }, '', true, ['limit: required']],
   ['a path left empty', { schema: text, in: 'path' }, undefined, true, ['limit: required']],
@@ -37,5 +44,6 @@ test.each<[string, Partial<Parameter>, value: unknown, enabled: boolean, string[
 ])('%s', async (_, given, value, enabled, expected) => {
   const parameter = { name: 'limit', in: 'query', ...given }
   const values = { [parameterKey(parameter.in, 'limit')]: { value, enabled } }
-  expect(await parameterIssues([parameter], values, {}, check, i18n.t)).toEqual(expected)
+  const issues = await parameterIssues([parameter], values, {}, check, i18n.t)
+  expect(issues.map(({ line }) => line)).toEqual(expected)
 })

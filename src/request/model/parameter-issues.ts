@@ -1,10 +1,12 @@
+import { hasBraces } from '../../base/names-in-braces'
 import type { OpenApiDocument, Parameter, Schema } from '../../openapi/document'
 import { follow } from '../../openapi/references/resolve-reference'
 import { parameterExample } from './parameter-example'
 import { resolveParameterSchema } from './parameter-schema'
-import { type ParameterValues, parameterKey } from './saved-debug-request'
+import { type ParameterValues, parameterKeys } from './saved-debug-request'
 import { inlineSchema } from './schemas/inline-schema'
 import type { Translate } from './translate'
+import { valueText } from './value-text'
 
 /** What the schema validator says. */
 export interface SchemaFailure {
@@ -29,15 +31,22 @@ const told: Record<string, string> = {
 
 const mostOfOne = 3
 
-/** What is wrong with the values of parameters, one line each. It never keeps a request from being sent. */
+/** One line about a value, and the key under which the value stands. */
+export interface ParameterIssue {
+  key: string
+  line: string
+}
+
+/** What is wrong with the values of parameters. It never keeps a request from being sent. */
 export async function parameterIssues(
   parameters: readonly Parameter[],
   values: ParameterValues,
   document: OpenApiDocument | undefined,
   check: Check,
   t: Translate,
-): Promise<string[]> {
-  const lines = parameters.map(async (written): Promise<string[]> => {
+): Promise<ParameterIssue[]> {
+  const keys = parameterKeys(parameters)
+  const linesOf = async (written: Parameter, key: string): Promise<string[]> => {
     const parameter = follow(written, document) as Parameter | undefined
     const { name, in: location = '', required } = parameter ?? {}
     if (!parameter || !name) return []
@@ -45,7 +54,7 @@ export async function parameterIssues(
     if (schema === undefined) return []
 
     const isPath = location === 'path'
-    const entry = values[parameterKey(location, name)]
+    const entry = values[key]
     if (entry?.enabled === false && !isPath) {
       return required ? [`${name}: ${t('debug.diagnostic.requiredDisabled')}`] : []
     }
@@ -54,18 +63,30 @@ export async function parameterIssues(
       return required || isPath ? [`${name}: ${t('debug.diagnostic.required')}`] : []
     }
     // Only sending knows what stands behind a variable.
-    if (typeof value === 'string' && /\{\{|\$\{/.test(value)) return []
+    if (typeof value === 'string' && (hasBraces(value) || value.includes('${'))) return []
     try {
       const failures = await check(schema, typedValue(value, schema))
       return failures.slice(0, mostOfOne).map(({ instancePath, keyword, params, message }) => {
-        const key = told[keyword]
-        return `${name}${instancePath}: ${key ? t(key, params) : message}`
+        const text = told[keyword]
+        return `${name}${instancePath}: ${text ? t(text, { ...params, allowed: allowedBy(params) }) : message}`
       })
     } catch {
       return [`${name}: ${t('debug.diagnostic.schemaInvalid')}`]
     }
+  }
+  const issues = parameters.map(async (parameter, place) => {
+    const key = keys[place]!
+    return (await linesOf(parameter, key)).map((line) => ({ key, line }))
   })
-  return (await Promise.all(lines)).flat()
+  return (await Promise.all(issues)).flat()
+}
+
+const mostAllowed = 12
+
+/** The values of an enum as a sentence names them. */
+function allowedBy({ allowedValues }: SchemaFailure['params']): string {
+  const values = Array.isArray(allowedValues) ? allowedValues : []
+  return values.slice(0, mostAllowed).map(valueText).join(', ') + (values.length > mostAllowed ? ', …' : '')
 }
 
 /** What was typed is text, and may stand for a number or a list. */

@@ -24,18 +24,27 @@ test('rows keep their identity when parameters are renamed, moved or removed', (
   expect(ids(rowsOf([a, c], emptied, 'query'))).toEqual([idA, idB, idC])
 })
 
-test('a value follows its parameter through every letter of a new name', () => {
-  let rows = rowsOf([query('limit'), query('page')], [])
+test('a value follows its parameter through every letter of a new name, past rows of the same', () => {
+  let rows = rowsOf([query('page'), query('limit')], [])
   let values = valued({ limit: '10', page: '3' })
-  for (const name of ['limi', 'limit', 'limit2']) {
-    const renamed = rows.with(1, { ...rows[1]!, parameter: query(name) })
-    ;({ values, rows } = moveValues(values, rows, renamed))
+  const change = (next: ParameterRow[]) => {
+    values = moveValues(values, rows, next)
+    rows = next
   }
+  const rename = (name: string) => change(rows.with(0, { ...rows[0]!, parameter: query(name) }))
+  rename('limi')
+  rename('limit')
+  expect(values).toEqual({
+    [parameterKey('query', 'limit')]: { value: '3', enabled: true },
+    [parameterKey('query', 'limit', 2)]: { value: '10', enabled: true },
+  })
+  change(rows.toReversed())
+  expect(values[parameterKey('query', 'limit')]!.value).toBe('10')
+  change(rows.toReversed())
+  rename('limit2')
   expect(values).toEqual(valued({ limit: '10', limit2: '3' }))
-
-  // A row that goes takes its value along, but not that of its namesake.
-  ;({ values, rows } = moveValues(values, rows, rows.slice(0, 1)))
+  // A row that goes takes its value along.
+  change(rows.slice(1))
   expect(values).toEqual(valued({ limit: '10' }))
-  const twins = rowsOf([query('limit'), query('limit')], rows)
-  expect(moveValues(values, twins, twins.slice(0, 1)).values).toBe(values)
+  expect(moveValues(values, rows, [...rows])).toBe(values)
 })

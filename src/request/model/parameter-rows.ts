@@ -1,17 +1,18 @@
 import { newId } from '../../base/id'
 import type { Parameter } from '../../openapi/document'
-import { type ParameterValue, type ParameterValues, parameterKey } from './saved-debug-request'
+import { type ParameterValues, parameterKeys } from './saved-debug-request'
 
 /** A parameter as a table shows it: its row stays the same while its name is typed. */
 export interface ParameterRow {
   id: string
   parameter: Parameter
-  /** Waits while another row of the same name has its value in the request. */
-  aside?: ParameterValue
 }
 
-export const rowKey = ({ parameter }: Pick<ParameterRow, 'parameter'>): string =>
-  parameterKey(parameter.in ?? '', parameter.name ?? '')
+/** Under which key each row has its value. */
+export function rowKeys(rows: readonly ParameterRow[]): ReadonlyMap<ParameterRow, string> {
+  const keys = parameterKeys(rows.map(({ parameter }) => parameter))
+  return new Map(rows.map((row, place) => [row, keys[place]!]))
+}
 
 /** The row at the end where a new parameter is typed. */
 export const isBlank = ({ parameter }: ParameterRow): boolean => parameter.name === ''
@@ -29,10 +30,9 @@ export function rowsOf(
   const take = (row: ParameterRow | undefined) => (row && free.delete(row) ? row : undefined)
   const sameObject = new Map([...free].map((row) => [row.parameter, row]))
   const unchanged = parameters.map((parameter) => take(sameObject.get(parameter)))
-  const sameName = new Map([...free].map((row) => [rowKey(row), row]))
-  const known = parameters.map(
-    (parameter, place) => unchanged[place] ?? take(sameName.get(rowKey({ parameter }))),
-  )
+  const sameName = new Map([...rowKeys(old)].map(([row, key]) => [key, row]))
+  const keys = parameterKeys(parameters)
+  const known = parameters.map((_, place) => unchanged[place] ?? take(sameName.get(keys[place]!)))
   const rows = parameters.map((parameter, place): ParameterRow => {
     const row = known[place] ?? take(old[place])
     if (row?.parameter === parameter) return row
@@ -58,37 +58,21 @@ export function withBlankRow(
   ]
 }
 
-/**
- * Values follow their rows when these are renamed, and go with them. On its way to "limit2" a name passes "limit": the
- * value that another row has under that name stays that row's.
- */
+/** Values follow their rows when these are renamed or moved, and go with them. */
 export function moveValues(
   values: ParameterValues,
   before: readonly ParameterRow[],
   after: readonly ParameterRow[],
-): { values: ParameterValues; rows: ParameterRow[] } {
-  const old = new Map(before.map((row) => [row.id, row]))
-  const isMoved = (row: ParameterRow) => old.has(row.id) && rowKey(old.get(row.id)!) !== rowKey(row)
-  const staying = after.filter((row) => !isMoved(row))
-  const settled = new Set(staying.map(rowKey))
-  const stayingIds = new Set(staying.map(({ id }) => id))
-
-  const moved = { ...values }
-  for (const row of before) {
-    if (!stayingIds.has(row.id) && !settled.has(rowKey(row))) delete moved[rowKey(row)]
+): ParameterValues {
+  const old = new Map(Array.from(rowKeys(before), ([{ id }, key]) => [id, key]))
+  const oldKeys = new Set(old.values())
+  const moved = Object.fromEntries(Object.entries(values).filter(([key]) => !oldKeys.has(key)))
+  for (const [{ id }, key] of rowKeys(after)) {
+    const value = values[old.get(id) ?? '']
+    if (value) moved[key] = value
   }
-  const rows = after.map((row) => {
-    if (!isMoved(row)) return row
-    const { aside, ...rest } = row
-    const oldKey = rowKey(old.get(row.id)!)
-    const value = aside ?? (settled.has(oldKey) ? undefined : values[oldKey])
-    if (!value) return rest
-    if (settled.has(rowKey(row))) return { ...rest, aside: value }
-    moved[rowKey(row)] = value
-    return rest
-  })
   const isSame =
     Object.keys(moved).length === Object.keys(values).length &&
     Object.entries(moved).every(([key, value]) => values[key] === value)
-  return { values: isSame ? values : moved, rows }
+  return isSame ? values : moved
 }

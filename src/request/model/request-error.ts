@@ -29,7 +29,7 @@ const isKind = (code: unknown): code is (typeof kinds)[number] => (kinds as read
 const timeOut = /timed?\s?out/
 const timeOutOrAbort = /timed?\s?out|aborted/
 const network =
-  /failed to fetch|networkerror|load failed|fetch failed|websocket|enotfound|econnrefused|econnreset|eai_again|offline|cors|certificate|ssl|tls|socket hang up|dns/
+  /failed to fetch|networkerror|load failed|fetch failed|websocket|enotfound|econnrefused|econnreset|eai_again|offline|cors|certificate|ssl|tls|socket hang up|dns|parse error: expected http/
 const tooLarge = /maximum response size|maxresponsesize|response.*too large/s
 const setup =
   /invalid|must be|required|enter |provide|expected|not a valid|use http|use ws|base64|too large|first|headers? object/

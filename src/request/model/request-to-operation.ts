@@ -1,4 +1,5 @@
-import { isRecord } from '../../base/record'
+import { inBraces, namesInBraces } from '../../base/names-in-braces'
+import { isRecord, recordOf } from '../../base/record'
 import type { Operation, Parameter } from '../../openapi/document'
 import { templateNames } from '../../openapi/path-template'
 import { joinUrl, splitUrl } from '../../openapi/server-url'
@@ -37,7 +38,7 @@ export function requestToOperation(
   const { parameters = request.parameters, requestBody } = isAimed ? describeRequest(request) : {}
   return dropAbsentMembers({
     ...operation,
-    parameters: parameters.filter(isNamed),
+    parameters: eachOnce(parameters.filter(isNamed)),
     ...(requestBody && { requestBody }),
     [debugRequestKey]: { ...request, parameters, ...aim?.request },
     ...(urlMember && {
@@ -50,6 +51,21 @@ export function requestToOperation(
     }),
     ...(aim && { servers: aim.servers }),
   })
+}
+
+/** A document has each parameter once: what several rows send is a list. */
+function eachOnce(parameters: readonly Parameter[]): Parameter[] {
+  const found = new Map<string, Parameter>()
+  for (const parameter of parameters) {
+    const key = parameter.$ref ?? parameterKey(parameter.in ?? '', parameter.name ?? '')
+    const first = found.get(key)
+    const isList = first && recordOf(first.schema).type !== 'array'
+    found.set(
+      key,
+      isList ? { ...first, schema: { type: 'array', items: first.schema ?? {} } } : (first ?? parameter),
+    )
+  }
+  return [...found.values()]
 }
 
 const isNamed = (parameter: Parameter | undefined): boolean =>
@@ -74,8 +90,8 @@ function aimAt({ serverUrl, path, method }: OperationTarget, { url, values }: Sa
 
 /** Where the URL had a variable, the path now has a parameter of its name: the variable is its value. */
 function variablesOfPath(path: string, url: string): ParameterValues {
-  const variables = templateNames(path).filter((name) => url.includes(`{{${name}}}`))
+  const variables = templateNames(path).filter((name) => namesInBraces(url).includes(name))
   return Object.fromEntries(
-    variables.map((name) => [parameterKey('path', name), { value: `{{${name}}}`, enabled: true }]),
+    variables.map((name) => [parameterKey('path', name), { value: inBraces(name), enabled: true }]),
   )
 }

@@ -112,6 +112,18 @@ test.each([
   expect(resolveRequestUrl(text, 'https://a.example/v1', protocol)).toBe(expected)
 })
 
+test.each([
+  ['{{api-url}}/pets', '{{api-url}}/pets'],
+  [' {{ host }}:80/pets', '{{ host }}:80/pets'],
+  ['{{later}}/pets', '{{later}}/pets'],
+  ['{{version}}/pets', 'https://a.example/v1/{{version}}/pets'],
+  ['{{baseUrl}}/pets', 'https://a.example/v1/pets'],
+  ['/{{api-url}}', 'https://a.example/v1/{{api-url}}'],
+])('%s begins with a server only where its variable is one', (text, expected) => {
+  const values: Record<string, string> = { 'api-url': 'https://b.example', host: 'c.example', version: 'v2' }
+  expect(resolveRequestUrl(text, 'https://a.example/v1', 'http', (name) => values[name])).toBe(expected)
+})
+
 test("a document's servers keep their places when one of them can't be filled in", () => {
   const text = `openapi: 3.1.0
 servers:

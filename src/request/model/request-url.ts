@@ -1,7 +1,14 @@
+import { fillBraces, findBraces, hasBraces, namesInBraces, type ValueFor } from '../../base/names-in-braces'
 import type { Protocol } from '../../openapi/operation-protocol'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { splitUrl } from '../../openapi/server-url'
 
-const baseReference = '{{baseUrl}}'
+/** The text with the base in place of {{baseUrl}}; undefined when it has none. */
+const withBase = (text: string, base: string): string | undefined =>
+  namesInBraces(text).includes('baseUrl')
+    ? fillBraces(text, (name) => (name === 'baseUrl' ? base : undefined))
+    : undefined
+
 const absoluteUrl = /^\s*(?:https?|wss?):\/\//i
 /** This machine, or a host with its port, as one types it in a hurry. */
 const bareHost = /^(?:localhost|[\w.-]+:\d+)(?=[:/?#]|$)/i
@@ -33,7 +40,8 @@ function validBase(base: string): string {
  */
 export function joinBaseUrl(target: string, base: string, previousBase?: string): string {
   const start = validBase(base)
-  if (target.includes(baseReference)) return target.replaceAll(baseReference, () => start)
+  const filled = withBase(target, start)
+  if (filled !== undefined) return filled
   if (target.startsWith('/')) return start + target
   const parts = URL.canParse(target) ? splitUrl(target) : undefined
   if (!parts || (previousBase && !URL.canParse(previousBase))) return `${start}/`
@@ -54,7 +62,7 @@ export function typedBaseUrl(text: string): string | undefined {
   const [, scheme = 'http', rest] = /^(?:([a-z][a-z\d+.-]*):(?!\d)\/*|\/\/)?(.*)$/is.exec(typed)!
   const url = `${scheme}://${rest!.startsWith('/') ? '' : rest}`
   if (!isValidBaseUrl(url))
-    throw new Error(`"${typed}" is no base URL. Write one such as "http://localhost:8080".`)
+    throw new Error(`"${withoutSecrets(typed)}" is no base URL. Write one such as "http://localhost:8080".`)
   return validBase(url)
 }
 
@@ -79,7 +87,7 @@ export function rebaseRequestUrl(
   newBase: string,
   previousBase = '',
 ): string {
-  const isRelative = !url.trim() || url.startsWith('/') || url.includes(baseReference)
+  const isRelative = !url.trim() || url.startsWith('/') || withBase(url, '') !== undefined
   if (!isRelative && !(URL.canParse(url) && splitUrl(url))) return url
   const isWebSocket = protocol === 'websocket'
   const left = httpFromWs(previousBase.trim())
@@ -90,6 +98,12 @@ export function rebaseRequestUrl(
     URL.canParse(left) ? left : undefined,
   )
   return isWebSocket ? wsFromHttp(moved) : moved
+}
+
+/** The URL of a request whose operation has got another path. One that leads elsewhere is the user's own. */
+export function withMovedPath(url: string, from: string, to: string): string {
+  const [, path = '', rest = ''] = /^([^?#]*)(.*)$/s.exec(url)!
+  return path.endsWith(from) ? path.slice(0, -from.length) + to + rest : url
 }
 
 /** The URL as seen from the base, or unchanged when it lies elsewhere. */
@@ -104,22 +118,39 @@ export function relativeRequestPath(url: string, base?: string): string {
   return path === undefined ? url : path + parts.suffix
 }
 
-/** The absolute URL of what was typed into the request bar. */
+/** With a scheme where somebody has left it out in a hurry: "localhost:3000" speaks HTTP. */
+export const withScheme = (url: string, protocol: Protocol): string =>
+  protocol !== 'grpc' && bareHost.test(url) ? `${protocol === 'websocket' ? 'ws' : 'http'}://${url}` : url
+
+/**
+ * Whether the text begins with a variable that stands for a whole server. One that nobody has defined yet is taken for
+ * one: "{{api-url}}/pets" is what other clients write.
+ */
+function beginsWithServer(text: string, valueFor: ValueFor): boolean {
+  const [first] = findBraces(text)
+  if (first?.from !== 0 || first.name === 'baseUrl') return false
+  const value = valueFor(first.name)
+  if (value === undefined || hasBraces(value)) return true
+  const filled = value + text.slice(first.to)
+  return isAbsoluteUrl(filled) || bareHost.test(filled)
+}
+
+/** The absolute URL of what was typed into the request bar; one that begins with a variable stays as typed. */
 export function resolveRequestUrl(
   text: string | undefined,
   base: string | undefined,
   protocol: Protocol,
+  valueFor: ValueFor = () => undefined,
 ): string {
   const typed = text ?? ''
-  if (protocol !== 'grpc' && bareHost.test(typed.trim())) {
-    return `${protocol === 'websocket' ? 'ws' : 'http'}://${typed.trim()}`
-  }
+  const complete = withScheme(typed.trim(), protocol)
+  if (complete !== typed.trim()) return complete
   if (!base) return typed
-  if (isAbsoluteUrl(typed)) return typed.trim()
+  if (isAbsoluteUrl(typed) || beginsWithServer(typed.trim(), valueFor)) return typed.trim()
   // An address, not a URL.
   if (protocol === 'grpc') return typed
   const target = typed.trimStart()
-  const isRooted = target.startsWith('/') || target.includes(baseReference)
+  const isRooted = target.startsWith('/') || withBase(target, '') !== undefined
   const url = joinBaseUrl(isRooted ? target : `/${target}`, base)
   return protocol === 'websocket' ? wsFromHttp(url) : url
 }

@@ -28,6 +28,9 @@ export const buildRunner = ({
   requester: { strictSSL, followRedirects, maxRedirects, disableCookies, protocolVersion },
 })
 
+/** In bytes: more than this no answer may have. */
+export const largestResponse = 32 * 1024 * 1024
+
 export const RunnerDefaults: RunnerSettings = {
   timeoutMs: 30_000,
   maxStreamMs: 60_000,

@@ -11,7 +11,19 @@ export interface ParameterValue {
 /** By `parameterKey`. Keys that no parameter has are rows that the user added. */
 export type ParameterValues = Record<string, ParameterValue>
 
-export const parameterKey = (location: string, name: string): string => JSON.stringify([location, name])
+export const parameterKey = (location: string, name: string, turn = 1): string =>
+  JSON.stringify(turn > 1 ? [location, name, turn] : [location, name])
+
+/** Of each parameter in a list, where several may have one name: each has a value of its own, and all are sent. */
+export function parameterKeys(parameters: readonly Pick<Parameter, 'in' | 'name'>[]): string[] {
+  const turns = new Map<string, number>()
+  return parameters.map(({ in: location = '', name = '' }) => {
+    const key = parameterKey(location, name)
+    const turn = (turns.get(key) ?? 0) + 1
+    turns.set(key, turn)
+    return parameterKey(location, name, turn)
+  })
+}
 
 /** All that a user typed for one request, but for its authentication, which is kept apart. */
 export interface SavedDebugRequest {

@@ -27,6 +27,15 @@ export interface ScratchRequest {
   updatedAt: number
 }
 
+export type RequestLists = Record<string, ScratchRequest[]>
+
+/** Quick requests by the id of their document, in the order of their making. An id occurs once in both together. */
+export interface ScratchRequests {
+  byDocument: RequestLists
+  /** Not saved: they go when their tab is closed. */
+  drafts: RequestLists
+}
+
 export interface ScratchRequestOptions {
   now?: number
   id?: string

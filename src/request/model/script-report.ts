@@ -6,6 +6,16 @@ export interface ScriptReport {
   test: ScriptRun[]
   assertions: ScriptAssertion[]
   console: ScriptOutput[]
+  /** What they have sent themselves, or wanted to. */
+  requests?: ScriptRequest[]
+}
+
+export interface ScriptRequest {
+  method: string
+  /** Without its query, which may hold a secret. */
+  url: string
+  status?: number
+  error?: string
 }
 
 export interface ScriptRun {
@@ -26,6 +36,9 @@ export interface ScriptAssertion {
   skipped?: boolean
   error?: { message: string }
 }
+
+/** Of their requests. */
+export const mostScriptRequests = 200
 
 /** What consoles hold of it. The newest lines are kept. */
 export const mostScriptOutput = 5000

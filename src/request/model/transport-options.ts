@@ -17,3 +17,6 @@ export interface TransportOptions {
     clientCertificates?: JsonObject[]
   }
 }
+
+/** What somebody asks for, with the way out of this machine that the user's settings prescribe. */
+export type Routed<Options> = Options & { network: TransportOptions }

@@ -61,6 +61,7 @@ const explanations: [(text: string) => boolean, { key: string }][] = [
   [(text) => /\beconnrefused\b/i.test(text), { key: 'responseError.connectionRefused' }],
   [(text) => /\b(?:enotfound|eai_again)\b/i.test(text), { key: 'responseError.hostNotFound' }],
   [(text) => /wrong.version.number/i.test(text), { key: 'responseError.noTls' }],
+  [(text) => /parse error: expected http/i.test(text), { key: 'responseError.notHttp' }],
   [(text) => /socket hang up/i.test(text), { key: 'responseError.hungUp' }],
 ]
 

@@ -17,6 +17,7 @@ const known: EditorVariable[] = [
       variable('page', 'environment', '2'),
       variable('database', 'globals'),
       variable('用户', 'globals'),
+      variable('First name', 'globals'),
       variable('off', 'globals', '', false),
     ],
     'https://api.example.com',
@@ -25,15 +26,16 @@ const known: EditorVariable[] = [
 ]
 
 test('a text shows what sending would replace, with the value that counts', () => {
-  const text = '{{baseUrl}}/pets/{petId}/{page}?page={{page}}&x={{off}}&json={"a":{}}'
+  const text = '{{baseUrl}}/pets/{petId}/{page}?page={{ page }}&x={{off}}&id={{$guid}}&json={"a":{}}'
   const found = findReferences(text, known)
   expect(found.map(({ from, to, variable }) => [text.slice(from, to), variable?.value])).toEqual([
     ['{{baseUrl}}', 'https://api.example.com'],
     ['{petId}', undefined],
-    ['{{page}}', '3'],
+    ['{{ page }}', '3'],
     ['{{off}}', undefined],
+    ['{{$guid}}', undefined],
   ])
-  expect(found.at(-1)!.variable).toBeUndefined()
+  expect(found.slice(-2).map(({ variable }) => variable?.type)).toEqual([undefined, 'generated'])
 })
 
 // "|" is the caret.
@@ -44,6 +46,8 @@ test.each([
   ['{{用|', '{{用户}}'],
   ['/pets/{p|}', '/pets/{petId}'],
   ['{{p|', '{{page}}'],
+  ['{{ First n|', '{{ First name}}'],
+  ['{{$t|', '{{$timestamp}}'],
   ['{{nothing|', undefined],
   ['{ "a": b|', undefined],
 ])('%s becomes %s', (typed, expected) => {

@@ -1,3 +1,4 @@
+import { findBraces, isGenerated } from '../../base/names-in-braces'
 import type { EditorVariable } from './editor-variables'
 
 /** A mention of a variable in a text. */
@@ -10,22 +11,27 @@ export interface VariableReference {
   variable?: EditorVariable
 }
 
-/** The same as what sending replaces. A single pair of braces is no reference unless the request has such a part. */
-const reference = /\{\{([^{}]+)\}\}|\{([^{}\s]+)\}/g
+const madeUp = (name: string): EditorVariable | undefined =>
+  isGenerated(name) ? { name, type: 'generated' } : undefined
 
 export const isPartOfRequest = ({ type }: EditorVariable): boolean => type === 'request'
 
 export function findReferences(text: string, variables: readonly EditorVariable[]): VariableReference[] {
   if (!text.includes('{')) return []
-  return [...text.matchAll(reference)].flatMap((match): VariableReference[] => {
-    const [whole, inDouble, inSingle] = match
-    const name = inDouble ?? inSingle!
-    const variable = variables.findLast(
-      (candidate) => candidate.name === name && isPartOfRequest(candidate) === (inSingle !== undefined),
-    )
-    if (!variable && inSingle !== undefined) return []
-    return [{ name, from: match.index, to: match.index + whole.length, variable }]
-  })
+  const find = (name: string, isPart: boolean) =>
+    variables.findLast((candidate) => candidate.name === name && isPartOfRequest(candidate) === isPart)
+  const named = findBraces(text).map((found) => ({
+    ...found,
+    variable: find(found.name, false) ?? madeUp(found.name),
+  }))
+  // A single pair of braces is no reference unless the request has such a part.
+  const parts = Array.from(text.matchAll(/(?<!\{)\{([^{}\s]+)\}/g), ({ 0: written, 1: name, index }) => ({
+    name: name!,
+    from: index,
+    to: index + written.length,
+    variable: find(name!, true),
+  })).filter(({ variable }) => variable)
+  return [...named, ...parts].sort((a, b) => a.from - b.from)
 }
 
 export interface VariableCompletion {
@@ -41,9 +47,11 @@ export function completeReference(
   caret: number,
   variables: readonly EditorVariable[],
 ): VariableCompletion | undefined {
-  const opened = /(\{\{?)([^{}\s]*)$/.exec(text.slice(0, caret))
+  // Only names in double braces hold blanks.
+  const opened = /(\{\{)\s*([^{}\n]*)$|(?<!\{)(\{)([^{}\s]*)$/.exec(text.slice(0, caret))
   if (!opened) return undefined
-  const [, opener = '', typed = ''] = opened
+  const opener = opened[1] ?? opened[3]!
+  const typed = opened[2] ?? opened[4]!
   const closer = '}'.repeat(opener.length)
   const standing = new RegExp(`^}{0,${closer.length}}`).exec(text.slice(caret))![0].length
   const query = typed.toLowerCase()

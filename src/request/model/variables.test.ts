@@ -32,12 +32,22 @@ test.each([
 
 test.each([
   ['{{missing}}', 'Variable missing is not defined.'],
-  ['{{ a }}', 'Variable  a  is not defined.'],
+  ['{{ off }}', 'Variable off is not defined.'],
+  ['{{nested}}', 'Variable missing is not defined.'],
+  ['{{x}}', 'The variable x leads back to itself: {{x}} → {{y}} → {{x}}.'],
   ['{{off}}', 'Variable off is not defined.'],
   ['{{constructor}}', 'Variable constructor is not defined.'],
 ])('%s is an error that names it', (text, message) => {
-  const variables = [make('globals', ' a ', '$&'), make('globals', 'off', '1', { enabled: false })]
-  expect(substituteVariables('{a} {{a}} {{}}', variables)).toBe('{a} $& {{}}')
+  const variables = [
+    make('globals', ' a ', '$&'),
+    make('globals', 'off', '1', { enabled: false }),
+    make('globals', 'First name', '{{größe}}{{ a }}'),
+    make('local', 'größe', 'x'),
+    make('local', 'nested', '{{missing}}'),
+    make('local', 'x', '{{y}}'),
+    make('globals', 'y', '{{x}}'),
+  ]
+  expect(substituteVariables('{a} {{a}} {{}} {{First name}}', variables)).toBe('{a} $& {{}} x$&')
   expect(() => substituteVariables(text, variables)).toThrow(message)
 })
 

@@ -1,4 +1,5 @@
 import { newId } from '../../base/id'
+import { fillBraces, nestedValues, type ValueFor } from '../../base/names-in-braces'
 import { isSecretName } from '../../base/secret-name'
 
 export type VariableScope = 'globals' | 'collection' | 'environment' | 'local'
@@ -53,14 +54,18 @@ export function scopeValues(variables: readonly Variable[], scope: VariableScope
 }
 
 /**
- * To whom the environment variables of a request belong: to the environment that the user has chosen, else to its
- * document. All documents call their first server the same.
+ * To whom the environment variables of a request belong: to the environment that was chosen for it, else to the one for
+ * all, else to its document. Where the request goes has no say: an environment need not name a server, and an address may
+ * lie elsewhere.
+ *
+ * @param chosen of the request, then of all; null or empty for none
  */
 export const variableHome = (
   documentId: string,
-  serverId: string,
+  chosen: readonly (string | null)[],
   environments: readonly EnvironmentProfile[],
-): string => (environments.some(({ id }) => id === serverId) ? serverId : homeOfDocument(documentId))
+): string =>
+  chosen.find((wanted) => environments.some(({ id }) => id === wanted)) ?? homeOfDocument(documentId)
 
 export const homeOfDocument = (documentId: string): string => `document:${documentId}`
 
@@ -81,39 +86,53 @@ export const variablesForServer = (
   ),
 ]
 
-/** Fills in every {{name}}. The name counts as written, blanks included. */
-export function substituteVariables(text: string, variables: readonly Variable[], baseUrl = ''): string {
-  const values = overlaidScopes(
-    {
-      globals: scopeValues(variables, 'globals'),
-      collection: scopeValues(variables, 'collection'),
-      environment: scopeValues(variables, 'environment'),
-      local: scopeValues(variables, 'local'),
-    },
-    baseUrl,
+/** Fills in every {{name}}. */
+export const substituteVariables = (
+  text: string,
+  variables: readonly Variable[],
+  baseUrl = '',
+  generated?: ValueFor,
+): string =>
+  fillBraces(
+    text,
+    valuesOfScopes(
+      {
+        globals: scopeValues(variables, 'globals'),
+        collection: scopeValues(variables, 'collection'),
+        environment: scopeValues(variables, 'environment'),
+        local: scopeValues(variables, 'local'),
+      },
+      baseUrl,
+      generated,
+    ),
   )
-  return fillPlaceholders(text, (name) => values.get(name))
-}
 
 /** The value of every name; narrower scopes win. */
-export const overlaidScopes = (
+export function valuesOfScopes(
   { globals, collection, environment, local }: Record<VariableScope, Record<string, string>>,
   baseUrl = '',
-): ReadonlyMap<string, string> =>
-  new Map([
+  generated?: ValueFor,
+): ValueFor {
+  const named = [
     ...Object.entries(globals),
     ...Object.entries(collection),
     ...Object.entries(environment),
     ...(baseUrl ? [['baseUrl', baseUrl] as const] : []),
     ...Object.entries(local),
-  ])
+  ]
+  // A script may have made one with blanks around its name.
+  const values = new Map(named.map(([name, value]) => [name.trim(), value]))
+  return nestedValues(defined((name) => values.get(name) ?? generated?.(name)))
+}
 
-export const fillPlaceholders = (text: string, valueFor: (name: string) => string | undefined): string =>
-  text.replace(/\{\{([^{}]+)\}\}/g, (_, name: string) => {
+/** Fails for a name that nobody has given a value: its braces would go out, and a server may well take them. */
+export const defined =
+  (valueFor: ValueFor): ValueFor =>
+  (name) => {
     const value = valueFor(name)
     if (value === undefined) throw new Error(`Variable ${name} is not defined.`)
     return value
-  })
+  }
 
 /**
  * The variables after a request's scripts have run. What the user changed while the request was under way stays as

@@ -1,3 +1,4 @@
+import { TriangleAlert } from 'lucide-react'
 import { type KeyboardEvent, memo, useContext, useMemo, useRef } from 'react'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { changeSchemaType } from '../../schema-designer/model/change-schema-type'
@@ -28,6 +29,7 @@ export interface ParameterRowViewProps {
   mark: ReorderMark | undefined
   document?: OpenApiDocument
   variables?: readonly EditorVariable[]
+  problem?: string | undefined
   readOnly: boolean
   showType: boolean
   showRequired: boolean
@@ -41,7 +43,8 @@ export interface ParameterRowViewProps {
 }
 
 export const ParameterRowView = memo(function ParameterRowView(props: ParameterRowViewProps) {
-  const { row, place, entry, mode, isChosen, mark, document, variables, readOnly, actions, t } = props
+  const { row, place, entry, mode, isChosen, mark, document, variables, problem, readOnly, actions, t } =
+    props
   const send = useContext(SubmitRequest)
   const { id, parameter } = row
   const name = parameter.name ?? ''
@@ -65,6 +68,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
     <tr
       data-item={place}
       data-mark={mark}
+      data-problem={problem !== undefined || undefined}
       data-off={entry?.enabled === false || undefined}
       aria-rowindex={place + 2}
       onFocus={() => {
@@ -139,6 +143,11 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
             ariaLabel={t('debug.parameterTable.valueField', { name })}
             onChange={(next) => actions.changeValue(id, { value: next })}
           />
+          {problem && (
+            <span className="kr-parameters-problem" role="img" aria-label={problem} title={problem}>
+              <TriangleAlert />
+            </span>
+          )}
         </span>
       </td>
       {props.showType && <td>{isNew ? null : <TypeCell {...props} />}</td>}

@@ -7,7 +7,7 @@ import { Notice } from '../../ui-kit/notice'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import type { ColumnId } from '../model/column-widths'
 import type { EditorVariable } from '../model/editor-variables'
-import { isBlank, rowKey } from '../model/parameter-rows'
+import { isBlank, rowKeys } from '../model/parameter-rows'
 import type { ParameterValues } from '../model/saved-debug-request'
 import { useReorder } from '../use-reorder'
 import { ColumnBorders } from './column-borders'
@@ -27,6 +27,8 @@ export interface ParametersTableProps extends Omit<ParameterOwner, 'values'> {
   /** The root of references. */
   document?: OpenApiDocument
   variables?: readonly EditorVariable[]
+  /** What is wrong with a value, by its key. */
+  problems?: ReadonlyMap<string, string>
   readOnly?: boolean
   showType?: boolean
   showRequired?: boolean
@@ -48,6 +50,7 @@ export function ParametersTable(props: ParametersTableProps) {
   )
   const { isBusy, failure, makeValues } = useMadeValues({ rows, values, setValues }, document)
 
+  const keys = rowKeys(rows)
   const named = rows.filter((row) => !isBlank(row))
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
   const selected = named.filter(({ id }) => chosen.has(id))
@@ -119,12 +122,13 @@ export function ParametersTable(props: ParametersTableProps) {
               key={row.id}
               row={row}
               place={start + place}
-              entry={values[rowKey(row)]}
+              entry={values[keys.get(row)!]}
               mode={mode}
               isChosen={chosen.has(row.id)}
               mark={markOf(start + place)}
               document={document}
               variables={variables}
+              problem={props.problems?.get(keys.get(row)!)}
               readOnly={readOnly}
               showType={showType}
               showRequired={showRequired}

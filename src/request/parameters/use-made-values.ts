@@ -2,16 +2,18 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import type { OpenApiDocument } from '../../openapi/document'
-import { type ParameterRow, rowKey } from '../model/parameter-rows'
+import { type ParameterRow, rowKeys } from '../model/parameter-rows'
 import type { ParameterValues } from '../model/saved-debug-request'
 import { makeParameterValue } from './generate/make-value'
 import type { ValueChanges } from './use-parameter-rows'
 
 interface TableState {
-  rows: readonly ParameterRow[]
+  rows: ParameterRow[]
   values: ParameterValues
   setValues: (changes: ValueChanges) => void
 }
+
+const valueIn = ({ rows, values }: TableState, row: ParameterRow) => values[rowKeys(rows).get(row) ?? '']
 
 /** Makes values up for chosen rows, all at once. What the user edits meanwhile stays as it is. */
 export function useMadeValues(table: TableState, document: OpenApiDocument | undefined) {
@@ -28,7 +30,6 @@ export function useMadeValues(table: TableState, document: OpenApiDocument | und
     running.current?.abort()
     const run = new AbortController()
     running.current = run
-    const { values } = table
     setFailure('')
     setBusy(true)
     const made = await Promise.allSettled(
@@ -40,7 +41,7 @@ export function useMadeValues(table: TableState, document: OpenApiDocument | und
     const changes = new Map<ParameterRow, { value: unknown }>()
     for (const [place, outcome] of made.entries()) {
       const row = rows[place]!
-      const isUntouched = now.rows.includes(row) && now.values[rowKey(row)] === values[rowKey(row)]
+      const isUntouched = now.rows.includes(row) && valueIn(now, row) === valueIn(table, row)
       if (outcome.status === 'rejected') {
         setFailure(errorText(outcome.reason) || t('debug.parameterTable.generationFailed'))
       } else if (isUntouched) changes.set(row, { value: outcome.value })

@@ -1,7 +1,14 @@
 import { useState } from 'react'
 import type { Parameter } from '../../openapi/document'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
-import { isBlank, moveValues, type ParameterRow, rowKey, rowsOf, withBlankRow } from '../model/parameter-rows'
+import {
+  isBlank,
+  moveValues,
+  type ParameterRow,
+  rowKeys,
+  rowsOf,
+  withBlankRow,
+} from '../model/parameter-rows'
 import type { ParameterValue, ParameterValues } from '../model/saved-debug-request'
 
 export interface ParameterOwner {
@@ -27,17 +34,19 @@ export function useParameterRows(owner: ParameterOwner, blankLocation: string | 
 
   function commit(next: ParameterRow[]) {
     const moved = moveValues(values, rows, next)
-    const all = withBlankRow(moved.rows, undefined, blankLocation)
+    const all = withBlankRow(next, undefined, blankLocation)
     setRows(all)
     onChange(all.filter((row) => !isBlank(row)).map(({ parameter }) => parameter))
-    if (moved.values !== values) onValuesChange?.(moved.values)
+    if (moved !== values) onValuesChange?.(moved)
   }
 
   function setValues(changes: ValueChanges) {
     if (mode === 'request') {
       const next = { ...values }
+      const keys = rowKeys(rows)
       for (const [row, change] of changes) {
-        next[rowKey(row)] = { value: undefined, enabled: true, ...values[rowKey(row)], ...change }
+        const key = keys.get(row)!
+        next[key] = { value: undefined, enabled: true, ...values[key], ...change }
       }
       return onValuesChange?.(next)
     }

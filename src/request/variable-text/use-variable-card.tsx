@@ -1,6 +1,7 @@
 import { type PointerEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EditorVariable } from '../model/editor-variables'
+import { findReferences } from '../model/variable-references'
 import './variable-card.css'
 
 const showAfter = 260
@@ -54,8 +55,7 @@ function VariableCard({ reference, variables, onLeave }: VariableCardProps) {
   const { t } = useTranslation()
   const card = useRef<HTMLDivElement>(null)
   const name = reference.dataset.variableName!
-  const kind = reference.dataset.variableKind
-  const variable = variables.findLast((each) => each.name === name && each.type === kind)
+  const variable = findReferences(reference.textContent, variables)[0]?.variable
 
   useLayoutEffect(() => {
     const element = card.current!

@@ -148,3 +148,17 @@ test('definitions that a hunk uses come first, then the callers of what it chang
     ['users.test.ts', 1, 5, 'test', 'users.find'],
   ])
 })
+
+test('a model sees that a secret was committed, where, and not which', () => {
+  const pem = '-----BEGIN PRIVATE KEY-----\nMIIEowIBAAKCAQEA\n-----END PRIVATE KEY-----'
+  const after = `const key = \`${pem}\`\nsend({ token: 'ghp_16C7e42F292c6912E7710c838347Ae178B4a' })\nlast()\n`
+  const { snapshot, workspace, batches } = plan([change('a.ts', 'old\n', after)])
+  const [file] = buildReviewContext(snapshot, workspace, batches[0]!).files
+  expect(file!.after[0]!.lines).toEqual([
+    `1: const key = \`[secret: ${pem.length} characters, given in the code]`,
+    '2: ',
+    '3: `',
+    "4: send({ token: '[secret: 40 characters, given in the code]' })",
+    '5: last()',
+  ])
+})

@@ -1,6 +1,7 @@
 import { isRecord, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
-import { sideOf, splitLines } from './lines'
+import { sideOf } from './lines'
+import { openLinesOf, openSource } from './open-source'
 import type {
   FileChange,
   ImportBinding,
@@ -102,10 +103,10 @@ export function contextOfFile(
   }
   const excerpts = [...related.values()].slice(0, relatedPerFile).map((excerpt) => ({
     ...excerpt,
-    content: excerpt.content.slice(0, longestExcerpt),
+    content: openSource(excerpt.content.slice(0, longestExcerpt)),
     truncated: excerpt.content.length > longestExcerpt,
   }))
-  const [before, after] = [splitLines(change.before), splitLines(change.after)]
+  const { before, after } = openLinesOf(change)
   const windows = { before: windowsOf('old', before), after: windowsOf('new', after) }
   return {
     file: {

@@ -3,6 +3,7 @@ import type { AiChatClient } from '../../ai/model/chat-client'
 import { isRecord, isText } from '../../base/record'
 import { i18n } from '../../locales/i18n'
 import { auditProfile } from '../model/audit-profile'
+import { openSource } from '../model/open-source'
 import type { ProjectFile, ProjectSnapshot, TestDraft } from '../model/records'
 import { askForJson } from './ask-for-json'
 
@@ -30,9 +31,9 @@ function sampleOf(files: readonly ProjectFile[]): Sample[] {
   return groups.flatMap(([group, budget]) => {
     let left = budget
     return group.slice(0, filesPerGroup).flatMap(({ path, content: whole }) => {
-      const content = whole.slice(0, Math.min(longestFile, left))
-      left -= content.length
-      return content ? [{ path, content, truncated: content.length < whole.length }] : []
+      const shown = whole.slice(0, Math.min(longestFile, left))
+      left -= shown.length
+      return shown ? [{ path, content: openSource(shown), truncated: shown.length < whole.length }] : []
     })
   })
 }

@@ -28,7 +28,8 @@ test('an agent gets the findings with the code around them, and no secret', () =
   expect(text).toMatch(/^# Agent task packet\n\nIndependently assess findings\. First match/)
   const { issues, context, files, schema, reportSchema } = packetOf(text)
   expect([schema, reportSchema.revision]).toEqual(['korrindal.review-task.v1', 'revision-1'])
-  expect(issues[0].anchor).toEqual(['line 1', "const password = '[redacted]'", 'line 3', 'line 4', 'line 5'])
+  const open = "const password = '[secret: 10 characters, given in the code]'"
+  expect(issues[0].anchor).toEqual(['line 1', open, 'line 3', 'line 4', 'line 5'])
   expect(issues[0].before).toEqual(['line 1', 'line 2', 'line 3', 'line 4', 'line 5'])
   expect(issues[1].anchor).toEqual(['line 9', 'line 10', 'line 11', 'use()'])
   expect(context).toEqual([expect.objectContaining({ path: 'c.ts', kind: 'definition', symbol: 'use' })])

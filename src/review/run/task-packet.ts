@@ -1,7 +1,7 @@
 import { i18n } from '../../locales/i18n'
-import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import type { ReviewFinding } from '../model/findings'
-import { hunkHolds, splitLines } from '../model/lines'
+import { hunkHolds } from '../model/lines'
+import { openLinesOf, openSource } from '../model/open-source'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { excerptKey, type RelatedExcerpt, relatedCodeForHunk } from '../model/related-code'
 import { changeOf } from '../model/review-context'
@@ -24,9 +24,9 @@ export function buildAgentTaskPacket(
     const hunk = change?.hunks.find((one) => hunkHolds(one, finding.side, finding.line))
     if (!change || !hunk) return { ...finding, anchor: [], before: [], after: [] }
     for (const excerpt of relatedCodeForHunk(snapshot, workspace, change, hunk)) {
-      related.set(excerptKey(excerpt), { ...excerpt, content: withoutSecrets(excerpt.content) })
+      related.set(excerptKey(excerpt), { ...excerpt, content: openSource(excerpt.content) })
     }
-    const [before, after] = [splitLines(change.before), splitLines(change.after)]
+    const { before, after } = openLinesOf(change)
     const { oldStart, oldCount, newStart, newCount } = hunk
     return {
       ...finding,
@@ -65,7 +65,7 @@ const exampleResult = {
 
 /** Lines from one number to another, as far as the text has them. */
 const linesOf = (lines: readonly string[], from: number, to: number): string[] =>
-  withoutSecrets(lines.slice(Math.max(0, from - 1), to).join('\n')).split('\n')
+  lines.slice(Math.max(0, from - 1), to)
 
 export const packetFileName = ({ revision }: Pick<ReviewWorkspace, 'revision'>): string =>
   `korrindal-review-${revision.slice(0, 8)}.md`

@@ -98,10 +98,10 @@ async function servePets(breaks = false): Promise<string> {
 }
 
 /** Runs the job where its repository was checked out. */
-async function run({ script, shell, env, kept }: Job) {
+async function run({ script, shell, env, kept }: Job, tested: object = document) {
   const folder = mkdtempSync(join(tmpdir(), 'repository-'))
   copyFileSync(join(program, 'specprobe.mjs'), join(folder, 'specprobe.mjs'))
-  writeFileSync(join(folder, 'openapi.json'), JSON.stringify(document))
+  writeFileSync(join(folder, 'openapi.json'), JSON.stringify(tested))
   writeFileSync(join(folder, 'job.sh'), script)
   const [command, ...options] = shell
   const settings = { cwd: folder, env: { PATH: process.env.PATH, ...env } }
@@ -124,12 +124,17 @@ test.each(Object.keys(jobs))('%s is green while the server keeps the contract, e
   for (const reason of [
     'body fits its schema: /0/id must be integer',
     'status is documented: 500 is none of: 201',
-    'request is accepted: The server answers 404 Not Found.',
+    'The server answers: HTTP 404.',
   ]) {
     expect(bad.output).toContain(reason)
     expect(bad.report).toContain(reason.split(': ').slice(1).join(': '))
   }
-  expect(bad.output).toContain('1 passed, 3 failed')
+  expect(bad.output).toContain('0 passed, 2 failed, 1 refused, 1 unchecked')
+})
+
+test('what has nothing to test has neither passed nor failed', async () => {
+  const job = jobs.github!({ OPENAPI_SERVER: await servePets() })
+  expect(await run(job, { ...document, paths: {} })).toMatchObject({ code: 2 })
 })
 
 test('a secret that is not set sends nothing anywhere', async () => {

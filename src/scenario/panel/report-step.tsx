@@ -1,4 +1,4 @@
-import { Check, ChevronRight, X } from 'lucide-react'
+import { Check, ChevronRight, CircleHelp, X } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { OperationRef } from '../../request/operation-ref'
@@ -71,7 +71,7 @@ function Detail({ step }: { step: Step }) {
   )
 }
 
-function Request({ step: { request } }: { step: Step }) {
+function Request({ step: { request, scriptRequests = [] } }: { step: Step }) {
   const { t } = useTranslation()
   if (!request) return <p className="kr-scenario-none">{t('scenario.noRequestSnapshot')}</p>
   const { method, target, url, headers } = request
@@ -84,6 +84,17 @@ function Request({ step: { request } }: { step: Step }) {
         <>
           <h4>{t('scenario.body')}</h4>
           <ValueViewer value={request.body} />
+        </>
+      )}
+      {scriptRequests.length > 0 && (
+        <>
+          <h4>{t('debug.tabScripts')}</h4>
+          <NamedValues
+            values={scriptRequests.map(({ method, url, status, error }) => [
+              `${method} ${url}`,
+              String(status ?? error ?? ''),
+            ])}
+          />
         </>
       )}
     </>
@@ -148,14 +159,23 @@ function Checks({ step: { error, assertions = [] } }: { step: Step }) {
       {assertions.length === 0 && <p className="kr-scenario-none">{t('scenario.noChecks')}</p>}
       <ul className="kr-scenario-lines">
         {assertions.map((assertion, index) => (
-          <li key={index} data-status={assertion.passed ? 'passed' : 'failed'}>
-            {assertion.passed ? <Check aria-hidden="true" /> : <X aria-hidden="true" />}
-            {assertion.passed ? <span>{assertion.name}</span> : <FailedCheck {...assertion} />}
+          <li key={index} data-status={assertion.passed ? !assertion.unchecked && 'passed' : 'failed'}>
+            <CheckMark {...assertion} />
+            {assertion.passed ? (
+              <span>{[assertion.name, assertion.unchecked].filter(Boolean).join(': ')}</span>
+            ) : (
+              <FailedCheck {...assertion} />
+            )}
           </li>
         ))}
       </ul>
     </>
   )
+}
+
+function CheckMark({ passed, unchecked }: CheckedAssertion) {
+  const Icon = passed ? (unchecked ? CircleHelp : Check) : X
+  return <Icon aria-hidden="true" />
 }
 
 function FailedCheck({ name, evidence, error }: CheckedAssertion) {

@@ -3,17 +3,28 @@ import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { effectiveStatus } from '../model/cards/report-card'
-import type { ScenarioReport, ReportStep as Step } from '../model/run/scenario-report'
+import {
+  isFailure,
+  type ScenarioReport,
+  type ReportStep as Step,
+  type StepStatus,
+} from '../model/run/scenario-report'
 import { ReportStep } from './report-step'
 import { ValueViewer } from './value-viewer'
 
 const rowHeight = 37
 
-const hasFailed = (step: Step) => ['failed', 'error'].includes(effectiveStatus(step))
+const hasFailed = (step: Step) => isFailure(effectiveStatus(step))
+const isOne =
+  (...statuses: StepStatus[]) =>
+  (step: Step) =>
+    statuses.includes(effectiveStatus(step))
 const shown = {
   all: () => true,
-  passed: (step: Step) => effectiveStatus(step) === 'passed',
-  failed: hasFailed,
+  passed: isOne('passed'),
+  failed: isOne('failed', 'error'),
+  refused: isOne('refused'),
+  unchecked: isOne('unchecked'),
 }
 
 interface ReportViewProps {
@@ -41,17 +52,20 @@ export function ReportView({ report, region }: ReportViewProps) {
     region.scrollTop = place > 8 ? place * rowHeight : 0
   }, [steps, region])
 
+  const { total, passed, failed, errors, refused = 0, unchecked = 0 } = summary
   const figures = [
-    { label: 'statSteps', value: summary.total, filter: 'all' },
-    { label: 'statPassed', value: summary.passed, filter: 'passed' },
-    { label: 'statFailed', value: summary.failed + summary.errors, filter: 'failed' },
+    { label: 'statSteps', value: total, filter: 'all' },
+    { label: 'statPassed', value: passed, filter: 'passed' },
+    { label: 'statFailed', value: failed + errors, filter: 'failed' },
+    ...(refused > 0 ? [{ label: 'statRefused', value: refused, filter: 'refused' } as const] : []),
+    ...(unchecked > 0 ? [{ label: 'statUnchecked', value: unchecked, filter: 'unchecked' } as const] : []),
   ] as const
   return (
     <>
       <div className="kr-report-figures">
         {figures.map((figure) => (
           <button
-            key={figure.label}
+            key={t(`scenario.${figure.label}`)}
             type="button"
             data-tone={figure.filter}
             aria-pressed={filter === figure.filter}

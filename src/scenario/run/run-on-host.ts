@@ -1,11 +1,13 @@
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
+import { inSteps } from '../../base/steps'
 import { granted } from '../../bridge/answers'
 import type { OpenApiDocument } from '../../openapi/document'
+import { rememberSecrets, secretsOfPage } from '../../platform/secrets-of-page'
 import { settingsService } from '../../platform/settings/settings-service'
 import type { ScenarioDefinition } from '../model/plan/scenario-plan'
 import { addAssertionEvidence } from '../model/run/assertion-evidence'
-import { maskReport } from '../model/run/mask-secrets'
+import { openReport, secretsOfReport } from '../model/run/mask-secrets'
 import type { RunConfig } from '../model/run/run-config'
 import { createRunState, reduceRunState, type ScenarioRunState } from '../model/run/run-state'
 import type { ScenarioReport } from '../model/run/scenario-report'
@@ -45,7 +47,10 @@ export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | unde
   signal.addEventListener('abort', cancel)
   try {
     const answer = await api.run({ jobId, scenario: plan, spec, config: runConfig(serverUrl) })
-    const report = maskReport(addAssertionEvidence(granted(answer).report, plan), run.secrets)
+    const found = addAssertionEvidence(granted(answer).report, plan)
+    // The next question to a model may tell of this run.
+    rememberSecrets([...run.secrets, ...(await inSteps(secretsOfReport(found)))])
+    const report = await inSteps(openReport(found, await secretsOfPage()))
     state = reduceRunState(state, { type: 'report', report })
     return report
   } catch (error) {
@@ -65,7 +70,6 @@ function runConfig(serverUrl: string | undefined): RunConfig {
   return {
     timeout: requestTimeoutMs > 0 ? requestTimeoutMs : 30_000,
     ...(serverUrl && { serverUrl }),
-    transport: settingsService.buildTransport(settings),
     requester: { followRedirects, maxRedirects, disableCookies, protocolVersion },
   }
 }

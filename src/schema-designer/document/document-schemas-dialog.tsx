@@ -5,7 +5,7 @@ import { memberNames } from '../../base/members'
 import { isRecord } from '../../base/record'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { tryToChange } from '../../documents/active-document/edit-document'
-import { useUndoKeys } from '../../documents/active-document/use-undo-keys'
+import { goBackOnKey, useUndoKeys } from '../../documents/active-document/use-undo-keys'
 import type { OpenApiDocument } from '../../openapi/document'
 import { schemaHome } from '../../openapi/schema-home'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -16,7 +16,7 @@ import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
 import { getAt, type SchemaPath, setAt } from '../model/paths'
 import { SchemaDesigner } from '../schema-designer'
-import { type DesignMemory, newMemory, useDocumentSchema } from './use-document-schema'
+import { useDocumentSchema } from './use-document-schema'
 import './document-schemas.css'
 
 interface DocumentSchemasDialogProps {
@@ -34,7 +34,6 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
   const nodes = useMemo(() => names.map((name) => ({ id: name, name })), [names])
   const [chosen, setChosen] = useState<string>()
   const shown = chosen !== undefined && names.includes(chosen) ? chosen : names[0]
-  const [memories] = useState(() => new Map<string, DesignMemory>())
   const page = useRef<HTMLDivElement>(null)
   useUndoKeys(documentId, page)
   const list = useRef<TreeViewHandle>(null)
@@ -74,7 +73,7 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
         {shown === undefined ? (
           <EmptyState icon={<Braces />} title={t('schemaTree.noSchemas')} />
         ) : (
-          <NamedSchema key={shown} documentId={documentId} name={shown} home={home} memories={memories} />
+          <NamedSchema key={shown} documentId={documentId} name={shown} home={home} />
         )}
       </div>
     </Modal>
@@ -85,18 +84,16 @@ interface NamedSchemaProps {
   documentId: string
   name: string
   home: SchemaPath
-  memories: Map<string, DesignMemory>
 }
 
-function NamedSchema({ documentId, name, home, memories }: NamedSchemaProps) {
+function NamedSchema({ documentId, name, home }: NamedSchemaProps) {
   const document = useActiveSpec((spec) => spec.document)
-  const [memory] = useState(() => memories.get(name) ?? newMemory())
-  memories.set(name, memory)
-  const [schema, change] = useDocumentSchema(documentId, [...home, name], memory)
+  const [schema, change] = useDocumentSchema(documentId, [...home, name])
   return (
-    <section aria-label={name}>
+    // Hears of the keys in its fields, those of popovers included.
+    <section aria-label={name} onKeyDown={(event) => goBackOnKey(documentId, event)}>
       <h3>{name}</h3>
-      <SchemaDesigner schema={schema} document={document} onChange={change} history={memory.steps} />
+      <SchemaDesigner schema={schema} document={document} onChange={change} isPartOfDocument />
     </section>
   )
 }

@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
+
 import { act, cleanup, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { HeldEdit } from '../../base/held-edits'
 import type { JsonObject } from '../../base/record'
 import '../../locales/i18n'
 import type { Schema } from '../../openapi/document'
@@ -10,6 +12,8 @@ import { parseSpecCached } from '../../openapi/parse-spec'
 import { writeJson } from '../../openapi/text/write-value'
 import { InlineSchemaEditor, type InlineSchemaEditorProps } from './inline-schema-editor'
 
+// On a busy machine the typing pauses in the middle of a word.
+beforeEach(() => void vi.spyOn(HeldEdit.prototype, 'hold').mockReturnValue())
 afterEach(cleanup)
 
 /** Holds the schema as an owner does; the answer gives its present state. */

@@ -1,9 +1,10 @@
 import { Copy, X } from 'lucide-react'
-import { type KeyboardEvent, useId, useState } from 'react'
+import { type KeyboardEvent, useId } from 'react'
 import { latinKey } from '../../base/latin-key'
 import type { Schema } from '../../openapi/document'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextInput } from '../../ui-kit/text-input'
+import { useHeldText } from '../../ui-kit/use-held-text'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { inferSchemaType } from '../model/designer-type'
 import { schemaSummary } from '../model/schema-summary'
@@ -28,23 +29,23 @@ export function PropertyRow(props: PropertyRowProps) {
   const labels = useDesignerLabels()
   const { disabled } = useDesigner()
   const lineId = useId()
-  const [draft, setDraft] = useState({ name, text: name })
-  if (draft.name !== name) setDraft({ name, text: name })
-  const wanted = draft.text.trim()
-  let error = wanted ? undefined : labels.propertyNameRequired
-  if (wanted !== name && isTaken(wanted)) error = labels.propertyNameExists
-  const isEdited = draft.text !== name
-
-  const commit = () => {
-    if (error) return
-    setDraft({ name, text: name })
-    if (wanted !== name) props.onRename(wanted)
+  const mistakeIn = (text: string) => {
+    const wanted = text.trim()
+    if (!wanted) return labels.propertyNameRequired
+    return wanted !== name && isTaken(wanted) ? labels.propertyNameExists : undefined
   }
+  const { text, isChanged, leave, takeBack, ...typing } = useHeldText(name, (typed) => {
+    // One that is only half typed may be another's.
+    if (mistakeIn(typed)) return false
+    if (typed.trim() !== name) props.onRename(typed.trim())
+    return true
+  })
+  const error = mistakeIn(text)
 
   function onKeyDown(event: KeyboardEvent) {
     const isCommand = event.ctrlKey || event.metaKey
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) commit()
-    else if (event.key === 'Escape' && isEdited) setDraft({ name, text: name })
+    if (event.key === 'Enter' && !event.nativeEvent.isComposing) leave()
+    else if (event.key === 'Escape' && isChanged) takeBack()
     else if (isCommand && event.shiftKey && latinKey(event) === 'd') props.onDuplicate()
     else if (isCommand && event.key === 'Backspace') props.onRemove()
     else return
@@ -64,10 +65,11 @@ export function PropertyRow(props: PropertyRowProps) {
           placeholder={labels.propertyNamePlaceholder}
           autoComplete="off"
           disabled={disabled}
-          data-own-escape={isEdited || undefined}
-          value={draft.text}
-          onChange={({ target }) => setDraft({ name, text: target.value })}
-          onBlur={commit}
+          data-own-escape={isChanged || undefined}
+          value={text}
+          onChange={typing.onChange}
+          onCompositionEnd={typing.onCompositionEnd}
+          onBlur={leave}
           onKeyDown={onKeyDown}
         />
         <p id={lineId} role={error && 'alert'} data-error={Boolean(error)}>

@@ -1,4 +1,5 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import type { KeyboardEvent } from 'react'
+import { useHeldText } from '../../ui-kit/use-held-text'
 
 interface BufferedInputProps {
   value: string
@@ -14,42 +15,25 @@ interface BufferedInputProps {
   'data-cell': string
 }
 
-/**
- * An input whose text reaches the owner when it is left. One that is refused stays, and says why, until it is mended or
- * Escape takes it back.
- */
+/** An input with a text that may be refused: it then stays, and says why, until it is mended or Escape takes it back. */
 export function BufferedInput({ value, invalidHint, ariaLabel, onCommit, ...rest }: BufferedInputProps) {
-  const [draft, setDraft] = useState({ value, text: value, isRejected: false })
-  // The owner's newest value wins, also over what is being typed.
-  const type = (text: string) => setDraft({ value, text, isRejected: false })
-  if (draft.value !== value) type(value)
-  const { isRejected } = draft
-
-  function leave() {
-    const isAccepted = draft.text === value || onCommit(draft.text)
-    setDraft({ ...draft, isRejected: !isAccepted })
-  }
-
-  // Scrolled away or taken off the screen while it was being typed in: it was left all the same.
-  const latest = useRef(leave)
-  latest.current = leave
-  useEffect(() => () => latest.current(), [])
+  const { text, isRejected, isChanged, leave, takeBack, ...typing } = useHeldText(value, onCommit)
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || draft.text === value || event.nativeEvent.isComposing) return
+    if (event.key !== 'Escape' || !isChanged || event.nativeEvent.isComposing) return
     event.stopPropagation()
-    type(value)
+    takeBack()
   }
 
   const control = {
     ...rest,
+    ...typing,
     'aria-label': ariaLabel,
     'aria-invalid': isRejected || undefined,
-    title: isRejected ? invalidHint : draft.text,
+    title: isRejected ? invalidHint : text,
     spellCheck: false,
-    'data-own-escape': draft.text !== value || undefined,
-    value: draft.text,
-    onChange: ({ target }: { target: { value: string } }) => type(target.value),
+    'data-own-escape': isChanged || undefined,
+    value: text,
     onBlur: leave,
     onKeyDown,
   }

@@ -1,13 +1,17 @@
 // @vitest-environment jsdom
+
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { HeldEdit } from '../../base/held-edits'
 import '../../locales/i18n'
 import type { Schema } from '../../openapi/document'
 import { SchemaTreeField } from '../schema-tree-field'
 import { SchemaTreeEditor, type SchemaTreeEditorProps } from './schema-tree-editor'
 
+// On a busy machine the typing pauses in the middle of a word.
+beforeEach(() => void vi.spyOn(HeldEdit.prototype, 'hold').mockReturnValue())
 afterEach(cleanup)
 
 /** Holds the schema as an owner does, and tells every state that it was given. */
@@ -104,7 +108,7 @@ test('a change by somebody else is a step of its own', async () => {
   rerender(<SchemaTreeEditor value={{ ...pet, title: 'theirs' }} onChange={onChange} />)
   await userEvent.click(nameField('a'))
   await userEvent.keyboard('{Control>}z{/Control}')
-  expect(onChange.mock.calls).toEqual([[pet]])
+  expect(onChange.mock.calls.map(([schema]) => schema)).toEqual([pet])
 })
 
 test('edits go back and forth', async () => {

@@ -34,7 +34,7 @@ export interface SchemaTreeEditorProps extends TableOptions {
   value?: Schema
   schema?: Schema | null
   /** The whole schema after each edit that changed something. */
-  onChange: (schema: Schema) => void
+  onChange: (schema: Schema, field?: string) => void
   labels?: Partial<SchemaTreeLabels>
   defaultExpanded?: Iterable<string>
   /** Null: rows have no settings. */

@@ -5,6 +5,7 @@ import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { Popover } from '../../ui-kit/popover'
+import { typedField } from '../../ui-kit/text-fields'
 import { useVirtualRows } from '../../ui-kit/tree/use-virtual-rows'
 import { SettingsPanel, settingsPopover } from '../form/settings-panel'
 import { fillLabel } from '../labels/fill-label'
@@ -21,13 +22,14 @@ import type { SchemaTreeLabels } from './schema-tree-labels'
 import { endOfBranch, useFieldDrag } from './use-field-drag'
 import { useRowFocus } from './use-row-focus'
 import { useRowKeys } from './use-row-keys'
-import { type TreeHistory, useSchemaTree } from './use-schema-tree'
+import { useSchemaTree } from './use-schema-tree'
 import { useTableKeys } from './use-table-keys'
 import './schema-tree.css'
 
 export interface SchemaTreeTableProps {
   schema: unknown
-  onChange: (schema: JsonObject) => void
+  /** @param field where it was typed, if it was */
+  onChange: (schema: JsonObject, field?: string) => void
   labels: SchemaTreeLabels
   className?: string
   showType: boolean
@@ -42,10 +44,12 @@ export interface SchemaTreeTableProps {
   renderSettings?: (node: SchemaTreeNode, fullSchema: unknown, edit: (edit: RowEdit) => void) => ReactNode
   onError?: ReportError
   strictExternalSchema: boolean
-  history?: TreeHistory
+  /** False for an owner who takes back edits of this schema and of others in their order. */
+  hasOwnUndo?: boolean
 }
 
 const rowHeight = 34
+const typedKinds = new Set<RowEdit['kind']>(['rename', 'describe', 'replace'])
 
 export function SchemaTreeTable(props: SchemaTreeTableProps) {
   const { schema, onChange, labels, readOnly, document, renderSettings, onError } = props
@@ -54,7 +58,6 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
     received: schema,
     isStrict: props.strictExternalSchema,
     defaultExpanded: props.defaultExpanded,
-    history: props.history,
     readOnly,
     onChange,
     onError,
@@ -74,8 +77,8 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
   const { start, end, measure } = useVirtualRows(list, nodes.length, rowHeight)
   const { focusRow, handlers: focusHandlers } = useRowFocus(nodes, list, { start, measure, rowHeight })
 
-  function apply(next: SchemaTree, isTyping = false): boolean {
-    const isChanged = commit(next, isTyping)
+  function apply(next: SchemaTree, field?: string): boolean {
+    const isChanged = commit(next, field)
     if (isChanged && next.added !== undefined) {
       if (nodes.length >= maxRows) setRowsWanted(rowsUpTo(next, next.added, document))
       focusRow(next.added, 'name')
@@ -91,9 +94,10 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
       const next = node.kind === 'property' ? nodes[endOfBranch(nodes, at)] : undefined
       focusRow((next ?? nodes[at - 1])?.id, 'delete')
     }
-    if (change.kind !== 'rename') return apply(editRow(tree, node, change), change.kind === 'replace')
+    const field = typedKinds.has(change.kind) ? typedField() : undefined
+    if (change.kind !== 'rename') return apply(editRow(tree, node, change), field)
     const name = change.name.trim()
-    return name === node.key || (name !== '' && apply(editRow(tree, node, { kind: 'rename', name })))
+    return name === node.key || (name !== '' && apply(editRow(tree, node, { kind: 'rename', name }), field))
   }
 
   function move(node: SchemaTreeNode, target: number, cell?: string) {
@@ -139,7 +143,7 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
     dialect,
     edit: handlers.edit,
     toggle: handlers.toggle,
-    step,
+    step: props.hasOwnUndo === false ? undefined : step,
     focus: (node, cell) => focusRow(node.id, cell),
     move: (node, by, cell) => move(node, placeOf(tree, node) + by, cell),
   })

@@ -14,8 +14,8 @@ interface Table {
   dialect: Dialect
   edit: (node: SchemaTreeNode, edit: RowEdit) => boolean
   toggle: (node: SchemaTreeNode) => void
-  /** Back or forward through the edits. */
-  step: (from: 'past' | 'future') => void
+  /** Back or forward through the edits. Without it the owner hears of the keys. */
+  step?: (from: 'past' | 'future') => void
   focus: (node: SchemaTreeNode, cell?: string) => void
   move: (node: SchemaTreeNode, by: number, cell?: string) => void
 }
@@ -41,7 +41,7 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
   const letter = latinKey(event)
   if (isCommand && (letter === 'z' || letter === 'y')) {
     // What is still being typed is the input's own to undo.
-    if (input?.dataset.ownEscape) return false
+    if (!step || input?.dataset.ownEscape) return false
     step(event.shiftKey || letter === 'y' ? 'future' : 'past')
     return true
   }

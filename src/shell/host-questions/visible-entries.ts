@@ -13,20 +13,15 @@ export function visibleEntries(entries: FolderEntry[], extensions: string[] | 'f
     .sort((a, b) => Number(b.folder) - Number(a.folder) || byName.compare(a.name, b.name))
 }
 
-/** The folders on the way to `path`, the root first. */
+/** The folders on the way to `path`, the root first: a disk, or what a server shares. */
 export function ancestors(path: string): { name: string; path: string }[] {
-  const separator = path.includes('\\') ? '\\' : '/'
-  const steps = path.split(separator).filter(Boolean)
-  const root = separator === '/' ? [{ name: '/', path: '/' }] : []
+  const disk = /^(?:[a-z]:|\\\\[^\\]+\\[^\\]+)/i.exec(path)?.[0]
+  const separator = disk ? '\\' : '/'
+  const root = (disk ?? '') + separator
+  const steps = path.slice(root.length).split(separator).filter(Boolean)
   return [
-    ...root,
-    ...steps.map((name, index) => ({
-      name,
-      path:
-        (separator === '/' ? '/' : '') +
-        steps.slice(0, index + 1).join(separator) +
-        (index === 0 && separator === '\\' ? '\\' : ''),
-    })),
+    { name: disk ?? '/', path: root },
+    ...steps.map((name, index) => ({ name, path: root + steps.slice(0, index + 1).join(separator) })),
   ]
 }
 

@@ -64,7 +64,7 @@ export function RequestLog({ mock: { id, url } }: { mock: RunningMock }) {
 }
 
 function RequestRow({
-  request: { timestamp, method, path, matchedRoute, body },
+  request: { timestamp, method, path, matchedRoute, problems = [], body },
 }: {
   request: MockRequestRecord
 }) {
@@ -75,10 +75,19 @@ function RequestRow({
         <time>{timeText(timestamp, 'clock')}</time>
         <RequestMark protocol="http" method={method} />
         <code title={path}>{path}</code>
-        <small data-matched={Boolean(matchedRoute)}>
-          {t(matchedRoute ? 'mockServer.matched' : 'mockServer.noRoute')}
+        <small data-matched={Boolean(matchedRoute) && problems.length === 0}>
+          {t(
+            matchedRoute
+              ? problems.length > 0
+                ? 'mockServer.notAsDocumented'
+                : 'mockServer.matched'
+              : 'mockServer.noRoute',
+          )}
         </small>
       </div>
+      {problems.map((problem) => (
+        <p key={problem}>{problem}</p>
+      ))}
       {body && (
         <details>
           <summary>{t('mockServer.recordedBody')}</summary>

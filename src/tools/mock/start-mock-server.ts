@@ -1,8 +1,8 @@
+import { flushEdits } from '../../base/held-edits'
 import { granted } from '../../bridge/answers'
 import type { MockOptions, RunningMock } from '../../bridge/services/mock'
 import { readDocument } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { flushEdits } from '../../editor/pending-edits'
 import { i18n } from '../../locales/i18n'
 import { followMock } from './mock-environment'
 

@@ -13,3 +13,13 @@ test('a text of megabytes is shown piece by piece, and whole in the end', async 
   while (screen.queryByRole('button')) await userEvent.click(screen.getByRole('button'))
   expect(shown()).toEqual(paragraphs.map((_, at) => at))
 })
+
+test('a picture is loaded once its reader asks for it, and tells nobody anything before', async () => {
+  const address = 'https://attacker.test/a.png?q=what&the=text+said'
+  const text = `![The <b>plan</b>](${address}) [![Build](https://a.test/b.svg)](https://a.test)`
+  const { container } = render(<Markdown text={text} />)
+  expect(container.querySelectorAll('img')).toHaveLength(0)
+  await userEvent.click(screen.getByRole('button', { name: /plan/ }))
+  expect(Array.from(container.querySelectorAll('img'), ({ src }) => src)).toEqual([address])
+  expect(screen.getAllByRole('button')).toHaveLength(1)
+})

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../button'
 import { classNames } from '../class-names'
 import { loadedGrammars, onGrammarLoaded } from '../highlight/highlighter'
+import { askedPictures, askForPicture, onlyAskedPictures, onPictureAsked } from './asked-pictures'
 import { FragmentLinks, headingAt, withoutDeadFragments } from './fragment-links'
 import { type MarkdownOptions, renderMarkdown } from './render-markdown'
 import './markdown.css'
@@ -42,6 +43,7 @@ function LongMarkdown({ text, ...props }: MarkdownProps) {
 }
 
 function Piece({ text, className, math, codeHighlight = true }: MarkdownProps) {
+  const { t } = useTranslation()
   // Only a text with code has a reason to be drawn again.
   const hasCode = codeHighlight && /```|~~~/.test(text)
   const grammars = useSyncExternalStore(onGrammarLoaded, () => (hasCode ? loadedGrammars() : 0))
@@ -55,21 +57,33 @@ function Piece({ text, className, math, codeHighlight = true }: MarkdownProps) {
   }, [text, math, codeHighlight, grammars])
 
   const find = use(FragmentLinks)
-  const shown = useMemo(() => html && withoutDeadFragments(html, find), [html, find])
+  const pictures = useSyncExternalStore(onPictureAsked, () => (html?.includes('<img') ? askedPictures() : 0))
+  const shown = useMemo(
+    () =>
+      html &&
+      onlyAskedPictures(withoutDeadFragments(html, find), (host) => t('baseUi.showPicture', { host })),
+    [html, find, pictures, t],
+  )
   /** The page's own address belongs to the application. */
-  function followFragment(event: MouseEvent<HTMLElement>) {
-    const fragment = (event.target as Element).closest('a')?.getAttribute('href')
+  function follow(event: MouseEvent<HTMLElement>) {
+    const clicked = event.target as Element
+    const picture = clicked.closest('[data-picture]')?.getAttribute('data-picture')
+    if (picture) {
+      event.preventDefault()
+      return askForPicture(picture)
+    }
+    const fragment = clicked.closest('a')?.getAttribute('href')
     if (!fragment?.startsWith('#')) return
     event.preventDefault()
-    const follow = find(fragment)
-    if (follow) follow()
+    const goThere = find(fragment)
+    if (goThere) goThere()
     else headingAt(event.currentTarget, fragment)?.scrollIntoView({ block: 'start' })
   }
 
   const look = { className: classNames('kr-markdown', className), dir: 'auto' }
   if (shown === null) return <div {...look}>{text}</div>
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the clicks of its links
-    <div {...look} onClick={followFragment} dangerouslySetInnerHTML={{ __html: shown }} />
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the clicks of its links and buttons
+    <div {...look} onClick={follow} dangerouslySetInnerHTML={{ __html: shown }} />
   )
 }

@@ -1,32 +1,62 @@
+import { errorText } from '../../base/error-text'
+import { flushEdits } from '../../base/held-edits'
+import { granted } from '../../bridge/answers'
+import { deleteChatSession } from '../../chat/history/chat-sessions'
+import { conversationsOf, useConversationStore } from '../../chat/history/conversation-store'
+import { documentRecords } from '../../documents/records/document-records'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { firstOpen } from '../../documents/workspace-document'
+import { mergeDocumentRecord, type WorkspaceDocument } from '../../documents/workspace-document'
+import { workspaceHost } from '../../documents/workspace-host'
 import { i18n } from '../../locales/i18n'
 import { setHostedLink } from '../../reference/docs-tool/hosting/hosted-links'
-import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { appToaster } from '../../ui-kit/app-toaster'
 
-/** Takes a document out of the list, with its quick requests and the link to where it is published. */
-export async function removeDocument(id: string): Promise<void> {
-  const isRemoved = await useDocumentStore.getState().remove(id)
-  if (!isRemoved) return
-  useScratchRequestStore.getState().clearDocument(id)
-  setHostedLink(id)
-}
+const isListed = (id: string) => useDocumentStore.getState().documents.some((document) => document.id === id)
 
-/** One that stands in no file is only out of sight at first, for as long as the offer to take it back. */
-export function removeUnsavedDocument(id: string): void {
-  const { getState, setState } = useDocumentStore
-  const documents = getState().documents.map((each) => (each.id === id ? { ...each, closed: true } : each))
-  const { activeId } = getState()
-  setState({ documents, activeId: activeId === id ? firstOpen(documents) : activeId })
-  const isGone = () => getState().documents.find((document) => document.id === id)?.closed !== false
+/** Takes a document out of the list with all that belongs to it. It comes back for as long as the notice offers that. */
+export async function removeDocument(id: string): Promise<void> {
+  flushEdits()
+  const { documents, remove } = useDocumentStore.getState()
+  const place = documents.findIndex((document) => document.id === id)
+  const document = documents[place]
+  if (!document || !(await remove(id))) return
+  let isTakenBack = false
   appToaster.create({
     type: 'info',
-    title: i18n.t('shell.delete.removed', { name: documents.find((document) => document.id === id)?.name }),
+    title: i18n.t('shell.delete.removed', { name: document.name }),
     closable: true,
-    action: { label: i18n.t('common.undo'), onClick: () => void getState().select(id) },
+    action: {
+      label: i18n.t('common.undo'),
+      onClick: () => {
+        isTakenBack = true
+        void takeBack(document, place)
+      },
+    },
     onStatusChange: ({ status }) => {
-      if (status === 'unmounted' && isGone()) void removeDocument(id)
+      // Its file may have been opened again meanwhile.
+      if (status === 'unmounted' && !isTakenBack && !isListed(id)) void forget(id)
     },
   })
+}
+
+async function takeBack(document: WorkspaceDocument, place: number): Promise<void> {
+  const { getState, setState } = useDocumentStore
+  try {
+    const host = workspaceHost()
+    const known = host && granted(await host.createDocument({ id: document.id })).document
+    const restored = known?.path ? mergeDocumentRecord(known, document, true) : { ...document, closed: false }
+    if (!isListed(document.id))
+      setState(({ documents }) => ({ documents: documents.toSpliced(place, 0, restored) }))
+    await getState().select(document.id)
+  } catch (error) {
+    setState({ error: errorText(error), errorCode: null })
+  }
+}
+
+async function forget(id: string): Promise<void> {
+  setHostedLink(id)
+  for (const conversation of conversationsOf(useConversationStore.getState(), id).ids)
+    deleteChatSession(conversation)
+  // What could not be deleted now is deleted at the next start.
+  await documentRecords.forget(id).catch((error) => console.error('[documents] not all was deleted:', error))
 }

@@ -17,7 +17,7 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import { Button } from '../../ui-kit/button'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
-import { removeDocument, removeUnsavedDocument } from './remove-document'
+import { removeDocument } from './remove-document'
 import { RenameDocumentDialog } from './rename-document-dialog'
 
 export interface RowMenuTarget {
@@ -133,8 +133,7 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
         onClose={close}
         finalFocusEl={currentRow}
         onConfirm={async () => {
-          if (isUnsaved) removeUnsavedDocument(documentId)
-          else await removeDocument(documentId)
+          await removeDocument(documentId)
           close()
         }}
       />
@@ -171,7 +170,10 @@ function RemovalText({ documentId }: { documentId: string }) {
   const { t } = useTranslation()
   // As it was when the question came up: the text stays while the dialog fades.
   const [document] = useState(() => useDocumentStore.getState().documents.find(({ id }) => id === documentId))
-  if (document?.path === null) return t('shell.delete.unsavedDescription', { name: document.name })
-  const text = t('shell.delete.description', { name: document?.name })
-  return document?.dirty ? `${text} ${t('workspace.removeDirtyWarning')}` : text
+  const isUnsaved = document?.path === null
+  return [
+    t(isUnsaved ? 'shell.delete.unsavedDescription' : 'shell.delete.description', { name: document?.name }),
+    t('shell.delete.belongings'),
+    ...(document?.dirty && !isUnsaved ? [t('workspace.removeDirtyWarning')] : []),
+  ].join(' ')
 }

@@ -5,6 +5,7 @@ import { CodeScanDialog } from '../../codescan/code-scan-dialog'
 import { useCodeScanRequest } from '../../codescan/use-code-scan-request'
 import '../../documents/active-document/follow-title'
 import { FileSyncDialog } from '../../documents/import/file-sync-dialog'
+import { useFilledRecords } from '../../documents/records/use-filled-records'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { CiGuideDialog } from '../../scenario/ci/ci-guide-dialog'
@@ -28,6 +29,7 @@ export function WorkspacePage() {
   const isOpen = useDocumentStore(
     ({ ready, documents }) => ready && documents.find(({ id }) => id === documentId)?.loaded !== false,
   )
+  const isFilled = useFilledRecords(documentId)
   const conversationId = useConversationStore((state) => conversationsOf(state, documentId).active)
 
   const navigate = useNavigate()
@@ -51,14 +53,16 @@ export function WorkspacePage() {
       {isOpen ? (
         // The frame stays when the document changes: the list keeps its place and the terminal its work.
         <MainLayout onDataModel={() => void navigate('/models')}>
-          {(collapseButton) => (
-            <WorkspaceView
-              key={`${documentId}:${revision}`}
-              documentId={documentId}
-              conversationId={conversationId}
-              collapseButton={collapseButton}
-            />
-          )}
+          {(collapseButton) =>
+            isFilled && (
+              <WorkspaceView
+                key={`${documentId}:${revision}`}
+                documentId={documentId}
+                conversationId={conversationId}
+                collapseButton={collapseButton}
+              />
+            )
+          }
         </MainLayout>
       ) : (
         <OpeningScreen />

@@ -16,6 +16,7 @@ import { useTranslation } from 'react-i18next'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import { RequestMark } from '../../../request/request-mark'
 import type { PlanCardStep, ScenarioPlanCard } from '../../../scenario/model/cards/plan-card'
+import type { ScenarioRequest } from '../../../scenario/model/plan/scenario-plan'
 import { Button } from '../../../ui-kit/button'
 import type { CardProps } from '../card-actions'
 import { CardFrame } from '../card-frame'
@@ -47,6 +48,7 @@ export default memo(function ScenarioPlanCardView({ card, act, disabled }: CardP
           <Step
             key={step.id ?? `step-${step.index}`}
             step={step}
+            scripts={card.raw.steps[step.index]?.request?.scripts}
             onOpen={(ref) => act({ open: ref })}
             onQuote={(ref) => act({ quote: ref })}
           />
@@ -163,11 +165,13 @@ function Remark({ icon, tone, children }: { icon: ReactNode; tone?: string; chil
 
 interface StepProps {
   step: PlanCardStep
+  scripts?: ScenarioRequest['scripts']
   onOpen: (ref: string) => void
   onQuote: (ref: string) => void
 }
 
-function Step({ step, onOpen, onQuote }: StepProps) {
+function Step({ step, scripts = {}, onOpen, onQuote }: StepProps) {
+  const { t } = useTranslation()
   const say = useWords()
   const { ref, name, protocol, extracts, consumes, assertions, dataRows = 0, skip } = step
   return (
@@ -201,6 +205,16 @@ function Step({ step, onOpen, onQuote }: StepProps) {
           )}
         </ul>
       ) : null}
+      {/* All of it: whoever presses "Run" lets it run. */}
+      {scripts.preRequest && <Script title={t('request.script.before')} code={scripts.preRequest} />}
+      {scripts.test && <Script title={t('request.script.after')} code={scripts.test} />}
     </li>
   )
 }
+
+const Script = ({ title, code }: { title: string; code: string }) => (
+  <figure className="kr-scenario-script">
+    <figcaption>{title}</figcaption>
+    <pre dir="ltr">{code}</pre>
+  </figure>
+)

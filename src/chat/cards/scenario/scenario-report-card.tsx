@@ -3,7 +3,8 @@ import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { parseOperationRef } from '../../../openapi/operation-ref'
 import type { ReportCardStep } from '../../../scenario/model/cards/report-card'
-import { notStarted } from '../../../scenario/model/run/scenario-report'
+import { isFailure, notStarted } from '../../../scenario/model/run/scenario-report'
+import { failuresIn } from '../../../scenario/model/run/sum-up'
 import { StepMark } from '../../../scenario/step-mark'
 import { Button } from '../../../ui-kit/button'
 import type { CardProps } from '../card-actions'
@@ -17,11 +18,9 @@ export default memo(function ScenarioReportCard({ card, act }: CardProps<'scenar
   const say = (key: string, values?: object) => t(`aiChat.cards.scenario.${key}`, { ...values })
   const { name, status, summary, steps, report } = card
   const isCancelled = status === 'cancelled'
-  const failed = summary.failed + summary.errors
+  const failed = failuresIn(summary)
   /** Test asks for what its server wants to see first. */
-  const refused = report?.steps.find(
-    ({ status, response }) => status === 'failed' && response?.status === 401,
-  )
+  const refused = report?.steps.find(({ status, response }) => isFailure(status) && response?.status === 401)
   const refusedPlace = refused && parseOperationRef(refused.ref)
   const isRepeated = steps.some(({ totalIterations = 1 }) => totalIterations > 1)
   const figures = [
@@ -43,9 +42,11 @@ export default memo(function ScenarioReportCard({ card, act }: CardProps<'scenar
       <p className="kr-scenario-remark">
         {isCancelled
           ? say('runCancelled')
-          : status === 'passed'
-            ? say('allPassed')
-            : say('didNotPass', { count: failed })}
+          : status !== 'passed'
+            ? say('didNotPass', { count: failed })
+            : summary.passed === summary.total
+              ? say('allPassed')
+              : say('nothingFailed', { passed: summary.passed, total: summary.total })}
       </p>
       <dl className="kr-scenario-figures">
         {figures.map(({ label, value, tone }) => (
@@ -106,7 +107,7 @@ function Executions({ step: { totalIterations = 1, iterations, status } }: { ste
   return (
     <span
       className="kr-scenario-tag"
-      data-failed={status !== 'passed' || undefined}
+      data-failed={isFailure(status) || undefined}
       title={runs?.join('\n') ?? t('aiChat.cards.scenario.executionsCount', { count: totalIterations })}
     >
       <Repeat2 aria-hidden="true" />×{totalIterations}

@@ -1,3 +1,4 @@
+import { fillBraces } from '../../../base/names-in-braces'
 import aiChat from '../../../locales/en/aiChat.json'
 import aiModel from '../../../locales/en/aiModel.json'
 import responseError from '../../../locales/en/responseError.json'
@@ -12,5 +13,5 @@ export const english: Translate = (key, values = {}) => {
       responseError,
     })
   const text = find(key) ?? find(`${key}_${values.count === 1 ? 'one' : 'other'}`)
-  return String(text).replace(/\{\{(\w+)\}\}/g, (_, name) => String(values[name]))
+  return fillBraces(String(text), (name) => String(values[name]))
 }

@@ -2,7 +2,6 @@ import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
 import { granted } from '../../../bridge/answers'
 import { i18n } from '../../../locales/i18n'
-import { settingsService } from '../../../platform/settings/settings-service'
 import type { DiscoveryResult } from '../../../request/model/discovery-result'
 import { isLocalFileError } from '../../../request/model/request-error'
 import { discoveryConnection } from '../../../request/model/sending/discovery-connection'
@@ -10,7 +9,7 @@ import type { RequestContext } from '../../../request/model/sending/request-cont
 import { showErrorToast } from '../../../ui-kit/app-toaster'
 import type { DebugSessionState } from '../model/session-state'
 import { hasFreshToken } from '../run/refresh-token'
-import { type RequestSource, requestContext, withFreshToken } from '../run/request-context'
+import { type RequestSource, readyToSend, requestContext } from '../run/request-context'
 import { introspect } from './introspect'
 
 /** Asks a server what it offers. What came of it stands in the session's store. */
@@ -72,7 +71,7 @@ export function createDiscovery(source: RequestSource): Discovery & { end: () =>
     const isWanted = () => asking === own
     store.setState({ discoveryLoading: true, discoveryError: null })
     try {
-      const context = await withFreshToken(requestContext(source), store, isWanted)
+      const context = await readyToSend(requestContext(source), store, isWanted)
       if (!context) return
       // The host can't be told to stop: its late answer finds nobody waiting.
       const discovery = await Promise.race([ask(context, overrides, own.signal), aborted(own.signal)])
@@ -140,7 +139,7 @@ async function ask(
   }
   const { messages: _, ...config } = request.protocolConfig
   const { timeoutMs } = request.settings
-  const way = { ...config, ...overrides, timeoutMs, headers, transport: settingsService.buildTransport() }
+  const way = { ...config, ...overrides, timeoutMs, headers }
   const answer = await protocolApi.discover(
     protocol === 'grpc'
       ? { ...way, protocol, address: url, metadata: headers }

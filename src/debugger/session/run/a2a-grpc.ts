@@ -1,6 +1,5 @@
 import { newId } from '../../../base/id'
 import type { Services } from '../../../bridge/services'
-import { settingsService } from '../../../platform/settings/settings-service'
 import { a2aCall } from '../../../request/model/sending/a2a-call'
 import type { Sending } from './sending'
 
@@ -11,7 +10,7 @@ export async function callAgentOverGrpc(
 ): Promise<void> {
   if (!a2aApi) throw new Error('A2A gRPC requires the current Korrindal desktop application.')
   const { run, store, events, context, request, isCurrent } = sending
-  const call = a2aCall(request, context, settingsService.buildTransport())
+  const call = a2aCall(request, context)
   const callId = newId()
   let count = 0
   const unsubscribe = a2aApi.onEvent((event) => {

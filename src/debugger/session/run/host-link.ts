@@ -1,5 +1,6 @@
 import { newId } from '../../../base/id'
 import type { Services } from '../../../bridge/services'
+import { type AnswerPart, answerPart } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { isSessionProtocol } from '../../../request/model/sending/request-context'
 import { classifySseEvent } from '../model/classify-sse-event'
@@ -24,6 +25,7 @@ export function linkToHost(sending: Sending, sessionApi: Services['sessionApi'])
     id: newId(),
     hasEnded: false,
     take(event) {
+      if (event.kind === answerPart) return takePart(event.data as AnswerPart, sending)
       const { sessionId, seq, at, direction, data, error, meta, state } = event
       const kind = event.kind || event.event || ''
       const isFrame = protocol === 'websocket' && direction === 'in' && frames.includes(event.event || kind)
@@ -45,6 +47,17 @@ export function linkToHost(sending: Sending, sessionApi: Services['sessionApi'])
   run.onEnd(sessionApi.onEvent((event) => event.sessionId === link.id && link.take(event)))
   run.signal.addEventListener('abort', () => void sessionApi.close(link.id).catch(() => {}))
   return link
+}
+
+/** Shows what has come of an answer that takes its time. */
+function takePart({ head, text, size }: AnswerPart, { run, store }: Sending): void {
+  const { result } = store.getState()
+  const begun = head ? { ...head, body: '' } : result
+  if (!begun) return
+  run.hasBegun = true
+  // What scripts and headers told of the last answer says nothing about this one.
+  const others = head && { sent: null, scriptReport: null, consoleEntries: [] }
+  store.setState({ ...others, result: { ...begun, body: begun.body + text, size } })
 }
 
 /** Servers name their events, or say inside of them what they are. */

@@ -1,7 +1,6 @@
 import type { Services } from '../../../bridge/services'
 import type { ProtocolSendAnswer, ProtocolSendResult } from '../../../bridge/services/protocol'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
-import { settingsService } from '../../../platform/settings/settings-service'
 import { requestError } from '../../../request/model/request-error'
 import { httpOrder } from '../../../request/model/sending/http-order'
 import type { RequestContext } from '../../../request/model/sending/request-context'
@@ -19,7 +18,6 @@ export async function sendThroughHost(
   const answer = await protocolApi.send({
     ...httpOrder(sending.request, context, sending.parsed),
     sessionId: link.id,
-    transport: settingsService.buildTransport(),
   })
   if (!isCurrent()) return
   run.sent = answer.result.request

@@ -1,5 +1,4 @@
 import type { Services } from '../../../bridge/services'
-import { settingsService } from '../../../platform/settings/settings-service'
 import { requestError } from '../../../request/model/request-error'
 import { parseMessage } from '../../../request/model/sending/parse-message'
 import { sessionOrder } from '../../../request/model/sending/session-order'
@@ -21,7 +20,7 @@ export async function connectThroughHost(
   }
   const link = linkToHost(sending, sessionApi)
   const answer = await sessionApi.open({
-    ...sessionOrder(request, context, settingsService.buildTransport()),
+    ...sessionOrder(request, context),
     sessionId: link.id,
   })
   if (run.signal.aborted) {

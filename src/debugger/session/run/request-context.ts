@@ -6,7 +6,11 @@ import type { Protocol } from '../../../openapi/operation-protocol'
 import { filledAuth } from '../../../request/model/auth/documented-auth'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import type { ParsedOperation } from '../../../request/model/sending/parsed-operation'
-import { isLocalProcess, type RequestContext } from '../../../request/model/sending/request-context'
+import {
+  isLocalProcess,
+  type RequestContext,
+  withGenerated,
+} from '../../../request/model/sending/request-context'
 import { variablesForServer } from '../../../request/model/variables'
 import type { DebugSessionStore } from '../debug-session-store'
 import { refreshExpiringOAuth2Token } from './refresh-token'
@@ -39,7 +43,7 @@ export function requestContext({
   const state = store.getState()
   // A gRPC call sends the message that is selected.
   const body = protocol === 'grpc' ? (selectedMessageGroup(state)?.body ?? '') : state.body
-  const { variables } = useVariablesStore.getState()
+  const { variables, servers } = useVariablesStore.getState()
   return {
     request: { ...state, body },
     protocol,
@@ -48,14 +52,18 @@ export function requestContext({
     variables: variablesForServer(variables, variableHome(), documentHome()),
     variableHome: variableHome(),
     documentHome: documentHome(),
+    environmentName: servers.find(({ id }) => id === variableHome())?.name,
     baseUrl: baseUrl() || textOf(parsed().doc.servers?.[0]?.url),
     onDesktop: hostServices() !== undefined,
     t: i18n.t,
   }
 }
 
-/** The same with a credential that will live long enough. Undefined when nobody wants it any more. */
-export async function withFreshToken(
+/**
+ * The same with a credential that will live long enough, and with what makes up values. Undefined when nobody wants it
+ * any more.
+ */
+export async function readyToSend(
   context: RequestContext,
   store: DebugSessionStore,
   isWanted: () => boolean,
@@ -65,5 +73,5 @@ export async function withFreshToken(
   const fresh = await refreshExpiringOAuth2Token(auth, variables, window.oauth2Api, t)
   if (!isWanted()) return undefined
   if (fresh !== auth) store.getState().setAuth(fresh)
-  return { ...context, auth: fresh }
+  return withGenerated({ ...context, auth: fresh })
 }

@@ -6,6 +6,8 @@ export interface Run {
   readonly signal: AbortSignal
   /** Its request as the host has sent it. */
   sent?: SentRequest | undefined
+  /** The beginning of an answer is in view. */
+  hasBegun?: boolean
   /** What was opened is closed here, whatever ends the run. */
   onEnd: (close: () => void) => void
   end: () => void

@@ -1,11 +1,12 @@
 import { errorText } from '../../../base/error-text'
 import { i18n } from '../../../locales/i18n'
+import type { DebugResponse } from '../../../request/model/debug-response'
 import { classifyRequestError, requestError } from '../../../request/model/request-error'
 import { encodeMessage } from '../../../request/model/sending/encode-message'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import { parseMessage } from '../../../request/model/sending/parse-message'
 import { isA2aStreaming } from '../../../request/model/sending/prepare-a2a'
-import { filledIn, isSessionProtocol } from '../../../request/model/sending/request-context'
+import { filledIn, isSessionProtocol, withGenerated } from '../../../request/model/sending/request-context'
 import type { Runner } from '../debug-session'
 import { createAwaitedReply } from './awaited-reply'
 import type { Connection } from './connection'
@@ -63,6 +64,8 @@ export function createRunner(source: RequestSource): Runner {
       const code = classifyRequestError(error, own.signal.aborted)
       own.end()
       store.setState({ connected: false, state: code === 'timeout' ? 'Timed out' : 'Failed' })
+      const cut = code === 'timeout' ? 'time' : code === 'response_size' ? 'size' : undefined
+      if (own.hasBegun && cut) return cutAnswer(cut)
       reportRunError(store, messageOf(error, code), code, own.sent)
     } finally {
       if (isCurrent()) store.setState({ running: false })
@@ -73,6 +76,11 @@ export function createRunner(source: RequestSource): Runner {
     if (code === 'timeout') return t('responseError.titleTimeout')
     if (code === 'redirect_limit') return t('responseError.redirectLimit')
     return errorText(error) || t('debug.errors.requestFailed')
+  }
+
+  /** What has come of an answer stays in view. */
+  function cutAnswer(cut: DebugResponse['cut']) {
+    store.setState(({ result }) => ({ result: result && { ...result, cut }, sent: null, warnings: [] }))
   }
 
   /** Uses the open connection; a failure of it is shown, and the connection stays. */
@@ -94,8 +102,8 @@ export function createRunner(source: RequestSource): Runner {
   }
 
   /** The message that is selected or, where there are none, the body. */
-  function nextMessage(): unknown {
-    const context = requestContext(source)
+  async function nextMessage(): Promise<unknown> {
+    const context = await withGenerated(requestContext(source))
     const { request } = context
     if (protocol !== 'websocket') return parseMessage(filledIn(request.body, context), protocol, t)
     const group = selectedMessageGroup(request)
@@ -109,20 +117,22 @@ export function createRunner(source: RequestSource): Runner {
     start,
     stop() {
       const { running, messages } = store.getState()
+      const hasBegun = run?.hasBegun
       reset()
+      if (hasBegun) cutAnswer('stop')
       store.setState({
         running: false,
         connected: false,
         sending: false,
         state: 'Stopped',
         // What is still in view then answered an earlier request.
-        ...(running && messages.length === 0 && noAnswer),
+        ...(running && !hasBegun && messages.length === 0 && noAnswer),
       })
     },
     async sendMessage() {
       const { sending, awaitingMessage } = store.getState()
       if (sending || awaitingMessage) return
-      await use(async ({ send }) => send(nextMessage()), t('debug.errors.sendFailed'))
+      await use(async ({ send }) => send(await nextMessage()), t('debug.errors.sendFailed'))
     },
     async finishStream() {
       const own = run

@@ -8,7 +8,7 @@ import { connectInBrowser } from './browser-socket'
 import type { Connection } from './connection'
 import { sendThroughHost } from './host-request'
 import { connectThroughHost } from './host-session'
-import { hostServices, type RequestSource, requestContext, withFreshToken } from './request-context'
+import { hostServices, type RequestSource, readyToSend, requestContext } from './request-context'
 import type { Sending } from './sending'
 
 type Start = RequestSource & Pick<Sending, 'store' | 'events' | 'reply' | 'run' | 'isCurrent'>
@@ -18,7 +18,7 @@ export async function startRequest(start: Start): Promise<Connection | undefined
   const { store, events, reply, run, isCurrent, protocol, parsed } = start
   const typed = requestContext(start)
   checkRequest(typed)
-  const context = await withFreshToken(typed, store, isCurrent)
+  const context = await readyToSend(typed, store, isCurrent)
   if (!context) return undefined
   const { t } = context
   if (run.signal.aborted) throw requestError('timeout', t('responseError.titleTimeout'))

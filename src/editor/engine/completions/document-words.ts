@@ -47,6 +47,9 @@ const mediaTypes = [
 const isOpenApi = ({ properties }: JsonObject) =>
   ['openapi', 'swagger'].some((key) => key in recordOf(properties))
 
+/** Marks words to which the writer may add a new one, a tag say: what is typed is complete then. */
+export const mayBeNew = 'x-may-be-new'
+
 /** The keys whose values are such words: a space behind them is enough to open the list. */
 export const valuesInWords: ReadonlySet<string> = new Set(['$ref', 'format', 'scheme'])
 
@@ -60,14 +63,16 @@ export function valueWords(
   root: JsonObject,
 ): JsonObject | undefined {
   const document = contentOf(text, notation)
-  const choice = (words: string[]) => (words.length > 0 ? { type: 'string', enum: words } : undefined)
+  const choice = (words: string[], more?: JsonObject) =>
+    words.length > 0 ? { type: 'string', enum: words, ...more } : undefined
   if (key === '$ref') return choice(referencesAt(document, holder))
   if (!isOpenApi(root)) return undefined
   const name = holder.at(-1)
   if (typeof key === 'number') {
     const listed = document.textsAt(holder)
     const isFree = (word: string) => word === typed || !listed.includes(word)
-    if (name === 'tags' && holder.length > 1) return choice(tagsOf(document, typed).filter(isFree))
+    if (name === 'tags' && holder.length > 1)
+      return choice(tagsOf(document, typed).filter(isFree), { [mayBeNew]: true })
     if (name === 'required')
       return choice(document.keysAt([...holder.slice(0, -1), 'properties']).filter(isFree))
   }

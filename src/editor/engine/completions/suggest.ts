@@ -1,8 +1,9 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { type EditorMode, notationOf } from '../editor-mode'
-import type { JsonSchema } from '../schema/json-schema'
+import { has, type JsonSchema } from '../schema/json-schema'
 import { TextLines } from '../text-lines'
 import type { Position, TextRange } from '../text-range'
+import { mayBeNew } from './document-words'
 import { jsonCompletions } from './json-completions'
 import { type JsonCompletionContext, jsonCompletionContext } from './json-context'
 import { type CompletionProposal, isChoice, statedValue } from './proposal'
@@ -35,6 +36,8 @@ export interface SuggestionList {
   keepWhitespace: boolean
   /** A comma has to be put in here as well: the JSON entry before lacks it. */
   missingComma?: Position
+  /** What is typed may well be a word of its own: Enter leaves it at that. */
+  mayBeNew?: boolean
 }
 
 export interface InlineSuggestion {
@@ -81,7 +84,12 @@ function listAt(request: SuggestRequest): SuggestionList | null {
   const suggestions = yamlCompletions(context, schema, indentSize).map((proposal) =>
     spaced(proposal, context),
   )
-  return { range: yamlRange(context, cursor), suggestions, keepWhitespace: true }
+  return {
+    range: yamlRange(context, cursor),
+    suggestions,
+    keepWhitespace: true,
+    mayBeNew: context.valueSchemas.some((schema) => has(schema, mayBeNew)),
+  }
 }
 
 const isJsonChoice = ({ kind, valueSchemas, insideQuotes }: JsonCompletionContext): boolean =>

@@ -32,6 +32,14 @@ test('texts with colons inside are no mistakes', () => {
   expect(syntaxOf(text, 'yaml')).toEqual([])
 })
 
+test('what merge keys bring belongs to the mapping', () => {
+  const closed = { properties: { b: { type: 'integer' } }, required: ['b'], additionalProperties: false }
+  const schema = { properties: { x: {}, c: closed } }
+  const of = (text: string) => analyse({ text, mode: 'yaml', schema, check: 'schema' }).diagnostics
+  expect(of('x: &x {b: 1}\nc: {<<: *x}')).toEqual([])
+  expect(of('x: &x {b: no}\nc: {<<: *x}')).toMatchObject([{ line: 2 }])
+})
+
 test.each([
   ['{"a": 1\n "b": 2}', '2:2 error: A comma is missing before this.'],
   ['{"a": 1,\n}', '2:1 error: JSON does not allow a comma before "}".'],
@@ -78,7 +86,7 @@ test('findings stand on their key or item, with a message and advice', () => {
     '2:3-8 Value must be of type string. Change the value of info.title to a string.',
     '5:5-9 Missing required property "name". Add "name" to tags.[1].',
     '6:5-8 Property "x y" is not allowed here. Remove "x y" or rename it to a property declared by the schema.',
-    '5:5-9 Value must be one of: "a", "b". Replace the value with one of the allowed values.',
+    '5:5-9 Value must be one of: a, b. Replace the value with one of the allowed values.',
     '7:1-4 Must match exactly one schema in oneOf.',
   ])
   expect(findings('{\n  "tags": [{}],\n  "either": null\n}', 'json')).toEqual([
@@ -93,13 +101,10 @@ const openApi = (version: string, parameter: string) =>
 
 test.each([
   ['name: b\n        in: path\n        schema: {}', ['Missing required property "required".']],
-  [
-    'name: b\n        in: pth\n        schema: {}',
-    ['Value must be one of: "path", "query", "header", "cookie".'],
-  ],
+  ['name: b\n        in: pth\n        schema: {}', ['Value must be one of: path, query, header, cookie.']],
   [
     'name: b\n        in: query\n        schema: { type: strng }',
-    ['Value must be one of: "array", "boolean", "integer", "number", "object", "string".'],
+    ['Value must be one of: array, boolean, integer, number, object, string.'],
   ],
   ['$ref: 1', ['Value must be of type string.']],
 ])('of several alternatives only the one that was meant is reported: %j', (parameter, messages) => {
@@ -214,4 +219,17 @@ test('random characters harm nothing', () => {
       ).toBeGreaterThan(0)
     }
   }
+})
+
+test('messages speak the notation of the text, and name the versions that exist', () => {
+  const adviceOn = (text: string) => {
+    const { diagnostics } = analyse({ text, mode: 'yaml', schema: metaSchemaOf(text), check: 'schema' })
+    return diagnostics.map(({ message, fix }) => `${message} ${fix}`).join('\n')
+  }
+  const text = (version: string) =>
+    `openapi: ${version}\ninfo: {title: a, version: '1'}\npaths: {}\ntags: pets\n`
+  const advice = adviceOn(text('4.0.0'))
+  expect(advice).toContain('There is no OpenAPI 4.0.0. Write one of the versions that exist: 3.2.0, 3.1.2')
+  expect(advice).toContain('Write tags as a list, each entry on a line that begins with "- ".')
+  expect(adviceOn(text('3.0.3'))).not.toContain('JSON')
 })

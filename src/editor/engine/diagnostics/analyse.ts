@@ -1,4 +1,5 @@
 import { errorText } from '../../../base/error-text'
+import { fillJsonBraces } from '../../../base/names-in-braces'
 import { parseYaml as parseQuickly } from '../../../openapi/parse-spec'
 import { displayPath } from '../document-path'
 import { type EditorMode, maxAnalysedLength, notationOf } from '../editor-mode'
@@ -9,6 +10,7 @@ import type { JsonSchema } from '../schema/json-schema'
 import { TextLines } from '../text-lines'
 import type { Position, TextRange } from '../text-range'
 import { load } from '../yaml/read'
+import { documentSchema } from '../yaml/tag-types'
 import { YamlError } from '../yaml/yaml-error'
 import type { EditorDiagnostic } from './diagnostic'
 import { diagnosticRange } from './diagnostic-range'
@@ -60,7 +62,7 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
   if (check === 'syntax' || schema === undefined || filled !== text)
     return { status: 'Syntax checked', diagnostics: warnings }
   try {
-    const findings = validateAgainstSchema(parsed.value, schema).map(
+    const findings = validateAgainstSchema(parsed.value, schema, { notation }).map(
       ({ path, ...finding }): EditorDiagnostic => ({
         ...finding,
         ...diagnosticRange(path, text, notation),
@@ -82,9 +84,10 @@ type Parsed = { value: unknown } | SyntaxFault
 
 /** The text with a number of the same length for each {{variable}} that stands for a value; those in quotes stay. */
 const withValues = (text: string): string =>
-  text.replace(
-    /("(?:[^"\\\n]|\\.)*")|\{\{[^{}"\n]*\}\}/g,
-    (found, quoted) => quoted ?? '0'.padEnd(found.length),
+  fillJsonBraces(
+    text,
+    () => undefined,
+    (_, written) => '0'.padEnd(written.length),
   )
 
 function parseJson(text: string, mode: EditorMode): Parsed {
@@ -99,7 +102,7 @@ function parseJson(text: string, mode: EditorMode): Parsed {
 
 function parseYaml(text: string): Parsed {
   try {
-    return { value: load(text) }
+    return { value: load(text, { schema: documentSchema }) }
   } catch (error) {
     return error instanceof YamlError
       ? explainYamlError(error, text)

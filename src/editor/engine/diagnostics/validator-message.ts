@@ -1,15 +1,19 @@
 import type { ErrorObject } from 'ajv'
-import { pointerKeys } from '../../../openapi/json-pointer'
+import { textOf } from '../../../base/record'
+import { pointerKeys, valueAt } from '../../../openapi/json-pointer'
 import { type DocumentPath, pathText } from '../document-path'
 import type { Finding } from './diagnostic'
 
 type Description = Pick<Finding, 'path' | 'message' | 'fix' | 'action'>
 
-/** What one error of the schema validator says about `value`, in words for the person who wrote it. */
+/** What one error of the schema validator says about `value`, in words for the person who wrote it in that notation. */
 export function describeValidatorError(
   { keyword, instancePath, params, message, propertyName }: ErrorObject,
   value: unknown,
+  notation: 'json' | 'yaml',
 ): Description {
+  const written = (each: unknown) =>
+    notation === 'yaml' && isPlain(each) ? String(each) : JSON.stringify(each)
   const path = semanticPath(instancePath, value)
   if (propertyName !== undefined) return describeName(propertyName, keyword, params.pattern, path)
   const place = pathText(path)
@@ -36,19 +40,19 @@ export function describeValidatorError(
       const allowed: unknown[] = params.allowedValues ?? []
       return {
         path,
-        message: `Value must be one of: ${allowed.map((each) => JSON.stringify(each)).join(', ')}.`,
+        message: `Value must be one of: ${allowed.map(written).join(', ')}.`,
         fix: 'Replace the value with one of the allowed values.',
       }
     }
     case 'const':
       return {
         path,
-        message: `Value must be exactly ${JSON.stringify(params.allowedValue)}.`,
+        message: `Value must be exactly ${written(params.allowedValue)}.`,
         fix: 'Replace the value with the required constant.',
       }
     case 'type': {
       const type = [params.type].flat().join(' or ')
-      return { path, message: `Value must be of type ${type}.`, ...typeAdvice(type, place) }
+      return { path, message: `Value must be of type ${type}.`, ...typeAdvice(type, place, notation) }
     }
     case 'format':
       return {
@@ -57,6 +61,13 @@ export function describeValidatorError(
         fix: `Use a valid ${params.format} value.`,
       }
     case 'pattern':
+      if (path.join() === 'openapi') {
+        return {
+          path,
+          message: `There is no OpenAPI ${textOf(valueAt(value, ['openapi']))}.`,
+          fix: 'Write one of the versions that exist: 3.2.0, 3.1.2, 3.1.1, 3.1.0, 3.0.4, 3.0.3, 3.0.2, 3.0.1 or 3.0.0.',
+        }
+      }
       return {
         path,
         message: `Value must match pattern ${params.pattern}.`,
@@ -79,12 +90,29 @@ const describeName = (
   fix: keyword === 'pattern' ? `Choose a name that matches ${pattern}.` : 'Choose another name.',
 })
 
-function typeAdvice(type: string, place: string): Pick<Description, 'fix' | 'action'> {
+/** What YAML reads as it stands, without quotes. */
+const isPlain = (value: unknown) => typeof value !== 'string' || /^[a-z][\w-]*$/i.test(value)
+
+const collections = {
+  json: { array: 'a JSON array ([...])', object: 'a JSON object ({...})' },
+  yaml: {
+    array: 'a list, each entry on a line that begins with "- "',
+    object: 'keys with their values, indented below it',
+  },
+}
+
+function typeAdvice(
+  type: string,
+  place: string,
+  notation: 'json' | 'yaml',
+): Pick<Description, 'fix' | 'action'> {
   switch (type) {
     case 'array':
-      return { fix: `Write ${place} as a JSON array ([...]).`, action: { kind: 'replace-null', type } }
     case 'object':
-      return { fix: `Write ${place} as a JSON object ({...}).`, action: { kind: 'replace-null', type } }
+      return {
+        fix: `Write ${place} as ${collections[notation][type]}.`,
+        action: { kind: 'replace-null', type },
+      }
     default:
       return { fix: `Change the value of ${place} to ${/^[aio]/.test(type) ? 'an' : 'a'} ${type}.` }
   }

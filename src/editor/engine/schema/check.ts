@@ -71,7 +71,7 @@ function isDeclared(path: DocumentPath, schema: JsonObject): boolean {
 export function validateAgainstSchema(
   value: unknown,
   schema: unknown,
-  { maxSchemaErrors = 100 }: { maxSchemaErrors?: number } = {},
+  { maxSchemaErrors = 100, notation = 'json' }: { maxSchemaErrors?: number; notation?: 'json' | 'yaml' } = {},
 ): Finding[] {
   const finding: Omit<Finding, 'message'> = { path: [], severity: 'error', source: 'json-schema' }
   if (schema === false) return [{ ...finding, message: 'The schema does not allow any value.' }]
@@ -113,7 +113,7 @@ export function validateAgainstSchema(
   const findings = new Map<string, Finding>()
   for (const error of errors.slice(0, maxSchemaErrors)) {
     if (summaries.has(error.keyword) && isExplained(error)) continue
-    const description = describeValidatorError(error, value)
+    const description = describeValidatorError(error, value, notation)
     const isUnvouched = error.keyword === 'unevaluatedProperties' && incomplete.has(error.instancePath)
     if (isUnvouched && isDeclared(description.path, schema)) continue
     const key = JSON.stringify([description.path, description.message])

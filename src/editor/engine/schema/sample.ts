@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
-import { formatSamples } from '../../../openapi/schemas/format-samples'
+import { formatSamples } from '../../../openapi/example-value/format-samples'
 import { inferSchemaTypes, type Kind } from './kinds'
 import { itemSchemas } from './members'
 import { rememberPerSchema } from './remember'

@@ -70,7 +70,7 @@ test('a path leads through patterns, lists and further properties', () => {
 const names = (...keys: string[]) => Object.fromEntries(keys.map((key) => [key, a]))
 
 test.each([
-  [{ type: 'string', format: 'uuid' }, '00000000-0000-0000-0000-000000000000'],
+  [{ type: 'string', format: 'uuid' }, '3fa85f64-5717-4562-b3fc-2c963f66afa6'],
   [{ type: 'integer', minimum: 1 }, 1],
   [{ type: 'string', enum: ['x', 'y'], default: 'y' }, 'y'],
   [{ const: null }, null],

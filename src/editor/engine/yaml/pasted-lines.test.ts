@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { indentPasted } from './pasted-lines'
+import { indentPasted, withoutTabs } from './pasted-lines'
 
 test.each([
   ['whole lines', '    get:\n      a: 1\n\n    put:\n', '  get:\n    a: 1\n\n  put:\n'],
@@ -14,4 +14,8 @@ test.each([
   ['a single line', '  a: 1\n', '    a: 1\n'],
 ])('%s move behind the cursor as a block', (_, copied, pasted) => {
   expect(`  ${indentPasted(copied, 2)}`).toBe(pasted)
+})
+
+test('tabs that indent become levels; others stay', () => {
+  expect(withoutTabs('a:\n\tb:\n\t\tc: 1\t2')).toBe('a:\n  b:\n    c: 1\t2')
 })

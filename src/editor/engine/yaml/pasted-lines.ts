@@ -27,3 +27,7 @@ function likelyIndent(first: string, second: string): number {
   const deeper = contentIndent + (opensBlock(hasColon ? value : content) ? 2 : 0)
   return Math.max(0, indentationOf(second) - deeper)
 }
+
+/** Elsewhere a tab is one level of indentation; YAML knows none. */
+export const withoutTabs = (text: string): string =>
+  text.replace(/^[ \t]+/gm, (indentation) => indentation.replaceAll('\t', '  '))

@@ -38,7 +38,7 @@ export function endForWriter(raw: string, column: number): number {
 /** How far above its end a block text may begin for smart Enter to know it. */
 const farthest = 2000
 
-function isInBlockText(model: LineSource, line: number, indent: number): boolean {
+export function isInBlockText(model: LineSource, line: number, indent: number): boolean {
   let limit = indent
   for (let above = line - 1; above > 0 && above >= line - farthest && limit > 0; above--) {
     const raw = model.getLineContent(above)

@@ -255,6 +255,9 @@ const schemaOf = (...tags: TagType[]): YamlSchema => ({ tags, defaultScalarTag: 
 
 export const coreSchema = schemaOf(str, seq, map, nullType, coreBool, coreInt, coreFloatType)
 
+/** The dialect of documents, as `yamlDialect` has it for the quick reader. */
+export const documentSchema = schemaOf(...coreSchema.tags, merge)
+
 /** Also knows what YAML 1.1 readers make of a text, so that what is written reads the same everywhere. */
 export const extendedSchema = schemaOf(
   str,

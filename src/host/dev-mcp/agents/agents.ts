@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { type AgentId, agentServerName } from '../../../bridge/agent-servers'
 
 /** Where a coding agent looks for its MCP servers. */
@@ -24,7 +24,8 @@ export function agentsFor(specPath: string): Agent[] {
       label: 'Claude Code (this project)',
       scope: 'user',
       path: claudeCode,
-      keys: ['projects', project, ...inFile],
+      // Slashes on Windows, too.
+      keys: ['projects', project.replaceAll(sep, '/'), ...inFile],
     },
     {
       id: 'codex',

@@ -75,14 +75,14 @@ const request = record(
     assertions: list(
       assertion,
       planLimits.assertions,
-      'What must hold for the answer. Without any, errors of the server fail the step.',
+      'What must hold for the answer, beside what the document says. An error of the server fails the step unless an assertion expects it.',
     ),
     data: rows(planLimits.stepRows, 'Sends this request once for each row, whose cells are {{column}}.'),
     serverUrl: text('Another server for this step alone.'),
     scripts: record(
       { preRequest: text('Runs before it.'), test: text('Runs after it.') },
       [],
-      'JavaScript with the "pm" interface, for HTTP, SSE and GraphQL.',
+      'JavaScript with the "pm" interface, for HTTP, SSE and GraphQL. It may send only to hosts that the scenario tests.',
     ),
   },
   [],

@@ -5,7 +5,7 @@ import type { ScanResult } from '../../../codescan/model/records'
 import { cloudOrigin } from '../../cloud-origin'
 import { askReader } from '../../source-code/ask-reader'
 import { largestFile } from '../../source-code/project-files'
-import { openExternal } from '../../system'
+import { openUnseen } from '../../system'
 import { pageOf, textPage } from '../answer-size'
 import { operationsOf } from '../operations'
 import type { Tool } from '../tool'
@@ -72,7 +72,7 @@ export const codeTools: Tool[] = [
       const operations = operationsOf(document).length
       if (operations === 0) throw new Error('The code of this folder serves no API that a scan can find.')
       const { id, address } = await documentation.show(document.info!.title!, JSON.stringify(document))
-      await openExternal(address)
+      await openUnseen(address)
       return { id, address, operations, publishing: publishing() }
     },
   },

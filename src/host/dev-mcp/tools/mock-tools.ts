@@ -3,6 +3,7 @@ import { clipped } from '../../../base/clipped'
 import type { MockOptions } from '../../../bridge/services/mock'
 import { ownMember } from '../../../openapi/document'
 import { fromParameter, pageOf } from '../answer-size'
+import { followFile } from '../follow-file'
 import type { Tool } from '../tool'
 
 const mockId = { type: 'string', description: 'The id that start_mock_server and list_mock_servers tell.' }
@@ -38,8 +39,14 @@ export const mockTools: Tool[] = [
       const document = await specification.document()
       const title = ownMember(document.info, 'title')
       const port = mockPort !== undefined && (await isFree(mockPort)) ? mockPort : undefined
-      const options = { port, documentName: typeof title === 'string' ? title : '', ...args } as MockOptions
+      const documentId = specification.path
+      const documentName = typeof title === 'string' ? title : ''
+      const options = { port, documentId, documentName, ...args } as MockOptions
       const { routes, ...mock } = await mocks.start(document, options)
+      followFile(specification.path, async () => {
+        await mocks.update(documentId, await specification.text())
+        return (await mocks.list()).some(({ id }) => id === mock.id)
+      })
       return { ...mock, routes: routes.length }
     },
   },
@@ -91,9 +98,10 @@ export const mockTools: Tool[] = [
       const found = all
         .filter(({ method, path }) => `${method} ${path}`.includes(String(query)))
         .reverse()
-        .map(({ timestamp, path, body, ...request }) => ({
+        .map(({ timestamp, path, body, problems = [], ...request }) => ({
           at: new Date(timestamp).toISOString(),
           ...request,
+          ...(problems.length > 0 && { notAsDocumented: problems }),
           path: clipped(path, 1000),
           ...(body !== undefined && { body: limit === 1 ? body : clipped(body, 500) }),
         }))

@@ -5,6 +5,7 @@ import { useEngine } from '../../protocol/test/engine-for-tests'
 import { echo, serve, serveProxy } from '../../protocol/test/servers'
 import { hostForTests } from '../../test/host-for-tests'
 import { Specification } from '../specification'
+import { agentTools, written } from '../test/agent-tools'
 import type { ToolContext } from '../tool'
 import { requestTools } from './request-tools'
 
@@ -60,4 +61,26 @@ test("requests of an agent leave by the user's proxy", async () => {
   )
   expect((await send({})).body).toBe('by proxy')
   expect(proxy.seen).toEqual(['http://inside.example/v1/pets undefined'])
+})
+
+test('what a server refuses has not passed, and an agent learns what to do about it', async () => {
+  const closed = await serve((_, response) => response.writeHead(401).end())
+  const schema = { type: 'object', properties: { id: { type: 'interger' } } }
+  const ok = { 200: { description: '', content: { 'application/json': { schema } } } }
+  const large = JSON.stringify({ id: 'x'.repeat(3_000_000) })
+  const open = await serve((_, response) => response.setHeader('Content-Type', 'application/json').end(large))
+  const path = written({ openapi: '3.1.0', paths: { '/pets': { get: { responses: ok } } } })
+  const tested = async (baseUrl: string) => {
+    const call = await agentTools(engine, path, baseUrl)
+    return JSON.parse(await call('run_contract_tests')).results[0]
+  }
+  expect(await tested(closed)).toMatchObject({
+    verdict: 'refused',
+    reason: expect.stringContaining('"headers"'),
+  })
+  // A long answer is read, and a fault in the document itself is not the server's.
+  expect(await tested(open)).toMatchObject({
+    verdict: 'unchecked',
+    unchecked: [expect.stringContaining('The schema itself is wrong')],
+  })
 })

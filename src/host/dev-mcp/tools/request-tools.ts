@@ -4,11 +4,15 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { pointerKeys, valueAt } from '../../../openapi/json-pointer'
+import { type Judgement, type Verdict, verdictOf } from '../../../openapi/judge/verdict'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import type { CallValues } from '../../../request/model/sending/operation-call'
-import { checkAnswer } from '../../check-answer'
+import { judge } from '../../judge/judge'
+import { Records } from '../../judge/records'
+import { tryOperation } from '../../judge/try-operation'
+import { inTurns } from '../../judge/turns'
 import { fromParameter, pageOf, startWithin } from '../answer-size'
-import { backendOf, callBackend, chosenBackend, exampleValues } from '../call-backend'
+import { backendOf, callBackend, chosenBackend, valuesOf } from '../call-backend'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
 import {
   baseUrlParameter,
@@ -22,8 +26,6 @@ import {
 const longestBody = 20_000
 const roomForProblems = 20_000
 const mostOperations = 50
-/** Of several documented kinds this is the one whose content can be checked. */
-const wantsJson = { Accept: 'application/json, */*;q=0.5' }
 const atOnce = 4
 
 const refs = {
@@ -75,7 +77,7 @@ export const requestTools: Tool[] = [
   {
     name: 'send_request',
     description:
-      'Call an operation of the backend with values of your own. Answers the response, and whether it is as documented.',
+      'Call an operation of the backend with values of your own. Answers the response, and whether it is as documented: "passed", "failed", "refused" (the request never counted) or "unchecked" (part could not be judged).',
     parameters: {
       ref: refParameter,
       values,
@@ -102,14 +104,14 @@ export const requestTools: Tool[] = [
         headers: Object.fromEntries(pageOf(Object.entries(response.headers), 0, { room: 3000 }).items),
         body,
         ...(body !== wanted && { bodyLength: wanted.length }),
-        assertions: checkAnswer(document, found, response),
+        ...told(judge(document, found, response)),
       }
     },
   },
   {
     name: 'run_contract_tests',
     description:
-      'Send requests made from the examples of the document, and check status, headers and body of each answer. What answers with a documented error was refused: nobody knows yet whether it works. Of one that is unchecked, part could not be held against the document. At most 50 operations at a time.',
+      'Send requests made from the examples of the document, and check status, headers and body of each answer. What the server refused never counted: nobody knows yet whether it works. Of one that is unchecked, part could not be judged. Changes and deletes only what the test itself has made: name the operation that makes it, too. At most 50 operations at a time.',
     parameters: {
       refs,
       tag: { type: 'string', description: 'Only operations with this tag.' },
@@ -148,17 +150,24 @@ export const requestTools: Tool[] = [
   },
 ]
 
-/** What answers with a documented error was refused: its success is still unknown. */
-type Verdict = 'passed' | 'failed' | 'refused' | 'unchecked'
-
-interface Result {
+interface Result extends ReturnType<typeof told> {
   ref: string
-  verdict: Verdict
   /** Absent when there was no answer. */
   status?: number
   durationMs?: number
-  problems?: string[]
-  unchecked?: string[]
+}
+
+/** A judgement as an agent reads it: only what is to be said. */
+function told(judgement: Judgement) {
+  const { findings, refusal } = judgement
+  const problems = findings.flatMap((each) => each.problems ?? [])
+  const unchecked = findings.flatMap((each) => each.unchecked ?? [])
+  return {
+    verdict: verdictOf(judgement),
+    ...(refusal && { reason: refusal.reason }),
+    ...(problems.length > 0 && { problems }),
+    ...(unchecked.length > 0 && { unchecked }),
+  }
 }
 
 const countIn =
@@ -181,16 +190,21 @@ async function probe(
   const document = await context.specification.document()
   const start = Number(args.from ?? 0)
   const chosen = chosenOperations(document, args).filter(isWanted)
-  const waiting = chosen.slice(start, start + mostOperations)
+  const waiting = inTurns(chosen)
+    .flat()
+    .slice(start, start + mostOperations)
   const timeOut = AbortSignal.timeout(Number(args.seconds ?? usualSeconds) * 1000)
   const end = AbortSignal.any([signal, timeOut])
+  const records = new Records()
   const results: Result[] = []
-  const work = async () => {
-    for (let next = waiting.shift(); next; next = end.aborted ? undefined : waiting.shift()) {
-      results.push(await tryOperation(next.ref, document, context, args, end))
+  for (const turn of inTurns(waiting)) {
+    const work = async () => {
+      for (let next = turn.shift(); next && !end.aborted; next = turn.shift()) {
+        results.push(await tryOne(next, document, context, records, args, end))
+      }
     }
+    await Promise.all(Array.from({ length: atOnce }, work))
   }
-  await Promise.all(Array.from({ length: atOnce }, work))
   const next = start + results.length
   const room = Math.floor(roomForProblems / Math.max(1, results.length))
   return {
@@ -219,29 +233,28 @@ function chosenOperations(document: OpenApiDocument, { refs: named, tag }: JsonO
   )
 }
 
-async function tryOperation(
-  ref: string,
+async function tryOne(
+  located: LocatedOperation,
   document: OpenApiDocument,
   context: ToolContext,
+  records: Records,
   { headers: given, baseUrl }: JsonObject,
   signal: AbortSignal,
 ): Promise<Result> {
+  const { ref } = located
   try {
-    const located = findOperation(document, ref)
     const server = chosenBackend(document, context, baseUrl, located)
-    const sent = exampleValues(document, located)
-    const header = { ...sent.header, ...recordOf(given) }
-    const isChosen = Object.keys(header).some((name) => /^accept$/i.test(name))
-    sent.header = isChosen ? header : { ...header, ...wantsJson }
-    const response = await callBackend(context, document, located, sent, server, signal)
-    const { status, durationMs } = response
-    const assertions = checkAnswer(document, located, response)
-    const problems = assertions.flatMap((each) => each.problems ?? [])
-    if (problems.length > 0) return { ref, verdict: 'failed', status, durationMs, problems }
-    if (status >= 400) return { ref, verdict: 'refused', status, durationMs }
-    const unchecked = assertions.flatMap((each) => each.unchecked ?? [])
-    if (unchecked.length > 0) return { ref, verdict: 'unchecked', status, durationMs, unchecked }
-    return { ref, verdict: 'passed', status, durationMs }
+    const trial = await tryOperation(document, located, records, (example) => {
+      const sent = valuesOf(example)
+      const own = new Headers(recordOf(given) as Record<string, string>)
+      const others = Object.entries(recordOf(sent.header)).filter(([name]) => !own.has(name))
+      const header = { ...Object.fromEntries(others), ...recordOf(given) }
+      return callBackend(context, document, located, { ...sent, header }, server, signal)
+    })
+    const { status, durationMs } = trial.response ?? {}
+    const result = { ref, status, durationMs, ...told(trial) }
+    const needsKey = status === 401 && given === undefined
+    return needsKey ? { ...result, reason: `${result.reason}. Give credentials in "headers".` } : result
   } catch (error) {
     const problem = signal.aborted ? 'There was no answer before the run was over.' : errorText(error)
     return { ref, verdict: 'failed', problems: [problem] }

@@ -1,11 +1,10 @@
 import { clipped } from '../../../base/clipped'
-import { recordOf, textOf } from '../../../base/record'
-import { publicValue } from '../../../openapi/secrets/value'
+import { recordOf } from '../../../base/record'
 import { scenarioReportCard } from '../../../scenario/model/cards/report-card'
 import { maskReport } from '../../../scenario/model/run/mask-secrets'
 import type { ReportStep, ScenarioReport } from '../../../scenario/model/run/scenario-report'
 import { runScenario } from '../../scenario/run-scenario'
-import { storedTransport } from '../../settings/stored-transport'
+import { routed } from '../../settings/stored-transport'
 import { fromParameter, pageOf, startWithin, textPage } from '../answer-size'
 import { chosenBackend, withHint } from '../call-backend'
 import { checkScenario, withoutSecretValues } from '../scenarios/read-scenario'
@@ -68,13 +67,12 @@ export const scenarioTools: Tool[] = [
       const config = {
         timeout: requestTimeoutMs,
         serverUrl: chosenBackend(document, context, baseUrl),
-        transport: await storedTransport(folder),
         requester: {},
       }
       const timeOut = AbortSignal.timeout(Number(seconds ?? usualSeconds) * 1000)
       const report = await runScenario(
         { scenario: checked.scenario, spec: document, config },
-        { engine, folder },
+        await routed({ engine, folder }, folder),
         AbortSignal.any([signal, timeOut]),
         () => {},
       )
@@ -140,9 +138,10 @@ function refuseProblems(problems: string[]): void {
 }
 
 /** Each step once, however often it ran; of the first failures what is needed to understand them. */
-function inShort(report: ScenarioReport) {
-  const { status, summary, steps } = scenarioReportCard('', maskReport(report), '')
-  const failures = maskReport(report).steps.filter((step) => !step.notRun && step.status !== 'passed')
+function inShort(told: ScenarioReport) {
+  const report = maskReport(told)
+  const { status, summary, steps } = scenarioReportCard('', report, '')
+  const failures = report.steps.filter((step) => !step.notRun && step.status !== 'passed')
   return {
     status,
     summary,
@@ -159,17 +158,17 @@ function inShort(report: ScenarioReport) {
 }
 
 function failureOf({ index, ref, error, assertions = [], request, response }: ReportStep) {
-  const shown = (body: unknown) => {
-    const open = publicValue(body)
-    return startWithin(typeof open === 'string' ? open : (JSON.stringify(open) ?? ''), longestBody)
-  }
+  const shown = (body: unknown) =>
+    startWithin(typeof body === 'string' ? body : (JSON.stringify(body) ?? ''), longestBody)
   return {
     step: index + 1,
     ref,
     ...(error && { error: clipped(withHint(error), 500) }),
     problems: assertions
-      .filter(({ passed }) => !passed)
-      .map((each) => clipped(`${each.name}: ${textOf(each.error)}`, 500)),
+      .filter(({ passed, unchecked }) => !passed || unchecked)
+      .map(({ name, error, unchecked }) =>
+        clipped(`${name}: ${error ?? `nobody here can judge ${unchecked}`}`, 500),
+      ),
     ...(request && { request: { method: request.method, url: request.url, body: shown(request.body) } }),
     ...(response && { response: { status: response.status, body: shown(response.body) } }),
   }

@@ -1,5 +1,6 @@
+import { writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { useEngine } from '../../protocol/test/engine-for-tests'
 import { serve } from '../../protocol/test/servers'
 import { agentTools, written } from '../test/agent-tools'
@@ -130,4 +131,17 @@ test('of an API with 1,200 operations each answer can be read, and each name in 
     expect(await call(name, { from: 50 })).not.toBe(await call(name))
     expect(await call(name, { tables: ['branch_protections'] })).toContain('protection_url')
   }
+})
+
+test('a mock server answers what the document says by now', async () => {
+  const answering = (value: string) => ({
+    paths: { '/word': { get: { responses: { 200: { content: { 'text/plain': { example: value } } } } } } },
+  })
+  const path = written(answering('old'))
+  const call = await agentTools(engine, path)
+  const { url } = JSON.parse(await call('start_mock_server'))
+  const word = async () => (await fetch(`${url}/word`)).text()
+  expect(await word()).toBe('old')
+  writeFileSync(path, JSON.stringify(answering('another')))
+  await vi.waitFor(async () => expect(await word()).toBe('another'), { timeout: 10_000, interval: 200 })
 })

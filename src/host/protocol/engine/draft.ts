@@ -1,4 +1,5 @@
 import { mediaTypeOf } from '../../../base/media-type'
+import { inBraces, namePattern } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
 import type { Operation } from '../../../openapi/document'
@@ -23,7 +24,8 @@ export interface Field {
   value: string
 }
 
-export type FormField = Field | { key: string; type: 'file'; src: string }
+/** `contentType`: of the part, where somebody has said it. */
+export type FormField = (Field | { key: string; type: 'file'; src: string }) & { contentType?: string }
 
 export type DraftBody =
   | { mode: 'raw'; raw: string }
@@ -112,16 +114,15 @@ function wholeQueries(given: unknown): string[] {
 
 /** Lets what will be filled in stand out again. */
 const openPlaceholders = (encoded: string): string =>
-  encoded.replace(
-    /(?:%7B|\{){2}((?:(?!%7[BD])[^{}])+)(?:%7D|\}){2}/g,
-    (_, name: string) => `{{${decodeURIComponent(name)}}}`,
+  encoded.replace(/(?:%7B|\{){2}((?:(?!%7[BD])[^{}])+)(?:%7D|\}){2}/g, (_, name: string) =>
+    inBraces(decodeURIComponent(name)),
   )
+
+const nameOrIllegal = new RegExp(String.raw`${namePattern}|[^\x21-\x7e]+`, 'g')
 
 /** Encodes what no request line may hold, but for the names of variables. */
 export const encodeIllegal = (url: string): string =>
-  url.replace(/\{\{[^{}]+\}\}|[^\x21-\x7e]+/g, (part) =>
-    part.startsWith('{{') ? part : encodeComponent(part),
-  )
+  url.replace(nameOrIllegal, (part) => (part.startsWith('{{') ? part : encodeComponent(part)))
 
 function addCookies(header: Field[], cookies: string): void {
   const own = headerOf(header, 'cookie')
@@ -138,11 +139,12 @@ function bodyOf(value: unknown, contentType = ''): DraftBody | undefined {
   if (Array.isArray(value) && type === 'multipart/form-data') {
     return {
       mode: 'formdata',
-      formdata: value.map(([key, content]) =>
-        isRecord(content) && typeof content.__file === 'string'
-          ? { key, type: 'file', src: content.__file }
-          : { key, value: textOf(content) },
-      ),
+      formdata: value.map(([key, content, contentType]) => ({
+        ...(isRecord(content) && typeof content.__file === 'string'
+          ? { key, type: 'file' as const, src: content.__file }
+          : { key, value: textOf(content) }),
+        ...(contentType && { contentType: String(contentType) }),
+      })),
     }
   }
   return { mode: 'raw', raw: textOf(value) }

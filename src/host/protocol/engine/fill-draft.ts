@@ -1,12 +1,10 @@
+import { fillBraces, type ValueFor } from '../../../base/names-in-braces'
 import { fillJson } from '../../../request/model/fill-json'
-import { fillPlaceholders } from '../../../request/model/variables'
 import { type Draft, type DraftBody, type Field, headerOf } from './draft'
 
-type Values = ReadonlyMap<string, string>
-
 /** The draft with every {{name}} replaced. Fails for a name that nothing defines. */
-export function fillDraft(draft: Draft, values: Values): Draft {
-  const fill = (text: string) => fillPlaceholders(text, (name) => values.get(name))
+export function fillDraft(draft: Draft, valueFor: ValueFor): Draft {
+  const fill = (text: string) => fillBraces(text, valueFor)
   const fillField = <F extends Field | { key: string }>(field: F): F => ({
     ...field,
     key: fill(field.key),
@@ -15,8 +13,8 @@ export function fillDraft(draft: Draft, values: Values): Draft {
   const { method, url, header, body } = draft
   return {
     method,
-    url: fillPlaceholders(url, (name) => {
-      const value = values.get(name)
+    url: fillBraces(url, (name) => {
+      const value = valueFor(name)
       return value === undefined ? undefined : encodeURIComponent(value)
     }),
     header: header.map(fillField),
@@ -28,7 +26,7 @@ export function fillDraft(draft: Draft, values: Values): Draft {
       case 'raw':
         return {
           mode: 'raw',
-          raw: /[/+]json\s*(?:;|$)/i.test(contentType) ? fillJson(body.raw, values) : fill(body.raw),
+          raw: /[/+]json\s*(?:;|$)/i.test(contentType) ? fillJson(body.raw, valueFor) : fill(body.raw),
         }
       case 'urlencoded':
         return { mode: 'urlencoded', urlencoded: body.urlencoded.map(fillField) }

@@ -62,8 +62,11 @@ function withHeader(header: readonly Field[], key: string, value: string): Field
 async function multipart(fields: readonly FormField[], boundary: string): Promise<Blob> {
   const parts = fields.map(async (field) => {
     const start = `--${boundary}\r\nContent-Disposition: form-data; name="${quoted(field.key)}"`
-    if ('value' in field) return [`${start}\r\n\r\n${field.value}\r\n`]
-    const type = mimeTypes.lookup(field.src) || 'application/octet-stream'
+    const given = field.contentType?.replace(/[\r\n]+/g, ' ')
+    if ('value' in field) {
+      return [`${start}${given ? `\r\nContent-Type: ${given}` : ''}\r\n\r\n${field.value}\r\n`]
+    }
+    const type = given ?? (mimeTypes.lookup(field.src) || 'application/octet-stream')
     const name = quoted(basename(field.src))
     return [
       `${start}; filename="${name}"\r\nContent-Type: ${type}\r\n\r\n`,

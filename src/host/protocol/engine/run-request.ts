@@ -1,16 +1,21 @@
 import { errorText } from '../../../base/error-text'
-import type {
-  ProtocolResponse,
-  ProtocolSendAnswer,
-  ProtocolSendOptions,
-  TransportOptions,
+import { fillBraces } from '../../../base/names-in-braces'
+import {
+  answerPart,
+  type ProtocolResponse,
+  type ProtocolSendAnswer,
+  type ProtocolSendOptions,
 } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
+import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
+import { largestResponse } from '../../../request/model/runner-settings'
 import type { SentRequest } from '../../../request/model/sent-request'
-import { fillPlaceholders, overlaidScopes } from '../../../request/model/variables'
+import type { Routed } from '../../../request/model/transport-options'
+import { valuesOfScopes } from '../../../request/model/variables'
+import { unlessAborted } from '../../abort-signals'
 import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
 import { transportFrom } from '../../network/transport'
@@ -21,18 +26,22 @@ import { decodeText } from './decode-text'
 import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
 import { EventStream, HeardEnough } from './event-stream'
 import { fillDraft } from './fill-draft'
+import { GrowingAnswer } from './growing-answer'
 import { bodyText, type Outgoing, outgoingOf } from './outgoing'
 import { scopesOf } from './scopes'
 import type { ScriptContext, Scripts } from './scripts'
 import { type Received, type SendRules, send } from './send'
 
-/** The largest that the page offers. */
-const largestResponse = 32 * 1024 * 1024
-
 /** Options with everything that the page may leave to the user's settings. */
-export type RequestOrder = ProtocolSendOptions & { transport: TransportOptions }
+export type RequestOrder = Routed<ProtocolSendOptions> & {
+  /** Where it may go, and what its scripts send, without a question; anywhere if they are missing. */
+  knownHosts?: string[]
+}
 
 const scriptFailed = 'The script before the request failed, so nothing was sent.'
+
+const notAllowed = (host: string) =>
+  `A script wanted to speak to ${host}, which this run doesn’t test, and nobody has allowed it.`
 
 /** A timer can't wait for ever. */
 const longestTimer = 2 ** 31 - 1
@@ -42,21 +51,42 @@ export async function runRequest(
   order: RequestOrder,
   stopped: AbortSignal,
   onEvent: (event: SessionEvent) => void,
+  mayReach: (host: string) => Promise<boolean>,
 ): Promise<ProtocolSendAnswer> {
   const operation = operationOf(order)
   const protocol = operation ? operationProtocol(operation) : 'http'
   const limitMs = protocol === 'sse' ? (order.maxStreamMs ?? 60_000) : (order.timeoutMs ?? 30_000)
   const late = new AbortController()
   const mayEnd = protocol === 'sse' && order.endsStreams
-  const clock = setTimeout(
-    () => late.abort(mayEnd ? new HeardEnough() : undefined),
-    limitMs > 0 ? limitMs : longestTimer,
-  )
+  let clock: NodeJS.Timeout | undefined
+  const startClock = () => {
+    clearTimeout(clock)
+    const end = () => late.abort(mayEnd ? new HeardEnough() : undefined)
+    clock = setTimeout(end, limitMs > 0 ? limitMs : longestTimer)
+  }
+  startClock()
+  const answers = new Map<string, Promise<boolean>>()
+  /** What a script sends, or where it has turned its request, could carry secrets to anybody. */
+  const checkHost = async ({ url }: Outgoing) => {
+    const { host } = new URL(url)
+    if (!order.knownHosts || order.knownHosts.includes(host)) return
+    // Whoever is asked may think about it.
+    clearTimeout(clock)
+    const answer = answers.get(host) ?? mayReach(host)
+    answers.set(host, answer)
+    const isAllowed = await unlessAborted(stopped, answer)
+    startClock()
+    if (!isAllowed) throw new RequestFailure(notAllowed(host), 'SCRIPT_FAILED')
+  }
   const signal = AbortSignal.any([stopped, late.signal])
   // The page shows the answer to a query as a whole.
   const log = new SessionLog(order.sessionId, onEvent, signal, order.maxEvents)
   const stream =
     protocol === 'graphql' ? undefined : new EventStream(log, mayEnd ? order.maxEvents : undefined)
+  const { sessionId } = order
+  const growing = new GrowingAnswer((data) =>
+    onEvent({ sessionId, seq: -1, at: Date.now(), direction: 'in', kind: answerPart, data }),
+  )
   const cookies = order.keptCookies ? new Cookies(order.keptCookies) : sharedCookies
   const rules = rulesOf(order, cookies)
   const { before = '', after = '' } = order.scripts ?? {}
@@ -67,7 +97,9 @@ export async function runRequest(
       // Its libraries take longer to load than most requests to answer.
       const loaded = await import('./scripts')
       scripts = new loaded.Scripts(order, signal, cookies, async (draft, auth) => {
-        const received = await send(await outgoingOf(draft), credentialsFromScript(auth), rules, signal)
+        const outgoing = await outgoingOf(draft)
+        await checkHost(outgoing)
+        const received = await send(outgoing, credentialsFromScript(auth), rules, signal)
         return answerForScripts(received, rules)
       })
     }
@@ -80,14 +112,19 @@ export async function runRequest(
 
     // The page has filled in queries itself.
     const isOpen = protocol !== 'graphql' && fillsVariables(order)
-    const values = overlaidScopes(scripts?.scopes ?? scopesOf(order), order.baseUrl)
-    const filled = isOpen ? fillDraft(draft, values) : draft
-    const fill = (text: string) => (isOpen ? fillPlaceholders(text, (name) => values.get(name)) : text)
+    const scopes = scripts?.scopes ?? scopesOf(order)
+    const generated = isOpen ? await generatedFor([draft, order.auth, scopes]) : undefined
+    const valueFor = valuesOfScopes(scopes, order.baseUrl, generated)
+    const filled = isOpen ? fillDraft(draft, valueFor) : draft
+    const fill = (text: string) => (isOpen ? fillBraces(text, valueFor) : text)
     const credentials = order.auth && credentialsOf(order.auth, fill)
 
+    const outgoing = await outgoingOf(filled)
+    await checkHost(outgoing)
     const started = performance.now()
-    const received = await send(await outgoingOf(filled), credentials, rules, signal, {
+    const received = await send(outgoing, credentials, rules, signal, {
       stream,
+      growing,
       onSend: (sent) => {
         request = sentRequest(sent, filled)
       },
@@ -109,6 +146,8 @@ export async function runRequest(
       },
     }
   } catch (error) {
+    // The beginning is all there will be of it.
+    growing.flush()
     const isLate = late.signal.aborted && !stopped.aborted
     const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
     const code = reason instanceof RequestFailure ? reason.code : undefined
@@ -117,6 +156,7 @@ export async function runRequest(
     return { success: false, error: message, ...(code && { code }), result }
   } finally {
     clearTimeout(clock)
+    growing.end()
     log.flush()
     scripts?.end()
   }
@@ -129,10 +169,10 @@ const sentRequest = ({ method, url, header, body }: Outgoing, draft: Draft): Sen
   ...(body && { body: bodyText(draft) }),
 })
 
-function rulesOf({ transport, runner, maxResponseSize }: RequestOrder, cookies: Cookies): SendRules {
+function rulesOf({ network, runner, maxResponseSize }: RequestOrder, cookies: Cookies): SendRules {
   const { followRedirects, maxRedirects, disableCookies } = runner?.requester ?? {}
   return {
-    transport: transportFrom(transport, runner),
+    transport: transportFrom(network, runner),
     maxResponseSize: Math.min(maxResponseSize ?? 2 * 1024 * 1024, largestResponse),
     followRedirects: followRedirects !== false,
     maxRedirects: maxRedirects ?? 10,

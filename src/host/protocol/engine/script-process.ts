@@ -1,7 +1,9 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
-import readLibraries from 'postman-sandbox/lib/bootcode'
+import readLibraries from 'postman-sandbox/.cache/bootcode.browser'
 import Sandbox, { type Context, type ScriptEvent } from 'postman-sandbox/lib/postman-sandbox'
 
 interface ScriptOutcome {
@@ -10,35 +12,27 @@ interface ScriptOutcome {
 }
 
 /** The interface of scripts, with all its libraries: two megabytes of code. */
-let libraries: Buffer | undefined
+let libraries = ''
 readLibraries((_, code) => {
-  libraries = Buffer.from(code)
+  libraries = code
 })
 
-/**
- * What the process runs before anything else. It reads the libraries, then waits on the line that later carries the
- * scripts for the few words that connect both; then nothing in it can reach the system any more. The braces keep its
- * own names from the scripts.
- */
-const program = `{
-  const load = require
-  const libraries = new (load('vm').Script)(load('fs').readFileSync(0, 'utf8'))
-  const given = {
-    vm: { runInThisContext: () => libraries.runInThisContext() },
-    worker_threads: { parentPort: { postMessage: process.send.bind(process), on: process.on.bind(process) } },
-  }
-  process.once('disconnect', process.exit.bind(process))
-  process.once('message', ({ __init_uvm: connect }) => {
-    for (const name of ['kill', '_kill', '_debugProcess', '_debugEnd', 'abort']) delete process[name]
-    const require = (name) => given[name]
-    eval(connect)
-  })
-}`
+/** The two halves of the process (see script-realm/), each built into a file. */
+const programs = join(import.meta.dirname, 'scripts')
 
 /** Node's own guard: no files, no further processes, no native code. */
 const guard = process.allowedNodeEnvironmentFlags.has('--permission')
   ? '--permission'
   : '--experimental-permission'
+
+const flags = [
+  '--no-warnings',
+  guard,
+  // Even a function of Node's that got into the realm of the scripts could make no other.
+  '--disallow-code-generation-from-strings',
+  // What Node calls while a script runs has to be of the script's own realm.
+  '--expose-internals',
+]
 
 const memoryLimit = '--max-old-space-size=512'
 
@@ -47,6 +41,10 @@ const [shell, ...limited] =
   process.platform === 'linux'
     ? ['/bin/sh', '-c', 'ulimit -d 1048576; exec "$0" "$@"', process.execPath]
     : [process.execPath]
+
+/** How the process ends by itself: where it finds a way out, and where Node doesn't know one of the flags. */
+const unfitCodes = [1, 9]
+const unfit = `Node.js ${process.version} can’t keep scripts apart from the system, so none is run.`
 
 /** A process that answers nothing for so long is kept busy by a loop without end. */
 const longestSilence = 20_000
@@ -57,6 +55,34 @@ process.once('exit', () => {
   for (const child of running) child.kill('SIGKILL')
 })
 
+/**
+ * What the libraries take for a worker. Only texts pass: a script could else forge the messages by which processes of
+ * Node's speak to each other.
+ */
+function lineTo(process: ChildProcess) {
+  const say = (text: string) => void (process.connected && process.send(text))
+  return {
+    postMessage({ __init_uvm: code, __id_uvm: id, __emit_uvm: text }: Record<string, string>) {
+      say(code ?? `${id} ${text}`)
+    },
+    on(event: string, listener: (message: object) => void) {
+      if (event !== 'message') return process.on(event, listener)
+      process.on('message', (text: unknown) => {
+        const [, id, emitted] = /^(\S+) (.*)$/s.exec(String(text)) ?? []
+        if (id) listener({ __id_uvm: id, __emit_uvm: emitted })
+      })
+    },
+    off() {},
+  }
+}
+
+/** Linux can take all ways to open something, sockets too, from a process that has what it needs. */
+async function shutOff({ pid }: ChildProcess): Promise<void> {
+  if (process.platform !== 'linux') return
+  // Where the command is missing, the other walls have to do.
+  await promisify(execFile)('prlimit', ['--nofile=0:0', '--pid', String(pid)]).catch(() => {})
+}
+
 /** Where the scripts of one request run: a process that holds nothing of ours and can be ended at any time. */
 export class ScriptProcess {
   /** Fails when the process doesn't start. */
@@ -65,27 +91,30 @@ export class ScriptProcess {
   /** Fails when the process goes by itself. */
   readonly #lost: Promise<never>
 
-  constructor() {
-    this.#process = spawn(shell!, [...limited, '--no-warnings', guard, memoryLimit, '-e', program], {
+  constructor(folder = programs) {
+    const outside = readFileSync(join(folder, 'outside/main.js'), 'utf8')
+    const inside = readFileSync(join(folder, 'inside/main.js'), 'utf8')
+    this.#process = spawn(shell!, [...limited, ...flags, memoryLimit, '-e', outside], {
       stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
       // Windows starts nothing without it.
       env: { SystemRoot: process.env.SystemRoot },
     })
-    const line = {
-      postMessage: (message: object) => void (this.#process.connected && this.#process.send(message)),
-      on: (event: string, listener: (...args: unknown[]) => void) => this.#process.on(event, listener),
-      off: (event: string, listener: (...args: unknown[]) => void) => this.#process.off(event, listener),
-    }
+    const line = lineTo(this.#process)
     running.add(this.#process)
-    this.#lost = once(this.#process, 'exit').then(() => {
+    this.#lost = once(this.#process, 'exit').then(([code]) => {
       running.delete(this.#process)
-      throw new Error('The script used up its memory and was ended.')
+      throw new Error(unfitCodes.includes(code) ? unfit : 'The script used up its memory and was ended.')
     })
     // A process that is ended early leaves the rest unread.
-    this.#process.stdin!.on('error', () => {}).end(libraries)
-    const context = new Sandbox()
-    const connected = promisify(context.initialize.bind(context))({}, { _sandbox: line, bootCode: '' })
-    this.context = Promise.race([connected, this.#lost])
+    this.#process.stdin!.on('error', () => {}).end(`${inside.length} ${inside}${libraries}`)
+    const sandbox = new Sandbox()
+    const connect = promisify(sandbox.initialize.bind(sandbox))
+    this.context = Promise.race([this.#lost, connect({}, { _sandbox: line, bootCode: '' })]).then(
+      async (context) => {
+        await shutOff(this.#process)
+        return context
+      },
+    )
     // Whoever runs a script hears of it.
     this.#lost.catch(() => {})
     this.context.then((context) => context.on('error', () => {})).catch(() => {})

@@ -97,10 +97,11 @@ function bodyFrom(body: GivenBody, allowedFiles: readonly string[]): DraftBody {
           .all()
           .filter(isEnabled)
           .map((field): FormField => {
-            const { key, src, type } = field
-            if (type !== 'file') return plainField(field)
+            const { key, src, type, contentType } = field
+            const typed = contentType ? { contentType } : {}
+            if (type !== 'file') return { ...plainField(field), ...typed }
             if (!src || !allowedFiles.includes(src)) throw new Error(noFiles)
-            return { key, type, src }
+            return { key, type, src, ...typed }
           }),
       }
     case 'graphql':

@@ -4,8 +4,10 @@ import { isRecord } from '../../../base/record'
 import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
 import {
   mostScriptOutput,
+  mostScriptRequests,
   type ScriptOutput,
   type ScriptReport,
+  type ScriptRequest,
   type ScriptRun,
 } from '../../../request/model/script-report'
 import type { Cookies } from './cookies'
@@ -28,6 +30,25 @@ export interface ScriptContext {
   response: ScriptAnswer
   cookies: object[]
 }
+
+/**
+ * The library takes a test for passed once its function has returned. One that is `async` has only begun then: it
+ * counts when it is over, and the script waits for it. All on one line, so that the script's own lines keep their numbers.
+ */
+const asyncTests = `{
+  const plain = pm.test, later = setTimeout, stop = clearTimeout
+  pm.test = Object.assign((name, run) => plain(name, typeof run !== 'function' || run.length > 0 ? run : (done) => {
+    const result = run()
+    if (typeof result?.then !== 'function') return done()
+    const waiting = later(() => {}, 2 ** 31 - 1)
+    const end = (error) => { done(error); stop(waiting) }
+    result.then(() => end(), (error) => end(error || new Error('Rejected with ' + error)))
+  }), plain)
+}`.replace(/\n\s*/g, ';')
+
+/** The library wants its own mark to come first. */
+const withAsyncTests = (code: string) =>
+  code.replace(/^(['"]use sandbox2['"];)?/, (mark) => mark + asyncTests)
 
 /** Sends a request of a script's own. */
 type SendForScript = (request: Draft, auth: unknown) => Promise<ScriptContext>
@@ -71,7 +92,7 @@ export class Scripts {
     const context = {
       globals: asScope(globals),
       collectionVariables: asScope(collection),
-      environment: asScope(environment),
+      environment: { ...asScope(environment), name: this.order.environmentName },
       _variables: asScope(local),
       // Between the environment and the local variables, as in {{baseUrl}}.
       data: baseUrl ? { baseUrl } : {},
@@ -81,8 +102,13 @@ export class Scripts {
     try {
       const { error, result } = await this.#process
         .execute(
-          { listen: phase, script: { exec: [code] } },
-          { id, context, disabledAPIs: ['vault', 'datasets', 'execution.runRequest'] },
+          { listen: phase, script: { exec: [withAsyncTests(code)] } },
+          {
+            id,
+            context,
+            legacy: { _itemName: this.order.requestName },
+            disabledAPIs: ['vault', 'datasets', 'execution.runRequest'],
+          },
           this.signal,
           // Honest work takes its time; but whoever waits should hear more than that the request took too long.
           this.order.timeoutMs ? this.order.timeoutMs / 2 : undefined,
@@ -111,6 +137,22 @@ export class Scripts {
       return isRecord(result) && isRecord(result.request) ? draftFrom(result.request, request) : request
     } finally {
       stopListening()
+    }
+  }
+
+  /** Whoever reads what a request did has to know of those that its scripts have made. */
+  async #note({ method, url }: Draft, sending: Promise<ScriptContext>): Promise<ScriptContext> {
+    this.report.requests ??= []
+    const { requests } = this.report
+    const entry: ScriptRequest = { method, url: url.replace(/[?#].*/s, '') }
+    if (requests.length < mostScriptRequests) requests.push(entry)
+    try {
+      const sent = await sending
+      entry.status = sent.response.code
+      return sent
+    } catch (error) {
+      entry.error = messageOf(error)
+      throw error
     }
   }
 
@@ -153,7 +195,8 @@ export class Scripts {
           context.dispatch(`execution.response.${id}`, call, error, response, history)
         try {
           const { auth } = request as { auth?: unknown }
-          const { response, cookies } = await this.send(draftFrom(request), auth)
+          const draft = draftFrom(request)
+          const { response, cookies } = await this.#note(draft, this.send(draft, auth))
           respond(null, response, { cookies })
         } catch (error) {
           respond({ message: messageOf(error) })

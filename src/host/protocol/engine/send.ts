@@ -7,6 +7,7 @@ import type { Credentials } from './credentials'
 import { type Field, headerOf } from './draft'
 import { HeardEnough } from './event-stream'
 import { exchange, type ResponseHead } from './exchange'
+import type { GrowingAnswer } from './growing-answer'
 import type { Outgoing } from './outgoing'
 import { knownEncodings } from './unpack-body'
 import { wayTo } from './way'
@@ -30,6 +31,8 @@ export interface Received extends ResponseHead {
 interface Listener {
   /** Hears an event stream while it runs. */
   stream?: { onData(chunk: Buffer): void } | undefined
+  /** Sees any other answer while it comes. */
+  growing?: GrowingAnswer | undefined
   /** Gets each request just before it goes out. */
   onSend?: (request: Outgoing) => void
 }
@@ -46,7 +49,7 @@ export async function send(
   credentials: Credentials | undefined,
   rules: SendRules,
   signal: AbortSignal,
-  { stream, onSend }: Listener = {},
+  { stream, growing, onSend }: Listener = {},
 ): Promise<Received> {
   const authenticator = credentials && new (await import('./authenticator')).Authenticator(credentials)
   // NTLM vouches for a connection, not for a request: nobody else may use it.
@@ -75,7 +78,9 @@ export async function send(
     for (let signatures = 1; ; signatures++) {
       const signed = signer ? await signer.sign(request) : request
       const header = (await rules.cookies?.addTo(signed.url, signed.header)) ?? signed.header
-      const reader = new Reader(rules.maxResponseSize, stream, (warning) => warnings.add(warning))
+      const reader = new Reader(rules.maxResponseSize, { stream, growing }, (warning) =>
+        warnings.add(warning),
+      )
       const outgoing = { ...signed, header: withDefaults(header) }
       onSend?.(outgoing)
       await exchange(outgoing, way, pool, signal, reader).catch((reason) => {
@@ -98,7 +103,7 @@ class Reader {
 
   constructor(
     private readonly maxSize: number,
-    private readonly stream: Listener['stream'],
+    private readonly listener: Pick<Listener, 'stream' | 'growing'>,
     readonly onWarning: (warning: string) => void,
   ) {}
 
@@ -113,14 +118,18 @@ class Reader {
   }
 
   onData(chunk: Buffer): void {
+    const { stream, growing } = this.listener
+    const isHeard = this.#isStream && stream
+    const room = this.maxSize - this.#size
     this.#size += chunk.length
+    if (!isHeard && room > 0) growing?.onData(this.head, chunk.subarray(0, room))
     if (this.#size <= this.maxSize) this.#chunks.push(chunk)
     // Of a stream the beginning is kept; its events have been handed on.
-    else if (!this.#isStream || !this.stream) {
+    else if (!isHeard) {
       throw new RequestFailure('Maximum response size reached', 'maxResponseSize')
     }
     // Last, as it may have heard enough.
-    if (this.#isStream) this.stream?.onData(chunk)
+    if (isHeard) stream.onData(chunk)
   }
 }
 

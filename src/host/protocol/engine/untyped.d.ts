@@ -27,9 +27,32 @@ declare module 'postman-request' {
   export default function request(options: Options): Exchange
 }
 
-declare module 'postman-sandbox/lib/bootcode' {
+declare module 'postman-sandbox/.cache/bootcode.browser' {
   /** Calls back at once. */
   export default function read(done: (error: unknown, code: string) => void): void
+}
+
+declare module '@ungap/structured-clone' {
+  export default function structuredClone(value: unknown): unknown
+}
+
+/** Node's own, where it is started with `--expose-internals`. */
+declare module 'internal/test/binding' {
+  export function internalBinding(name: 'errors'): {
+    setPrepareStackTraceCallback(write: (global: unknown, error: unknown, frames: unknown[]) => string): void
+  }
+  export function internalBinding(name: 'module_wrap'): {
+    setImportModuleDynamicallyCallback(load: () => Promise<unknown>): void
+  }
+  export function internalBinding(name: 'task_queue'): {
+    setPromiseRejectCallback(notice: (kind: number, promise: object, reason: unknown) => void): void
+  }
+}
+declare namespace NodeJS {
+  interface Process {
+    _fatalException(error: unknown): void
+    reallyExit(code: number): never
+  }
 }
 
 declare module 'postman-sandbox/lib/postman-sandbox' {
@@ -56,6 +79,7 @@ declare module 'postman-collection' {
     disabled?: boolean
     type?: string
     src?: string
+    contentType?: string
     /** Set by the library itself. */
     system?: boolean
   }

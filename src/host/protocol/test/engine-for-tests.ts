@@ -7,9 +7,11 @@ import { RequestEngine } from '../request-engine'
 
 const name = 'request-engine'
 
+export const builtEngine = join(tmpdir(), name)
+
 /** The true engine; one for all tests of a file. */
 export function useEngine(): RequestEngine {
-  const engine = new RequestEngine(join(tmpdir(), name, 'main.js'))
+  const engine = new RequestEngine(join(builtEngine, 'main.js'))
   beforeAll(async () => void (await builtOnce(name, buildEngine)))
   afterAll(() => engine.end())
   return engine

@@ -11,13 +11,14 @@ import { serveScenario } from '../serve-scenario'
 
 /** A window that runs scenarios. */
 export function openScenarios(engine: RequestEngine) {
-  const { host, folder } = hostForTests()
+  const { host, folder, route } = hostForTests()
   serveScenario(host, engine)
   onTestFinished(() => host.settle())
   const window = windowOf(host)
   const events = (): ScenarioEvent[] => window.heard('scenario:event').map(({ event }) => event)
   return {
     window,
+    route,
     events,
     /** "step:finish 1 passed" */
     story: () =>
@@ -36,7 +37,7 @@ export function openScenarios(engine: RequestEngine) {
         jobId: 'J',
         spec: documentOf(operations),
         scenario: { name: 'Checkout', variables: {}, steps: [], ...scenario },
-        config: { timeout: 60_000, transport: {}, requester: {}, ...config },
+        config: { timeout: 60_000, requester: {}, ...config },
       })
       if (!answer.success) throw new Error(answer.error)
       return answer.report

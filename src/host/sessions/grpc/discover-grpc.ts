@@ -5,13 +5,14 @@ import { errorText } from '../../../base/error-text'
 import type { GrpcDefinitionOptions } from '../../../bridge/services/session'
 import type { DiscoveryResult, GrpcMethod, GrpcService } from '../../../request/model/discovery-result'
 import type { GrpcCallKind } from '../../../request/model/grpc-call-kind'
+import type { Routed } from '../../../request/model/transport-options'
 import type { Definitions } from './definitions'
 import { fullName, linkFiles } from './link-files'
 import { schemaWriter } from './message-schema'
 import { withDefinitions } from './open-definitions'
 
 export const discoverGrpc = (
-  options: GrpcDefinitionOptions,
+  options: Routed<GrpcDefinitionOptions>,
   stopped: AbortSignal,
 ): Promise<DiscoveryResult> => withDefinitions(options, stopped, describeServices)
 

@@ -1,16 +1,15 @@
 import { createSecureContext } from 'node:tls'
 import { ChannelCredentials, Client, connectivityState, Metadata } from '@grpc/grpc-js'
 import type { TextMap } from '../../../bridge/answers'
-import type { TransportOptions } from '../../../request/model/transport-options'
+import type { Routed } from '../../../request/model/transport-options'
 import { chooseProxy } from '../../network/choose-proxy'
 import { secureOptions } from '../../network/secure-options'
 import { type Transport, transportFrom } from '../../network/transport'
 
-interface GrpcServer {
+interface GrpcServer extends Routed<object> {
   /** "host:port"; a scheme in front means nothing. */
   address: string
   tls?: boolean
-  transport?: TransportOptions
   /** Bytes of one message. */
   maxResponseSize?: number
 }
@@ -19,7 +18,7 @@ interface GrpcServer {
 export async function openGrpcClient({
   address,
   tls = false,
-  transport: options = {},
+  network,
   maxResponseSize = 64 * 1024 * 1024,
 }: GrpcServer): Promise<Client> {
   const bare = address.trim().replace(/^[a-z]+:\/\//i, '')
@@ -27,7 +26,7 @@ export async function openGrpcClient({
     throw new Error(`"${address}" is no address of a gRPC server.`)
   const url = new URL(`${tls ? 'https' : 'http'}://${bare}`)
   const target = `${url.hostname}:${url.port || (tls ? 443 : 80)}`
-  const transport = transportFrom(options)
+  const transport = transportFrom(network)
   const proxy = await chooseProxy(url, transport.proxy)
   // Without "dns:", a host called "unix" would be a file.
   return new Client(`dns:${proxy ? proxy.host : target}`, await credentialsFor(url, transport), {

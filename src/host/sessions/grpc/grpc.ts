@@ -11,6 +11,7 @@ import {
 import { type Client, type ClientDuplexStream, type StatusObject, status } from '@grpc/grpc-js'
 import { errorText } from '../../../base/error-text'
 import type { GrpcOpenOptions } from '../../../bridge/services/session'
+import type { Routed } from '../../../request/model/transport-options'
 import { onAbort } from '../../abort-signals'
 import { type OpenSession, UnfitMessage } from '../session'
 import type { SessionLog } from '../session-log'
@@ -53,7 +54,7 @@ export const openGrpc: OpenSession<GrpcOpenOptions> = async (options, log, close
 }
 
 async function findMethod(
-  options: GrpcOpenOptions,
+  options: Routed<GrpcOpenOptions>,
   closed: AbortSignal,
 ): Promise<{ method: DescMethod; registry: FileRegistry }> {
   const { service, method: name } = options

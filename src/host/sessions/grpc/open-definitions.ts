@@ -1,4 +1,5 @@
 import type { GrpcDefinitionOptions } from '../../../bridge/services/session'
+import type { Routed } from '../../../request/model/transport-options'
 import type { Definitions } from './definitions'
 import { metadataFrom, openGrpcClient } from './grpc-client'
 import { readProtoFiles } from './proto-files'
@@ -6,13 +7,21 @@ import { reflect } from './reflection'
 
 /** Uses the definitions that the options choose: the server's own unless files are wanted. */
 export async function withDefinitions<Result>(
-  { address, tls, transport, metadata, reflection, protoPaths = [], includeDirs = [] }: GrpcDefinitionOptions,
+  {
+    address,
+    tls,
+    network,
+    metadata,
+    reflection,
+    protoPaths = [],
+    includeDirs = [],
+  }: Routed<GrpcDefinitionOptions>,
   stopped: AbortSignal,
   use: (definitions: Definitions) => Promise<Result>,
 ): Promise<Result> {
   if (reflection === false) return use(await readProtoFiles(protoPaths, includeDirs))
   // A client of its own: the user's limit for answers is none for descriptions.
-  const client = await openGrpcClient({ address, tls, transport })
+  const client = await openGrpcClient({ address, tls, network })
   const definitions = await reflect(client, metadataFrom(metadata), stopped).finally(() => client.close())
   return use(definitions).finally(definitions.close)
 }

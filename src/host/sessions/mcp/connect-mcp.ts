@@ -5,7 +5,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { version } from '../../../../package.json'
 import { holdLargeIntegers, releaseLargeIntegers } from '../../../base/large-integers'
 import type { TextMap } from '../../../bridge/answers'
-import type { TransportOptions } from '../../../request/model/transport-options'
+import type { Routed } from '../../../request/model/transport-options'
 import { onAbort } from '../../abort-signals'
 import { openFetch } from '../../network/open-fetch'
 
@@ -29,10 +29,9 @@ export async function connectMcp(transport: Transport, closed: AbortSignal): Pro
   return client
 }
 
-interface HttpServer {
+interface HttpServer extends Routed<object> {
   endpoint?: string
   headers?: TextMap
-  transport?: TransportOptions
   /** Bytes of one message. */
   maxResponseSize?: number
   /** Large integers come as `holdLargeIntegers` gives them. */
@@ -42,12 +41,12 @@ interface HttpServer {
 export async function httpTransport({
   endpoint = '',
   headers,
-  transport: options,
+  network,
   maxResponseSize = Number.POSITIVE_INFINITY,
   holdsIntegers = false,
 }: HttpServer): Promise<StreamableHTTPClientTransport> {
   const url = new URL(endpoint)
-  const way = await openFetch(url, options)
+  const way = await openFetch(url, network)
   const transport = new StreamableHTTPClientTransport(url, {
     requestInit: { headers },
     async fetch(target, init) {

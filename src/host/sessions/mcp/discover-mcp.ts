@@ -9,6 +9,7 @@ import { errorText } from '../../../base/error-text'
 import type { DiscoverOptions } from '../../../bridge/services/discovery'
 import type { Schema } from '../../../openapi/document'
 import type { DiscoveryResult, McpCapability } from '../../../request/model/discovery-result'
+import type { Routed } from '../../../request/model/transport-options'
 import { connectMcp, httpTransport } from './connect-mcp'
 import { schemaFiller } from './self-contained'
 
@@ -18,7 +19,7 @@ const largestList = 32 * 1024 * 1024
 
 type McpServer = Extract<DiscoverOptions, { endpoint: string }>
 
-export async function discoverMcp(server: McpServer, stopped: AbortSignal): Promise<DiscoveryResult> {
+export async function discoverMcp(server: Routed<McpServer>, stopped: AbortSignal): Promise<DiscoveryResult> {
   const done = new AbortController()
   const transport = await httpTransport({ ...server, maxResponseSize: largestList })
   try {

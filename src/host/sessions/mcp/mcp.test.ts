@@ -129,7 +129,6 @@ test('a server offers its capabilities without a session, also when it fails to 
   const { discovery } = await ask('protocol:discover', {
     protocol: 'mcp',
     endpoint: server.endpoint,
-    transport: {},
   })
   const text = { type: 'string', minLength: 1 }
   expect(discovery).toMatchObject({

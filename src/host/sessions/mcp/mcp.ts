@@ -3,6 +3,7 @@ import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import { releaseLargeIntegers } from '../../../base/large-integers'
 import { isRecord } from '../../../base/record'
 import type { McpOpenOptions } from '../../../bridge/services/session'
+import type { Routed } from '../../../request/model/transport-options'
 import { RpcRefusal, type Session } from '../session'
 import type { SessionLog } from '../session-log'
 import { connectMcp, httpTransport } from './connect-mcp'
@@ -14,7 +15,7 @@ const longestAnswer = 34 * 60_000
 
 /** `folder` holds the policy for local programs. */
 export async function openMcp(
-  options: McpOpenOptions,
+  options: Routed<McpOpenOptions>,
   log: SessionLog,
   closed: AbortSignal,
   folder: string,
@@ -23,7 +24,7 @@ export async function openMcp(
   const transport =
     options.transport === 'stdio'
       ? new StdioTransport({ ...(await permit(options, folder)), maxMessageSize: maxResponseSize })
-      : await httpTransport({ ...options, transport: options.networkTransport, holdsIntegers: true })
+      : await httpTransport({ ...options, holdsIntegers: true })
   const whyItEnded = () =>
     transport instanceof StdioTransport ? transport.lastWords : 'The connection was closed.'
   const client = await connectMcp(transport, closed).catch((error) => {

@@ -72,6 +72,7 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
     headers,
     ...(body && { body }),
     ...(scheme && { auth: scheme }),
+    credentials: { user: valuesOf('user').at(-1), token: valuesOf('bearer').at(-1) },
     responses: [],
   }
 }

@@ -1,3 +1,4 @@
+import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord, type JsonObject } from '../../../base/record'
 import { isSecretName } from '../../../base/secret-name'
 import { holdsOnlyVariables } from '../../secrets/stand-in'
@@ -101,7 +102,7 @@ function readOAuth2(text: (name: string) => string): SourceAuth | undefined {
 }
 
 function openAddress(text: string): string | undefined {
-  if (text.includes('{{') || !URL.canParse(text)) return undefined
+  if (hasBraces(text) || !URL.canParse(text)) return undefined
   const url = new URL(text)
   url.username = ''
   url.password = ''

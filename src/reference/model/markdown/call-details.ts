@@ -3,9 +3,10 @@ import { type OpenApiDocument, ownMember, type RequestBody, type Response } from
 import { follow } from '../../../openapi/references/resolve-reference'
 import { schemasByMediaType } from '../media-type'
 import type { ReferenceOperation } from '../operations'
+import { responseLinks } from '../response-links'
 import { compareStatus } from '../response-status'
 import { type Credential, signInChoices } from '../sign-in'
-import { fieldSpellings, spelling } from '../spelling'
+import { fieldSpellings, listSpelling, spelling } from '../spelling'
 import type { Translate } from '../viewer-messages'
 import { indented, type SchemaWriter, withProse } from './schema-writer'
 
@@ -33,13 +34,17 @@ export function callDetails(
     ...parameterBlocks(operation, context),
     ...bodyBlocks(operation, context),
     ...responseBlocks(operation, context, told),
+    ...linkBlocks(operation, context),
   ]
 }
 
 const list = (title: string, lines: string[]): string[] => (lines.length > 0 ? [title, lines.join('\n')] : [])
 
-function signInBlocks({ raw }: ReferenceOperation, { document, translate, signInLink }: OperationContext) {
-  const choices = signInChoices(raw, document)
+export function signInBlocks(
+  operation: ReferenceOperation,
+  { document, translate, signInLink }: OperationContext,
+) {
+  const choices = signInChoices(operation, document)
   const lines = choices.flatMap((credentials) => {
     if (credentials.length === 0) return [`- ${translate('Optional')}`]
     const needed = credentials.map((credential) => {
@@ -71,11 +76,15 @@ export const credentialLines = (
 
 const code = (text: string): string => `\`${text}\``
 
-function parameterBlocks({ parameters }: ReferenceOperation, { translate, schemas }: OperationContext) {
+function parameterBlocks(
+  { parameters }: ReferenceOperation,
+  { document, translate, schemas }: OperationContext,
+) {
   const lines = parameters.flatMap((parameter) => {
     const { name = '', required, description, schema, content } = parameter
     const [type, media] = Object.entries(recordOf(content))[0] ?? []
-    const place = [textOf(parameter.in), type && code(type), ...spelling(parameter)]
+    const sent = listSpelling(parameter, document)
+    const place = [textOf(parameter.in), type && code(type), ...spelling(parameter), sent && code(sent)]
       .filter(Boolean)
       .join(', ')
     const written = schema ?? ownMember(media, 'schema')
@@ -147,3 +156,17 @@ const headerLines = ({ headers }: Response, { document, schemas }: OperationCont
     const { schema, required, description } = recordOf(follow(written, document))
     return schemas.field({ name, schema, required: required === true }, { place: 'header', description })
   })
+
+/** What can be called with something out of an answer. */
+function linkBlocks({ responses }: ReferenceOperation, { document, translate }: OperationContext) {
+  const lines = [...responses].flatMap(([status, response]) =>
+    responseLinks(response, document).map(({ name, target, parameters, description }) => {
+      const values = parameters.map(([key, value]) => code(`${key} = ${value}`))
+      return withProse(
+        `- ${code(status)} ${code(name)} → ${code(target)}${values.length > 0 ? ` · ${values.join(', ')}` : ''}`,
+        description,
+      ).join('\n')
+    }),
+  )
+  return list(`## ${translate('Links')}`, lines)
+}

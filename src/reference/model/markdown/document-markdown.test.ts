@@ -162,3 +162,44 @@ test.each([
   expect(shiftMarkdownHeadings(text, 2)).toBe(expected)
   for (const levels of [0, -1, 1.5]) expect(shiftMarkdownHeadings(text, levels)).toBe(text)
 })
+
+test('whoever builds a receiver reads what the API sends, and when', async () => {
+  const order = { type: 'object', required: ['id'], properties: { id: { type: 'integer' } } }
+  const incoming = (summary: string) => ({
+    post: {
+      summary,
+      parameters: [{ name: 'X-Signature', in: 'header', required: true, schema: { type: 'string' } }],
+      requestBody: { required: true, content: { 'application/json': { schema: order } } },
+      responses: { 200: { description: 'Taken' } },
+    },
+  })
+  const document = api({
+    security: [{ token: [] }],
+    components: { securitySchemes: { token: { type: 'http', scheme: 'bearer' } } },
+    paths: {
+      '/orders': {
+        post: {
+          callbacks: { paid: { '{$request.body#/callbackUrl}': incoming('An order is paid') } },
+          responses: {
+            201: {
+              description: 'Made',
+              links: { look: { operationId: 'getOrder', parameters: { id: '$response.body#/id' } } },
+            },
+          },
+        },
+      },
+    },
+    webhooks: { 'order.sent': incoming('An order is sent') },
+  })
+  const { markdown } = await buildDocsMarkdown(document, labels)
+  const webhook = markdown.slice(markdown.indexOf('## Webhooks'))
+  expect(webhook).toContain('POST order.sent')
+  expect(webhook).toContain("--url 'https://receiver.example.com/order.sent'")
+  expect(webhook).toContain('- `X-Signature` string · header · **required**')
+  expect(webhook).toContain('`id` integer · **required**')
+  expect(webhook).not.toContain('Authentication')
+  const [call] = markdown.split('## Webhooks')
+  expect(call).toContain('An order is paid')
+  expect(call).toContain('POST {$request.body#/callbackUrl}')
+  expect(call).toContain('- `201` `look` → `getOrder` · `id = $response.body#/id`')
+})

@@ -1,8 +1,11 @@
 import { errorText } from '../../../base/error-text'
+import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord, recordOf } from '../../../base/record'
+import { uniqueName } from '../../../base/unique-name'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { digitsFrom } from '../../../openapi/exact-json'
 import { detectVersion } from '../../../openapi/version'
+import { documentTerms } from '../document-terms'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
 import { navigationOrder, viewerTree } from '../navigation'
 import { groupOperations } from '../navigation-groups'
@@ -77,13 +80,18 @@ export async function buildDocsMarkdown(
   const contents: string[] = []
   const details: DocsSection[] = []
   const ids = new Map<ReferenceOperation | undefined, string>()
-  for (const [at, { label, description, operations }] of navigationGroups.entries()) {
+  const taken = new Set<string>()
+  for (const [at, { label: name, description, operations }] of navigationGroups.entries()) {
+    const label = operations[0]?.isIncoming ? translate(name) : name
     const groupId = `group-${at + 1}`
     contents.push(`- ${link(`**${escaped(label)}**`, groupId)} (${operations.length})`)
     details.push({ id: groupId, markdown: `## ${escaped(label)}` })
     if (description) details.push({ markdown: withHeadingsBelow(2, asProse(description)) })
-    for (const [place, operation] of operations.entries()) {
-      const id = `operation-${at + 1}-${place + 1}`
+    for (const operation of operations) {
+      // An address that still leads there when others have joined the document.
+      const plain = operation.id.replace(/[^\w.~-]+/g, '-').replace(/^-|-$/g, '')
+      const id = uniqueName(`operation-${plain}`, (other) => taken.has(other), '-')
+      taken.add(id)
       ids.set(operation, ids.get(operation) ?? id)
       contents.push(`  - ${link(contentsEntry(operation), id)}`)
       const markdown = exact(shiftMarkdownHeadings(textOrProblem(operation, context), 2)).trimEnd()
@@ -98,9 +106,9 @@ export async function buildDocsMarkdown(
     for (const { id, markdown } of schemas) details.push({ id, markdown: exact(markdown) })
   }
   const contentsLines = operations.length > 0 ? contents : [labels.noOperations]
-  const hasPlaceholders = details.some(({ markdown }) => markdown.includes('{{'))
+  const hasPlaceholders = details.some(({ markdown }) => hasBraces(markdown))
   const sections = [
-    ...openingBlocks(document, title, labels, context.schemas).map((markdown) => ({ markdown })),
+    ...openingBlocks(document, title, labels, context.schemas, translate).map((markdown) => ({ markdown })),
     ...signInSections(credentials, translate),
     ...(hasPlaceholders ? [{ markdown: labels.placeholders }] : []),
     { id: 'contents', markdown: [`## ${labels.tableOfContents}`, ...contentsLines].join('\n') },
@@ -116,6 +124,7 @@ function openingBlocks(
   title: string,
   labels: DocsExportLabels,
   schemas: SchemaWriter,
+  translate: Translate,
 ): string[] {
   const version = textIn(info?.version)
   const description = textIn(info?.description)
@@ -124,8 +133,17 @@ function openingBlocks(
     `# ${escaped(title)}`,
     ...(version ? [`**${labels.version}:** ${escaped(version)}`] : []),
     ...(description ? [withHeadingsBelow(1, asProse(description))] : []),
+    ...aboutLines(info, translate),
     ...(addresses.length > 0 ? [`## ${labels.baseUrl}`, addresses.join('\n')] : []),
   ]
+}
+
+/** Whom to ask, and what one may do with the API. */
+function aboutLines(info: unknown, translate: Translate): string[] {
+  const lines = documentTerms(info).map(({ label, text, url }) =>
+    [`- ${translate(label)}: ${escaped(text)}`, url !== text && url].filter(Boolean).join(' — '),
+  )
+  return lines.length > 0 ? [lines.join('\n')] : []
 }
 
 /** A document in progress is exported as the viewer shows it, although it may not be valid yet. */

@@ -1,17 +1,21 @@
 import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
+import { isXmlMedia } from '../../../openapi/example-value/xml-text'
 import { findOperation } from '../../../openapi/operations-of'
 import { follow } from '../../../openapi/references/resolve-reference'
 import { withoutSecretVariables } from '../../../openapi/secrets/document'
+import { publicMarkup } from '../../../openapi/secrets/text'
 import { publicValue } from '../../../openapi/secrets/value'
 import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
 import { publicRequest } from '../../../snippets/public-request'
+import { withIncomingRequest } from '../incoming-request'
 import { preferredMediaEntry } from '../media-type'
 import type { ReferenceOperation } from '../operations'
-import { namedExamples } from '../response-examples'
+import { namedExamples, responseExamples } from '../response-examples'
 import { callDetails, contentLines, type OperationContext } from './call-details'
+import { shiftMarkdownHeadings } from './foreign-markdown'
 import { fenced, fencedJson, singleLine } from './markdown-text'
 
 interface Program {
@@ -53,6 +57,21 @@ export function httpBlocks(
         ]
       : []),
     ...callDetails(operation, context, examples ? undefined : primary?.[1]),
+    ...callbackBlocks(operation, program, context),
+  ]
+}
+
+/** What the API sends on account of the operation, each as an operation of its own. */
+function callbackBlocks({ callbacks = [] }: ReferenceOperation, program: Program, context: OperationContext) {
+  if (callbacks.length === 0) return []
+  const { translate } = context
+  const texts = callbacks.map((callback) =>
+    shiftMarkdownHeadings(httpBlocks(callback, program, context).filter(Boolean).join('\n\n'), 2),
+  )
+  return [
+    `## ${translate('Callbacks')}`,
+    translate('The API sends these requests to an address of yours.'),
+    ...texts,
   ]
 }
 
@@ -64,11 +83,13 @@ function inWords([code, { description }]: [string, Response]): string {
 }
 
 function programText(
-  document: OpenApiDocument,
-  { raw, path, method }: ReferenceOperation,
+  given: OpenApiDocument,
+  operation: ReferenceOperation,
   { language, client, serverUrl }: Program,
 ): string {
-  const request = sendable(normalize({ document, path, method, serverUrl }))
+  const { raw } = operation
+  const { document, path, method, ...receiver } = withIncomingRequest(given, operation)
+  const request = sendable(normalize({ document, path, method, serverUrl, ...receiver }))
   const { pathItems = [] } = findOperation(document, { path, method }) ?? {}
   const servers = [raw, ...pathItems, document].flatMap((place) => ownMember(place, 'servers') ?? [])
   const baseUrl = withoutSecretVariables(request.baseUrl, servers)
@@ -83,8 +104,16 @@ const rankOf = (status: string): number =>
   /^2\d\d$/.test(status) ? 0 : status.toUpperCase() === '2XX' ? 1 : 2
 
 /** Undefined where the document shows none. */
-function exampleBlocks(document: OpenApiDocument, { content }: Response): string[] | undefined {
-  const [, media = {}] = preferredMediaEntry(content) ?? []
+function exampleBlocks(document: OpenApiDocument, response: Response): string[] | undefined {
+  const [type = '', media = {}] = preferredMediaEntry(response.content) ?? []
+  // How XML spells its fields, no list of them can tell as well.
+  if (isXmlMedia(type)) {
+    const examples = responseExamples(document, response)
+    return examples.flatMap(({ label, body }) => [
+      ...(label ? [label] : []),
+      fenced(publicMarkup(body), 'xml'),
+    ])
+  }
   const block = (value: unknown) => fencedJson(publicValue(value))
   if (media.example !== undefined) return [block(media.example)]
   const named = namedExamples(document, media)

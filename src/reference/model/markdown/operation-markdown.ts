@@ -14,7 +14,8 @@ export interface OperationMarkdownOptions {
   messages?: ViewerMessages
 }
 
-const protocols = ['websocket', 'grpc', 'graphql', 'mcp', 'sse', 'a2a'] as const
+/** Events come over plain HTTP. */
+const protocols = ['websocket', 'grpc', 'graphql', 'mcp', 'a2a'] as const
 
 /** So much of the schemas that an operation names is handed on with it: an assistant has to read it all. */
 const mostSchemaText = 60_000

@@ -5,7 +5,7 @@ import { displayValue } from '../display-value'
 import type { ReferenceOperation } from '../operations'
 import type { Translate } from '../viewer-messages'
 import { protocolSettings } from '../viewer-protocol'
-import type { OperationContext } from './call-details'
+import { type OperationContext, signInBlocks } from './call-details'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine } from './markdown-text'
 
@@ -13,10 +13,12 @@ const mostMessages = 100
 
 /** An operation that is no plain HTTP, with how it is called and the fields of its messages. */
 export function protocolBlocks(
-  { raw, path, description, parameters, requestBody, responses }: ReferenceOperation,
+  operation: ReferenceOperation,
   protocol: Protocol,
-  { document, translate, schemas }: OperationContext,
+  context: OperationContext,
 ): (string | undefined)[] {
+  const { raw, path, description, parameters, requestBody, responses } = operation
+  const { document, translate, schemas } = context
   const settings = publicSettings(protocolSettings(raw, protocol))
   const messages = Array.isArray(settings.messages) ? settings.messages.filter(isRecord) : []
   const section = (title: string, value: unknown) =>
@@ -30,6 +32,7 @@ export function protocolBlocks(
     `# ${singleLine(textOf(raw.summary) || path)}`,
     `${protocol.toUpperCase()} ${path}`,
     description,
+    ...signInBlocks(operation, context),
     ...(protocol === 'websocket'
       ? [
           `${translate('Endpoint')}: ${displayValue(settings.url || path)}`,

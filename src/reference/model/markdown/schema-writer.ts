@@ -152,7 +152,11 @@ export function createSchemaWriter(
         lines: [`- ${head}${type(written)}`, ...indented(inside)],
       }
     })
-    return lines.some(({ isTold }) => isTold) ? lines.flatMap((option) => option.lines) : []
+    if (!lines.some(({ isTold }) => isTold)) return []
+    const told = lines.flatMap((option) => option.lines)
+    return propertyName || lines.length < 2
+      ? told
+      : [`- ${translate('Any one of these:')}`, ...indented(told)]
   }
 
   function describe(

@@ -1,3 +1,4 @@
+import { fillBraces, findBraces } from '../../../base/names-in-braces'
 import { isRecord, type JsonObject } from '../../../base/record'
 import { holdsOnlyVariables } from '../../../openapi/secrets/stand-in'
 import type { AuthConfig } from './auth-config'
@@ -69,7 +70,7 @@ function openEndpoints(oauth2: JsonObject): JsonObject {
   for (const name of endpoints) {
     const text = oauth2[name]
     if (typeof text !== 'string') continue
-    if (/^\{\{[^{}]+\}\}[^?#@]*$/.test(text)) open[name] = text
+    if (findBraces(text)[0]?.from === 0 && !/[?#@]/.test(fillBraces(text, () => ''))) open[name] = text
     if (!URL.canParse(text)) continue
     const url = new URL(text)
     if (url.protocol !== 'http:' && url.protocol !== 'https:') continue

@@ -1,6 +1,12 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Schema } from '../../../openapi/document'
-import { besideReference, dereference, resolveReference } from '../../../openapi/references/resolve-reference'
+import { kindReader } from '../../../openapi/example-value/kinds'
+import {
+  besideReference,
+  dereference,
+  readerOf,
+  resolveReference,
+} from '../../../openapi/references/resolve-reference'
 import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
 import { mapInnerSchemas } from './map-schemas'
 
@@ -17,6 +23,7 @@ export interface AnswerSchema {
 export function answerSchema(written: unknown, document: OpenApiDocument): AnswerSchema {
   const names = new Map<string, string>()
   const missing: string[] = []
+  const { markOf } = kindReader(document, readerOf(document))
 
   /** The reference as it stands in the new schema. */
   function redirected(reference: string): JsonObject {
@@ -26,15 +33,18 @@ export function answerSchema(written: unknown, document: OpenApiDocument): Answe
   }
   function visit(value: unknown): unknown {
     if (!isRecord(value)) return value
-    // Both would change what references below them mean.
     const { $ref } = value
     const said = typeof $ref === 'string' ? besideReference(value, document) : value
-    const { $id, $schema, nullable, ...members } = said
+    const { nullable, ...members } = rulesOf(said)
     const plain = withNumericBounds(mapInnerSchemas(withoutSecretMembers(members, document), visit))
     for (const key of ['anyOf', 'oneOf']) {
       const alternatives = plain[key]
       if (!Array.isArray(alternatives) || alternatives.length < 2) continue
-      plain[key] = alternatives.map((each, at) => behindMark(each, (members[key] as unknown[])[at], document))
+      plain[key] = alternatives.map((each, at) => {
+        const alternative = (members[key] as unknown[])[at]
+        const told = isRecord(members.discriminator) ? markOf(alternative, members.discriminator) : undefined
+        return behindMark(each, { ...marksOf(alternative, document, []), ...recordOf(told?.properties) })
+      })
     }
     if (typeof $ref === 'string') Object.assign(plain, redirected($ref))
     return nullable === true ? { anyOf: [plain, { type: 'null' }] } : plain
@@ -51,6 +61,12 @@ export function answerSchema(written: unknown, document: OpenApiDocument): Answe
   return { schema: isRecord(schema) ? { ...schema, $defs } : ((schema ?? true) as Schema), missing }
 }
 
+/** These would change what references mean; and in examples, too, an "$id" would be taken for a schema's. */
+const noRules = new Set(['$id', '$schema', '$anchor', '$dynamicAnchor', 'default', 'example', 'examples'])
+
+const rulesOf = (schema: JsonObject): JsonObject =>
+  Object.fromEntries(Object.entries(schema).filter(([name]) => !noRules.has(name) && !name.startsWith('x-')))
+
 /** Nobody gets back what a server keeps to itself, though it may be required in a request. */
 function withoutSecretMembers(schema: JsonObject, document: JsonObject): JsonObject {
   const { required, properties } = schema
@@ -64,8 +80,7 @@ function withoutSecretMembers(schema: JsonObject, document: JsonObject): JsonObj
  * An alternative that is looked into only where the members that mark it, such as "type", have its values. Of 30 kinds of
  * a node that holds such nodes, each would else be tried at each level, and no check would ever end.
  */
-function behindMark(alternative: unknown, written: unknown, document: JsonObject): unknown {
-  const properties = marksOf(written, document, [])
+function behindMark(alternative: unknown, properties: JsonObject): unknown {
   if (Object.keys(properties).length === 0) return alternative
   // biome-ignore lint/suspicious/noThenProperty: a keyword of JSON Schema
   return { if: { properties }, then: alternative, else: false }

@@ -3,6 +3,12 @@ import Ajv2020 from 'ajv/dist/2020'
 import addFormats from 'ajv-formats'
 import type { Schema } from '../../../openapi/document'
 
+/** 19.99 is a multiple of 0.01, though a computer's quotient of the two is none. */
+function isMultipleOf(step: number, value: number): boolean {
+  const quotient = value / step
+  return Math.abs(quotient - Math.round(quotient)) <= 4 * Number.EPSILON * Math.abs(quotient)
+}
+
 /** For values of a request and its answer: all errors, and no complaint about keywords of OpenAPI's own. */
 export function createSchemaValidator() {
   const validator = new Ajv2020({
@@ -13,6 +19,14 @@ export function createSchemaValidator() {
     logger: false,
   })
   addFormats(validator)
+  validator.removeKeyword('multipleOf')
+  validator.addKeyword({
+    keyword: 'multipleOf',
+    type: 'number',
+    schemaType: 'number',
+    validate: isMultipleOf,
+    error: { message: ({ schema }) => `must be multiple of ${schema}` },
+  })
   return validator
 }
 

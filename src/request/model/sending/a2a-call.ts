@@ -1,6 +1,5 @@
 import { textOf } from '../../../base/record'
 import { hasScripts } from '../has-scripts'
-import type { TransportOptions } from '../transport-options'
 import { isA2aStreaming } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
 import type { RequestContext } from './request-context'
@@ -9,7 +8,6 @@ import type { RequestContext } from './request-context'
 export function a2aCall(
   { url, headers, cookies, query, payload }: PreparedRequest,
   { request }: RequestContext,
-  { proxy, tls }: TransportOptions,
 ) {
   const { settings, protocolConfig, scripts } = request
   if (Object.keys(cookies).length > 0 || Object.keys(query).length > 0) {
@@ -17,12 +15,6 @@ export function a2aCall(
   }
   if (hasScripts(scripts)) {
     throw new Error('A2A gRPC does not execute HTTP scripts. Clear them before sending.')
-  }
-  if (proxy && proxy.mode !== 'off') throw new Error('A2A gRPC does not support HTTP proxy settings.')
-  const { strictSSL, ...others } = tls ?? {}
-  const isCustom = Object.values(others).some((value) => (Array.isArray(value) ? value.length > 0 : value))
-  if (strictSSL === false || isCustom) {
-    throw new Error('Custom TLS settings are not supported by A2A gRPC. Use system certificate trust.')
   }
   return {
     endpoint: url,

@@ -7,7 +7,7 @@ import { scopeValues } from '../variables'
 import { formPairs } from './form-pairs'
 import type { ParsedOperation } from './parsed-operation'
 import type { PreparedRequest } from './prepared-request'
-import { queryWithout, typedQuery } from './request-address'
+import { queryWithout, typedPath, typedQuery } from './request-address'
 import { isResolvedByHost, type RequestContext } from './request-context'
 
 /**
@@ -17,15 +17,18 @@ import { isResolvedByHost, type RequestContext } from './request-context'
 export function httpOrder(request: PreparedRequest, context: RequestContext, parsed: ParsedOperation) {
   const { variables, auth, baseUrl, isLiteral } = context
   const { settings, scripts, bodyType } = context.request
+  const { op } = parsed
   const { url: address, method, headers, cookies, query, payload } = request
   const url = new URL(address)
-  const target = { path: url.pathname, method }
+  const target = { path: typedPath(address), method }
   const typed = typedQuery(address)
   const isOpen = isResolvedByHost(context)
   return {
     spec: oneOperation(request, context, parsed, target.path),
     target,
     scripts,
+    requestName: context.request.summary || op.summary || op.operationId,
+    environmentName: context.environmentName,
     // What is filled in already may hold braces that mean nothing.
     ...(isOpen &&
       !isLiteral && {
@@ -41,7 +44,7 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
       cookie: cookies,
       ...(typed !== undefined && { querystring: queryWithout(typed, Object.keys(query)) }),
       query,
-      body: Array.isArray(payload) ? formPairs(payload, bodyType) : payload,
+      body: Array.isArray(payload) ? formPairs(payload, bodyType, parsed) : payload,
     },
     timeoutMs: settings.timeoutMs,
     maxStreamMs: settings.maxStreamMs,

@@ -1,10 +1,11 @@
 import { base64 } from '../../../base/base64'
+import { fillTexts, inBraces } from '../../../base/names-in-braces'
 import { isFormType } from '../form-rows'
 import { requestError } from '../request-error'
 import { applyA2a } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
 import { isSameQueryValue, queryOf } from './query-rows'
-import { requestAddress, textOf, withQuery } from './request-address'
+import { requestAddress, withQuery } from './request-address'
 import {
   filledInHere,
   isLocalProcess,
@@ -12,7 +13,14 @@ import {
   isSessionProtocol,
   type RequestContext,
 } from './request-context'
-import { authenticate, type Headers, hasHeader, requestHeaders, withoutHeaders } from './request-headers'
+import {
+  authenticate,
+  type Headers,
+  hasHeader,
+  requestHeaders,
+  withoutHeaders,
+  writtenPairs,
+} from './request-headers'
 import { checkGraphqlBody, requestPayload } from './request-payload'
 import { collectValues, type RequestValues } from './request-values'
 
@@ -41,8 +49,19 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
     method: context.request.requestMethod,
     query,
     headers,
-    cookies: Object.fromEntries(Object.entries(cookie).map(([name, value]) => [name, textOf(value)])),
+    cookies: cookiesOf(context, cookie),
   }
+}
+
+/** Those of a list or an object go out one by one, unless its style says otherwise. */
+function cookiesOf({ request }: RequestContext, given: Record<string, unknown>): Record<string, string> {
+  const cookies = new Map<string, string>()
+  for (const [name, value] of Object.entries(given)) {
+    for (const [key, text] of writtenPairs(request.parameters, 'cookie', name, value)) {
+      cookies.set(key, cookies.has(key) ? `${cookies.get(key)}; ${key}=${text}` : text)
+    }
+  }
+  return Object.fromEntries(cookies)
 }
 
 /** User and password as somebody has typed them into the address. */
@@ -69,7 +88,7 @@ function requestValues(context: RequestContext): RequestValues {
   if (isLocalProcess(context)) return {}
   const { request, document, t } = context
   const { path, ...others } = collectValues(request.parameters, request.values, t, document)
-  const fill = (value: unknown) => (typeof value === 'string' ? filledInHere(value, context) : value)
+  const fill = (value: unknown) => fillTexts(value, (name) => filledInHere(inBraces(name), context))
   const filled = Object.entries(others).map(([location, values]) => [
     location,
     Object.fromEntries(

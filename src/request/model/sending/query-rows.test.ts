@@ -33,3 +33,14 @@ test.each([
 ])('%s with the rows %j is %s', (url, given, expected) => {
   expect(addressAfterRows(url, rows(given))).toBe(expected)
 })
+
+test('rows of one name share what the address has under it', () => {
+  const twins = [...parameters, { name: 'x', in: 'query' }]
+  const second = parameterKey('query', 'x', 2)
+  const on = (value: unknown) => ({ value, enabled: true })
+  const typed = rowsAfterAddress({}, twins, '/a?x=1&x=2&x=3', '/a')
+  expect(typed).toEqual({ ...rows({ x: '1' }), [second]: on(['2', '3']) })
+  expect(addressAfterRows('/a?x=1&x=2&x=3', typed)).toBe('/a?x=1&x=2&x=3')
+  expect(addressAfterRows('/a?x=1&x=2&x=3', { ...typed, [second]: on('2') }, typed)).toBe('/a')
+  expect(rowsAfterAddress(typed, twins, '/a?x=1', '/a?x=1&x=2&x=3')).toEqual(rows({ x: '1' }))
+})

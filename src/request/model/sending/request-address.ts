@@ -1,22 +1,28 @@
+import { fillBraces, hasBraces } from '../../../base/names-in-braces'
 import { fillTemplate } from '../../../openapi/path-template'
+import { splitUrl } from '../../../openapi/server-url'
 import type { SnippetParameter } from '../../../snippets/request'
 import { serializeParameter } from '../../../snippets/serialize-parameter'
 import { encodeComponent } from '../../../snippets/text'
 import { requestError } from '../request-error'
+import { withScheme } from '../request-url'
 import { filledIn, isLocalProcess, type RequestContext } from './request-context'
 import { pathPlaceholders } from './url-parameters'
 
 /** The URL with its variables and {placeholders} filled in. */
 export function requestAddress(context: RequestContext, pathValues: Record<string, unknown>): string {
-  const { request, baseUrl, t } = context
+  const { request, protocol, baseUrl, t } = context
   if (isLocalProcess(context)) return ''
   const fail = (message: string) => requestError('invalid_request', message)
-  const url = filledIn(request.url, context).replaceAll('{{baseUrl}}', () => baseUrl)
+  const filled = fillBraces(filledIn(request.url, context), (name) =>
+    name === 'baseUrl' ? baseUrl : undefined,
+  )
+  const url = withScheme(filled, protocol)
   const placeholders = pathPlaceholders(url)
   for (const name of Object.keys(pathValues)) {
     if (!placeholders.includes(name)) throw fail(t('debug.pathPlaceholderMissing', { name }))
   }
-  if (url.includes('{{')) throw fail(t('debug.errors.resolveUrlVars'))
+  if (hasBraces(url)) throw fail(t('debug.errors.resolveUrlVars'))
   return fillTemplate(url, (name) => {
     if (!Object.hasOwn(pathValues, name)) throw fail(t('debug.errors.enterPath', { name }))
     const value = pathValues[name]
@@ -45,9 +51,16 @@ export const queryWithout = (query: string, names: readonly string[]): string =>
 /** Encodes what no URL may hold. All else means to its server what it was typed for. */
 const encodeIllegal = (query: string): string => query.replace(/[^\x21-\x7e]+|["<>]/g, encodeComponent)
 
+/**
+ * The path as somebody has typed it, with what no URL may hold encoded. The parser would resolve "..", and a server that
+ * is to be tried with it would never see it.
+ */
+export const typedPath = (address: string): string =>
+  (splitUrl(address)?.path ?? new URL(address).pathname).replace(/[^\x21-\x7e]+|["<>`{}]/g, encodeComponent)
+
 /** The URL with these values in its query, each in place of what stands there under its name. The rest stays as typed. */
 export function withQuery(address: string, query: Record<string, unknown>): string {
-  const { protocol, host, pathname, hash } = new URL(address)
+  const { protocol, host, hash } = new URL(address)
   const added = new URLSearchParams()
   for (const [name, value] of Object.entries(query)) {
     for (const item of Array.isArray(value) ? value : [value]) added.append(name, textOf(item))
@@ -55,7 +68,7 @@ export function withQuery(address: string, query: Record<string, unknown>): stri
   const typed = typedQuery(address)
   const kept = encodeIllegal(queryWithout(typed ?? '', Object.keys(query)))
   const search = [kept, String(added)].filter(Boolean).join('&')
-  return `${protocol}//${host}${pathname}${search || typed === '' ? `?${search}` : ''}${hash}`
+  return `${protocol}//${host}${typedPath(address)}${search || typed === '' ? `?${search}` : ''}${hash}`
 }
 
 /** What a value looks like in an address or a header. */

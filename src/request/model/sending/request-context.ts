@@ -1,6 +1,8 @@
+import type { ValueFor } from '../../../base/names-in-braces'
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import type { AuthConfig } from '../auth/auth-config'
+import { generatedFor } from '../generated-values'
 import type { Translate } from '../translate'
 import { substituteVariables, type Variable } from '../variables'
 import type { RequestState } from './request-state'
@@ -18,12 +20,21 @@ export interface RequestContext {
   /** To whom those belong that a script adds to the environment, and to the narrower scopes. */
   variableHome?: string
   documentHome?: string
+  environmentName?: string | undefined
   /** Every brace means itself: whoever made the request knows no variables. */
   isLiteral?: boolean
   baseUrl: string
+  /** What {{$guid}} and its like make up, where the request has one. */
+  generated?: ValueFor
   /** The page has a host that sends for it. */
   onDesktop: boolean
   t: Translate
+}
+
+/** The same with what makes up the values of {{$guid}} and its like. */
+export const withGenerated = async (context: RequestContext): Promise<RequestContext> => {
+  const { request, auth, variables } = context
+  return { ...context, generated: await generatedFor([request, auth, variables]) }
 }
 
 /** Whether the host fills in variables and authentication itself, after the request's scripts have run. */
@@ -41,8 +52,10 @@ export const isSessionProtocol = (protocol: Protocol): boolean =>
   protocol === 'websocket' || protocol === 'grpc' || protocol === 'mcp'
 
 /** With the variables' values in place of their names. */
-export const filledIn = (text: string, { variables, baseUrl, isLiteral }: RequestContext): string =>
-  isLiteral ? text : substituteVariables(text, variables, baseUrl)
+export const filledIn = (
+  text: string,
+  { variables, baseUrl, isLiteral, generated }: RequestContext,
+): string => (isLiteral ? text : substituteVariables(text, variables, baseUrl, generated))
 
 /** The same, unless the host does it later. */
 export const filledInHere = (text: string, context: RequestContext): string =>

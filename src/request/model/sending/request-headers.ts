@@ -1,4 +1,7 @@
 import { isRecord } from '../../../base/record'
+import type { Parameter } from '../../../openapi/document'
+import type { SnippetParameter } from '../../../snippets/request'
+import { type Pair, serializeParameter } from '../../../snippets/serialize-parameter'
 import { applyBrowserAuth } from '../auth/apply-browser-auth'
 import type { AuthConfig } from '../auth/auth-config'
 import { parseJsonOrRequestError } from '../parse-json'
@@ -15,14 +18,27 @@ export const hasHeader = (headers: Headers, name: string): boolean =>
 export const withoutHeaders = (headers: Headers, ...names: string[]): Headers =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !names.includes(name.toLowerCase())))
 
+/** A text as it was typed; a list or an object in the style of its parameter. */
+export function writtenPairs(
+  parameters: readonly Parameter[],
+  place: 'header' | 'cookie',
+  name: string,
+  value: unknown,
+): readonly Pair[] {
+  if (typeof value !== 'object' || value === null) return [[name, textOf(value)]]
+  const declared = parameters.find((each) => each.in === place && each.name === name)
+  const style = place === 'cookie' ? 'form' : 'simple'
+  // Neither place has its texts encoded, as nobody has asked for that.
+  return serializeParameter({ style, ...(declared as Partial<SnippetParameter>), name, in: 'header', value })
+}
+
 /** The values of the header parameters, and over them the additional headers. */
 export function requestHeaders(context: RequestContext, headerValues: Record<string, unknown>): Headers {
   if (isLocalProcess(context)) return {}
   const headers = Object.fromEntries(
-    Object.entries(headerValues).map(([name, value]) => [
-      name,
-      Array.isArray(value) ? value.map(textOf).join(',') : textOf(value),
-    ]),
+    Object.entries(headerValues).flatMap(([name, value]) =>
+      writtenPairs(context.request.parameters, 'header', name, value),
+    ),
   )
   for (const [name, value] of Object.entries(additionalHeaders(context))) {
     headers[name] = filledInHere(value, context)

@@ -1,3 +1,4 @@
+import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
 import { parseJsonOrRequestError } from '../parse-json'
@@ -24,7 +25,7 @@ export function requestPayload(context: RequestContext): Payload {
   if (protocol !== 'websocket' && !(isHttp && bodyType !== 'application/json')) {
     if (!text.trim()) return undefined
     // {"count": {{count}}} is JSON only when the host has filled it in.
-    const isOpen = isResolvedByHost(context) && text.includes('{{')
+    const isOpen = isResolvedByHost(context) && hasBraces(text)
     if (!isOpen) parseJsonOrRequestError(text, t)
   }
   return text || undefined

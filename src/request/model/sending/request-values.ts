@@ -1,9 +1,14 @@
+import { quoteLargeIntegers } from '../../../base/large-integers'
+import { fillJsonBraces } from '../../../base/names-in-braces'
+import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import type { OpenApiDocument, Parameter } from '../../../openapi/document'
 import { parameterExample } from '../parameter-example'
+import { resolveParameterSchema } from '../parameter-schema'
 import { requestError } from '../request-error'
-import { type ParameterValues, parameterKey } from '../saved-debug-request'
+import { type ParameterValues, parameterKeys } from '../saved-debug-request'
 import type { Translate } from '../translate'
+import { valueText } from '../value-text'
 
 /** The values of a request by location and name: texts as typed, or what the document gives as an example. */
 export type RequestValues = Partial<Record<ValueLocation, Record<string, unknown>>>
@@ -24,17 +29,18 @@ export function collectValues(
 ): RequestValues {
   const problem = (key: string, texts?: Record<string, unknown>) =>
     requestError('invalid_request', translate(`debug.errors.${key}`, texts))
-  const collected = new Map<string, [name: string, value: unknown][]>()
-  const add = (location: string, name: string, value: unknown) =>
-    collected.set(location, [...(collected.get(location) ?? []), [name, value]])
+  const collected = new Map<string, Map<string, unknown>>()
+  // A name that several rows have goes out once for each.
+  const add = (location: string, name: string, value: unknown) => {
+    const others = collected.get(location) ?? new Map<string, unknown>()
+    collected.set(location, others.set(name, others.has(name) ? [others.get(name), value].flat() : value))
+  }
 
-  const known = new Set<string>()
-  for (const parameter of parameters) {
+  const keys = parameterKeys(parameters)
+  for (const [place, parameter] of parameters.entries()) {
     if (parameter.$ref !== undefined) throw problem('resolveRefParams')
     const { in: location = '', name = '', required } = parameter
-    const key = parameterKey(location, name)
-    known.add(key)
-    const entry = values[key]
+    const entry = values[keys[place]!]
     const isPath = location === 'path'
     if (entry?.enabled === false && !isPath) {
       if (required) throw problem('requiredDisabled', { name })
@@ -42,14 +48,14 @@ export function collectValues(
     }
     // What the editors show where nothing was typed.
     const value = entry?.value ?? parameterExample(parameter, document)
-    if (isPresent(value)) add(location, name, value)
+    if (isPresent(value)) add(location, name, sentValue(value, parameter, document))
     else if (required || isPath) throw problem('enterParam', { location, name })
   }
 
   for (const [key, { value, enabled }] of Object.entries(values)) {
     const [location, name] = readParameterKey(key) ?? []
     // Somebody has yet to name what they typed.
-    if (!name || !openLocations.includes(location) || known.has(key) || enabled === false) {
+    if (!name || !openLocations.includes(location) || keys.includes(key) || enabled === false) {
       continue
     }
     add(location!, name, value)
@@ -59,10 +65,30 @@ export function collectValues(
   )
 }
 
+/**
+ * The value as its parameter wants it: a list or an object that was typed as JSON is one, and goes out in the
+ * parameter's style; what a media type describes goes out as a text of it.
+ */
+function sentValue(value: unknown, parameter: Parameter, document?: OpenApiDocument): unknown {
+  if (parameter.content) return valueText(value)
+  const schema = resolveParameterSchema(parameter, document)
+  const types = isRecord(schema) ? [schema.type].flat() : []
+  const isStructure = types.includes('array') || types.includes('object')
+  if (typeof value !== 'string' || !isStructure || types.includes('string')) return value
+  // A variable in the place of an item is a text until it is filled in.
+  const json = fillJsonBraces(
+    value,
+    () => undefined,
+    (_, written) => JSON.stringify(written),
+  )
+  const typed = tryJson(quoteLargeIntegers(json))
+  return typeof typed === 'object' && typed !== null ? typed : value
+}
+
 /** The location and name of a `parameterKey`; undefined for any other text. */
 function readParameterKey(key: string): [location: string, name: string] | undefined {
   const pair = tryJson(key)
-  const isPair = Array.isArray(pair) && pair.length === 2 && pair.every((part) => typeof part === 'string')
+  const isPair = Array.isArray(pair) && typeof pair[0] === 'string' && typeof pair[1] === 'string'
   return isPair ? (pair as [string, string]) : undefined
 }
 
@@ -71,7 +97,7 @@ export function pruneParameterValues(
   values: ParameterValues,
   parameters: readonly Parameter[],
 ): ParameterValues {
-  const known = new Set(parameters.map((parameter) => parameterKey(parameter.in ?? '', parameter.name ?? '')))
+  const known = new Set(parameterKeys(parameters))
   const kept = Object.entries(values).filter(([key]) => known.has(key))
   return kept.length === Object.keys(values).length ? values : Object.fromEntries(kept)
 }

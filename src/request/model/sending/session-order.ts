@@ -1,14 +1,9 @@
 import { textOf } from '../../../base/record'
-import type { TransportOptions } from '../transport-options'
 import type { PreparedRequest } from './prepared-request'
 import { isLocalProcess, type RequestContext } from './request-context'
 
 /** What the host is told to open a connection that messages will follow. */
-export function sessionOrder(
-  { url, headers }: PreparedRequest,
-  context: RequestContext,
-  transport: TransportOptions,
-) {
+export function sessionOrder({ url, headers }: PreparedRequest, context: RequestContext) {
   const { protocolConfig, settings } = context.request
   const { callKind: _, messages: __, ...config } = protocolConfig
   const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize } = settings
@@ -24,7 +19,6 @@ export function sessionOrder(
         metadata: headers,
         deadlineMs: timeoutMs,
         streamDeadlineMs: maxStreamMs,
-        transport,
       }
     case 'mcp':
       return {
@@ -32,9 +26,8 @@ export function sessionOrder(
         kind: 'mcp' as const,
         endpoint: url,
         transport: isLocalProcess(context) ? ('stdio' as const) : ('http' as const),
-        networkTransport: transport,
       }
     default:
-      return { ...options, kind: 'websocket' as const, url, transport }
+      return { ...options, kind: 'websocket' as const, url }
   }
 }

@@ -1,3 +1,4 @@
+import { fillBraces } from '../../../base/names-in-braces'
 import type { Parameter } from '../../../openapi/document'
 import { templateNames } from '../../../openapi/path-template'
 
@@ -6,7 +7,7 @@ const derivedKey = 'x-korrindal-url-derived'
 
 /** The names in single braces before the query, each once. {{Variables}} are none. */
 export function pathPlaceholders(url: string): string[] {
-  const path = url.split('?', 1)[0]!.replace(/\{\{[^{}]*\}\}/g, '')
+  const path = fillBraces(url.split('?', 1)[0]!, () => '')
   return templateNames(path)
 }
 

@@ -1,4 +1,4 @@
-import type { ReportStep, ScenarioReport, StepStatus } from '../run/scenario-report'
+import { isFailure, type ReportStep, type ScenarioReport, type StepStatus } from '../run/scenario-report'
 
 /** The outcome of a run. */
 export type ScenarioReportCard = {
@@ -41,7 +41,14 @@ export type RunOfStep = {
 }
 
 /** From best to worst. */
-const statuses: readonly string[] = ['passed', 'skipped', 'failed', 'error'] satisfies StepStatus[]
+const statuses: readonly string[] = [
+  'passed',
+  'unchecked',
+  'skipped',
+  'refused',
+  'failed',
+  'error',
+] satisfies StepStatus[]
 export const worse = (one: StepStatus, other: StepStatus): StepStatus =>
   statuses.indexOf(other) > statuses.indexOf(one) ? other : one
 
@@ -112,7 +119,8 @@ function runsOf(executions: readonly ReportStep[]): RunOfStep[] {
       status: 'passed',
     }
     run.stepIterations++
-    run[status === 'passed' || status === 'skipped' ? status : 'failed']++
+    if (status === 'passed' || status === 'skipped') run[status]++
+    else if (isFailure(status)) run.failed++
     run.status = worse(run.status, status)
     runs.set(scenarioIteration, run)
   }

@@ -1,7 +1,6 @@
-import { fillBraces, onlyNameInBraces, type ValueFor } from '../../../base/names-in-braces'
+import { fillBraces, fillTexts, onlyNameInBraces, type ValueFor } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { readText } from '../../../openapi/navigation/read-members'
-import { withValues } from '../flow/placeholders'
 import { bodyOf } from '../run/answer'
 import { valueAtJsonPath } from '../run/json-path'
 import { shown } from '../run/shown-value'
@@ -28,7 +27,7 @@ export const jsonPath: CheckKind<{ path: string; equals?: unknown; exists?: bool
       const problem = `Expected ${expected ? 'a' : 'no'} value at ${place}`
       return { path, expected, actual: isThere, passed: isThere === expected, problem }
     }
-    const expected = withValues(equals, valueFor)
+    const expected = fillTexts(equals, valueFor)
     const problem = `Expected ${shown(expected)} at ${place}, found nothing`
     return { path, expected, actual, passed: isSame(actual, equals, valueFor), ...(!isThere && { problem }) }
   },

@@ -28,8 +28,12 @@ const analyze = (steps: ScenarioStep[], plan: Partial<ScenarioDefinition> = {}, 
   analyzeScenarioDataFlow({ name: 'Plan', ...plan, steps }, inventory, values)
 
 test('placeholders are found in texts at any depth, each once', () => {
-  const value = { a: '{{ page }} {{x-1.b}} {{1abc}}', b: [{ c: '{{page}}' }, '{{_z}}'], '{{key}}': 5 }
-  expect(collectPlaceholders(value)).toEqual(['page', 'x-1.b', '_z'])
+  const value = {
+    a: '{{ page }} {{x-1.b}} {{First name}} {{$guid}}',
+    b: [{ c: '{{page}}' }, '{{_z}}'],
+    '{{key}}': 5,
+  }
+  expect(collectPlaceholders(value)).toEqual(['page', 'x-1.b', 'First name', '_z'])
 })
 
 test('what a step produces, the next one consumes; the rest is asked of the user', () => {

@@ -1,8 +1,8 @@
+import { inBraces, onlyNameInBraces, type ValueFor } from '../../../base/names-in-braces'
 import { isRecord, type JsonObject, listOf } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import { ownMember } from '../../../openapi/document'
 import { dereference } from '../../../openapi/references/resolve-reference'
-import { onlyPlaceholder } from './placeholders'
 
 /**
  * A body as JSON text whose variables are still to be filled in. In a plan every {{name}} stands in a text; where the
@@ -13,7 +13,7 @@ export function jsonTemplate(
   body: unknown,
   schema: unknown,
   document: JsonObject,
-  valueFor: (name: string) => string | undefined,
+  valueFor: ValueFor,
 ): string {
   const write = (value: unknown, schemas: readonly unknown[]): string => {
     const inner = (key?: string) => schemas.flatMap((each) => schemasOf(each, document, key))
@@ -24,9 +24,9 @@ export function jsonTemplate(
       )
       return `{${members.join()}}`
     }
-    const name = typeof value === 'string' ? onlyPlaceholder(value) : undefined
+    const name = typeof value === 'string' ? onlyNameInBraces(value) : undefined
     return name && isBare(valueFor(name), typesOf(schemas))
-      ? `{{${name}}}`
+      ? inBraces(name)
       : (JSON.stringify(value) ?? 'null')
   }
   return write(body, parts(schema, document))

@@ -6,7 +6,7 @@ export const scenarioPrompt = `You design executable, ordered end-to-end API tes
 {"name":"Buy a ticket","description":"One sentence","stopOnFailure":true,"iterations":1,"variables":{"coupon":"SPRING"},"steps":[{"ref":"POST /orders","name":"Create an order","request":{"values":{"header":{},"query":{},"path":{},"body":{"item":"{{itemId}}","coupon":"{{coupon}}"}},"extract":[{"name":"orderId","from":"body","path":"$.id"}],"assertions":[{"assert":"status","value":201},{"assert":"jsonPath","path":"$.id","exists":true}]}}]}
 Leave out every member that you have nothing to say in.
 
-ASSERTIONS. Only these shapes are kept; each may also carry a short "name":
+ASSERTIONS. Each answer is held against the document anyway, and an error of the server fails its step unless an assertion expects it: to test an error, assert its status. Only these shapes are kept; each may also carry a short "name":
 ${Object.values(checkKinds)
   .map(({ example }) => `- ${example}`)
   .join('\n')}
@@ -14,7 +14,7 @@ JSONPath supports dot notation, [n] indexes and strict-equality filters such as 
 
 EXTRACTIONS take a value out of a response for later steps: {"name":"orderId","from":"body","path":"$.id"}, {"name":"location","from":"header","key":"location"} or {"name":"code","from":"status"}. Later steps use the value as "{{orderId}}" anywhere in their request values.
 
-STEP SCRIPTS only for HTTP, SSE and GraphQL steps, and only when the user asks for scripts: "request":{"scripts":{"preRequest":"JavaScript","test":"JavaScript"}} run in the Postman script sandbox (pm.*). Scripts share variables with later steps through the environment (pm.environment.set). Declare a variable that a script produces in the top-level "variables" as an empty text. At most ${planLimits.script} characters a phase. Never put a static preset in place of a script that was asked for, and invent no script support for other protocols.
+STEP SCRIPTS only for HTTP, SSE and GraphQL steps, and only when the user asks for scripts: "request":{"scripts":{"preRequest":"JavaScript","test":"JavaScript"}} run in the Postman script sandbox (pm.*). Scripts share variables with later steps through the environment (pm.environment.set). The user sees them before the run, and is asked when one sends to a host that the scenario doesn't test. Declare a variable that a script produces in the top-level "variables" as an empty text. At most ${planLimits.script} characters a phase. Never put a static preset in place of a script that was asked for, and invent no script support for other protocols.
 
 DATA-DRIVEN LOOPS:
 - Top-level "data": a list of rows, each an object of texts. Every row runs the whole sequence in a variable scope of its own.

@@ -1,12 +1,13 @@
 import { isRecord, type JsonObject, listOf, textOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import { type OpenApiDocument, type Operation, ownMember, setMember } from '../../../openapi/document'
+import { exampleMaker } from '../../../openapi/example-value/example-maker'
+import { identifierIn } from '../../../openapi/identifier-in'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
-import { dereference, readerOf } from '../../../openapi/references/resolve-reference'
+import { dereference } from '../../../openapi/references/resolve-reference'
 import { requestSchemaFor, responseSchemaFor } from '../../../request/model/schemas/operation-schemas'
 import type { Translate } from '../../../request/model/translate'
-import { synthesizeExample } from '../../../snippets/example'
 import type { ScenarioDefinition, ScenarioRequest, ScenarioStep, ScenarioValues } from './scenario-plan'
 
 /** A variable for a parameter or a property, and no other's. */
@@ -61,9 +62,9 @@ export function buildTestPlan(
       const place = places[index]!
       const isSource = place.method === 'post' || onlyReads
       if (!isSource || `${place.path.replace(/\/$/, '')}/` !== collection) continue
-      const path = identifierIn(exampleAnswer(place, document), name)
-      if (!path) continue
-      request.extract = [...(request.extract ?? []), { name: variable, from: 'body', path }]
+      const keys = identifierIn(exampleAnswer(place, document), name)
+      if (!keys) continue
+      request.extract = [...(request.extract ?? []), { name: variable, from: 'body', path: asJsonPath(keys) }]
       return
     }
   }
@@ -113,15 +114,12 @@ function stepFor(
 
 function exampleAnswer({ operation, method }: PlacedOperation, document: OpenApiDocument): unknown {
   const schema = responseSchemaFor(operation, expectedStatus(operation, method), 'application/json', document)
-  return synthesizeExample(schema, readerOf(document))
+  return exampleMaker(document).valueFor(schema, { side: 'answer' })
 }
 
-/** Where an answer names the thing that it tells of, or the first of several: `bookId` may be the `id` of a book. */
-function identifierIn(answer: unknown, name: string): string | undefined {
-  const [thing, start] = Array.isArray(answer) ? [answer[0], '$[0]'] : [answer, '$']
-  const key = [name, /id$/i.test(name) ? 'id' : name].find((key) => ownMember(thing, key) !== undefined)
-  return key && `${start}.${key}`
-}
+/** A list's first item is `$[0]`. */
+const asJsonPath = (keys: string[]): string =>
+  `$${keys.map((key) => (/^\d+$/.test(key) ? `[${key}]` : `.${key}`)).join('')}`
 
 /** Of the first JSON body that the operation describes. */
 function requiredProperties(operation: Operation, document: OpenApiDocument): string[] {

@@ -1,13 +1,13 @@
 import { onOfficialSite } from '../../../base/web-addresses'
 import { executionsByStep } from '../cards/report-card'
 import { maskReport } from '../run/mask-secrets'
-import type { ReportStep, ReportSummary, ScenarioReport } from '../run/scenario-report'
+import { isFailure, type ReportStep, type ReportSummary, type ScenarioReport } from '../run/scenario-report'
 import { Html, html } from './html'
 import { isReportLanguage } from './report-languages'
 import { dot, durationText, statusText, stepBlock, stepId } from './report-steps'
 import style from './report-style.css?raw'
 import { fillText, type ReportTexts, reportTexts } from './report-texts'
-import { muted, openText, variableList } from './report-values'
+import { muted, variableList } from './report-values'
 
 const website = onOfficialSite('/')
 
@@ -46,7 +46,7 @@ ${heading(texts.conclusion)}
     status === 'passed'
       ? texts.conclusionPassed
       : fillText(texts.conclusionFailed, {
-          failed: masked.summary.failed,
+          failed: masked.summary.failed + (masked.summary.refused ?? 0),
           errors: masked.summary.errors,
         })
   }</p>
@@ -63,7 +63,7 @@ ${variableList(heading(texts.finalVariables), variables)}
 }
 
 function summaryCards(summary: ReportSummary, texts: ReportTexts): Html {
-  const { total, passed, failed, errors, skipped, passRate, durationMs } = summary
+  const { total, passed, failed, errors, refused = 0, unchecked = 0, skipped } = summary
   const card = (label: string, number: Html) =>
     html`<div class="card">${number}<div class="lbl">${label}</div></div>`
   const plain = (value: string | number) => html`<div class="num">${value}</div>`
@@ -71,14 +71,16 @@ function summaryCards(summary: ReportSummary, texts: ReportTexts): Html {
 ${card(texts.total, plain(total))}
 ${card(texts.passed, html`<div class="num" data-pass>${passed}</div>`)}
 ${card(texts.failed, html`<div class="num" data-fail>${failed + errors}</div>`)}
+${refused > 0 && card(texts.refused, html`<div class="num" data-fail>${refused}</div>`)}
 ${card(texts.skipped, plain(skipped))}
-${card(texts.passRate, plain(`${passRate}%`))}
-${card(texts.duration, plain(durationText(durationMs)))}
+${unchecked > 0 && card(texts.unchecked, plain(unchecked))}
+${card(texts.passRate, plain(`${summary.passRate}%`))}
+${card(texts.duration, plain(durationText(summary.durationMs)))}
 </div>`
 }
 
 function failureList(executions: readonly ReportStep[], texts: ReportTexts): Html {
-  const failures = executions.filter(({ notRun, status }) => !notRun && status !== 'passed')
+  const failures = executions.filter(({ notRun, status }) => !notRun && isFailure(status))
   if (failures.length === 0) return muted(texts.noFailures)
   return html`<ul class="failures">${failures.map(
     (execution) => html`
@@ -89,5 +91,5 @@ function failureList(executions: readonly ReportStep[], texts: ReportTexts): Htm
 
 function reasonOf({ error, assertions = [], status }: ReportStep, texts: ReportTexts): string {
   const reason = error || assertions.find((each) => !each.passed && each.error)?.error
-  return reason ? openText(reason) : statusText(status, texts)
+  return reason || statusText(status, texts)
 }

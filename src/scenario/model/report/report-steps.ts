@@ -1,11 +1,18 @@
+import type { ScriptRequest } from '../../../request/model/script-report'
 import { effectiveStatus, worse } from '../cards/report-card'
 import type { CheckedAssertion, ReportRequest, ReportStep } from '../run/scenario-report'
 import { type Html, html } from './html'
 import { fillText, type ReportTexts } from './report-texts'
-import { bodyBlock, headerList, openText, pairList, variableList } from './report-values'
+import { bodyBlock, headerList, pairList, variableList } from './report-values'
 
 export const statusText = (status: string, texts: ReportTexts): string =>
-  ({ passed: texts.assertionPassed, failed: texts.failed, error: texts.errors })[status] ?? texts.skipped
+  ({
+    passed: texts.assertionPassed,
+    failed: texts.failed,
+    error: texts.errors,
+    refused: texts.refused,
+    unchecked: texts.unchecked,
+  })[status] ?? texts.skipped
 
 export const dot = (status: string): Html => html`<span class="dot" data-status="${status}"></span>`
 
@@ -67,7 +74,14 @@ export function iterationLabel(
 }
 
 function executionBlock(execution: ReportStep, texts: ReportTexts): Html {
-  const { assertions = [], request = {}, response, extracted, variablesAfter } = execution
+  const {
+    assertions = [],
+    request = {},
+    response,
+    scriptRequests = [],
+    extracted,
+    variablesAfter,
+  } = execution
   const label = iterationLabel(execution, texts)
   const title = (text: string) => html`<h5>${text}</h5>`
   return html`<div class="execution" data-status="${effectiveStatus(execution)}">
@@ -77,6 +91,7 @@ ${
   html`${title(texts.assertions)}<ul class="assertions">${assertions.map((each) => assertionItem(each, texts))}</ul>`
 }
 ${wasMade(request) && html`${title(texts.request)}${headerList(request.headers, texts)}${bodyBlock(request.body, texts)}`}
+${scriptRequests.length > 0 && html`${title(texts.scriptRequests)}${pairList('headers', scriptRequests.map(requestFact))}`}
 ${response && html`${title(texts.response)}${headerList(response.headers, texts)}${bodyBlock(response.body, texts)}`}
 ${variableList(title(texts.extracted), extracted)}${variableList(title(texts.variablesAfter), variablesAfter)}</div>`
 }
@@ -92,12 +107,17 @@ function factsOf(execution: ReportStep, texts: ReportTexts): [string, string][] 
     [texts.url, url],
     [texts.status, response && `${response.status} ${response.statusText ?? ''}`.trim()],
     [texts.duration, durationText(durationMs)],
-    notRun && notRunReason ? [texts.notRun, notRunReason] : [texts.errors, error && openText(error)],
+    notRun && notRunReason ? [texts.notRun, notRunReason] : [texts.errors, error],
   ]
   return facts.filter((fact): fact is [string, string] => Boolean(fact[1]))
 }
 
-const assertionItem = ({ passed, name, error }: CheckedAssertion, texts: ReportTexts): Html =>
-  html`<li class="${passed ? 'ok' : 'bad'}"><span class="mark">${passed ? '✓' : '✗'}</span> ${
+const requestFact = ({ method, url, status, error }: ScriptRequest): [string, string] => [
+  `${method} ${url}`,
+  String(status ?? error ?? ''),
+]
+
+const assertionItem = ({ passed, name, error, unchecked }: CheckedAssertion, texts: ReportTexts): Html =>
+  html`<li class="${passed ? 'ok' : 'bad'}"><span class="mark">${passed ? (unchecked ? '?' : '✓') : '✗'}</span> ${
     name || (passed ? texts.assertionPassed : texts.assertionFailed)
-  }${!passed && error && html` <span class="assertError">${openText(error)}</span>`}</li>`
+  }${!passed && error && html` <span class="assertError">${error}</span>`}${unchecked && html` — ${unchecked}`}</li>`

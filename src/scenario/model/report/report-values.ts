@@ -1,6 +1,3 @@
-import { removed } from '../../../openapi/secrets/stand-in'
-import { withoutSecrets } from '../../../openapi/secrets/without-secrets'
-import { mask } from '../run/mask-secrets'
 import type { ReportHeaders, Variables } from '../run/scenario-report'
 import { writtenValue } from '../written-value'
 import { type Html, html } from './html'
@@ -33,14 +30,11 @@ export function variableList(title: Html, variables: Variables = {}): Html {
 export function bodyBlock(body: unknown, texts: ReportTexts): Html {
   const text = bodyText(body)
   if (text === '') return muted(texts.noBody)
-  const shown = html`<pre class="code">${openText(text.slice(0, longest))}</pre>`
+  const shown = html`<pre class="code">${text.slice(0, longest)}</pre>`
   if (text.length <= openLength) return shown
   const total = text.length.toLocaleString()
   if (text.length > longest) return html`${shown}${muted(fillText(texts.truncated, { total }))}`
   return html`<details class="bodyDetails"><summary>${fillText(texts.expandBody, { total })}</summary>${shown}</details>`
 }
-
-/** A report goes to people who were not there, and a login answers with what opens the door. */
-export const openText = (text: string): string => withoutSecrets(text).replaceAll(removed, mask)
 
 const bodyText = (body: unknown): string => (typeof body === 'string' ? body : (jsonText(body) ?? ''))

@@ -1,4 +1,5 @@
-import type { Repetition, ScenarioEvent, ScenarioReport } from './scenario-report'
+import type { ScriptRequest } from '../../../request/model/script-report'
+import { isFailure, type Repetition, type ScenarioEvent, type ScenarioReport } from './scenario-report'
 
 // The console's English. The run card finds these words again to say them in the user's language.
 
@@ -55,22 +56,42 @@ export function eventLines(
 }
 
 function finishLines(step: NonNullable<ScenarioEvent['step']>, label: string): LogLine[] {
-  const { ref, status, response, durationMs, assertions = [], extracted = {}, error } = step
-  const hasPassed = status === 'passed'
+  const {
+    ref,
+    status,
+    response,
+    durationMs,
+    assertions = [],
+    extracted = {},
+    scriptRequests = [],
+    error,
+  } = step
+  const hasFailed = isFailure(status)
   const detail = [
     ...(response?.status ? [`(${response.status})`] : []),
     ...(durationMs === undefined ? [] : [`${durationMs}ms`]),
   ].join(' ')
   const names = Object.keys(extracted)
   return [
-    outcome(hasPassed, `  ${mark(hasPassed)} ${ref}${label}${detail && `  ${detail}`}`),
-    ...assertions.map(({ name, passed, error: problem }) =>
-      outcome(passed, `      ${mark(passed)} ${name}${!passed && problem ? ` — ${problem}` : ''}`),
+    status === 'unchecked'
+      ? { level: 'warn' as const, text: `  ? ${ref}${label}${detail && `  ${detail}`}` }
+      : outcome(!hasFailed, `  ${mark(!hasFailed)} ${ref}${label}${detail && `  ${detail}`}`),
+    ...scriptRequests.map(scriptLine),
+    ...assertions.map(({ name, passed, error: problem, unchecked }) =>
+      unchecked
+        ? { level: 'warn' as const, text: `      ? ${name} — ${unchecked}` }
+        : outcome(passed, `      ${mark(passed)} ${name}${!passed && problem ? ` — ${problem}` : ''}`),
     ),
     ...(names.length > 0 ? [{ level: 'dim' as const, text: `      → ${names.join(', ')}` }] : []),
-    ...(!hasPassed && error ? [outcome(false, `      ${error}`)] : []),
+    ...(hasFailed && error ? [outcome(false, `      ${error}`)] : []),
   ]
 }
+
+/** What went out beside the plan must not be missed. */
+const scriptLine = ({ method, url, status, error }: ScriptRequest): LogLine => ({
+  level: 'warn',
+  text: `      ⇢ ${method} ${url}  ${status ? `(${status})` : `— ${error}`}`,
+})
 
 const mark = (passed: boolean): string => (passed ? '✓' : '✕')
 const outcome = (passed: boolean, text: string): LogLine => ({ level: passed ? 'pass' : 'fail', text })

@@ -5,7 +5,7 @@ import { effectiveStatus } from '../cards/report-card'
 import type { ScenarioDefinition } from '../plan/scenario-plan'
 import { writtenValue } from '../written-value'
 import type { ScenarioFailure } from './scenario-failure'
-import type { ReportStep, ScenarioReport } from './scenario-report'
+import { isFailure, type ReportStep, type ScenarioReport } from './scenario-report'
 
 const longestBody = 3000
 const longestVariable = 500
@@ -18,7 +18,7 @@ export function firstFailure(
   planCardId: string,
   plan?: ScenarioDefinition,
 ): ScenarioFailure | undefined {
-  const step = report.steps.find((each) => ['failed', 'error'].includes(effectiveStatus(each)))
+  const step = report.steps.find((each) => isFailure(effectiveStatus(each)))
   if (!step) return undefined
   const { index, ref, name, error, request, response, variablesAfter = report.variables } = step
   const checks = failedChecks(step)

@@ -62,9 +62,10 @@ test('a report keeps no credential', () => {
 test('what is known to be secret stands in no body either, and nothing else is touched', () => {
   const token = 'eyJhbGciOi.1"2'
   const body = {
-    user: { password: 'hunter22', pin: '12' },
+    user: { password: 'hunter22', pin: '4821' },
     pins: [12, 'room 12'],
     author: 'ana',
+    role: 'admin',
     note: `"${token}"`,
   }
   const report = maskReport(
@@ -80,12 +81,53 @@ test('what is known to be secret stands in no body either, and nothing else is t
         },
       ],
     },
-    ['hunter22', '12', ''],
+    ['hunter22', '4821', 'admin', ''],
   )
   const [{ request, response }] = report.steps as [(typeof report.steps)[0]]
   expect(request!.body).toEqual({
     ...{ user: { password: '••••••', pin: '••••••' }, pins: [12, 'room 12'] },
-    ...{ author: 'ana', note: '"••••••"' },
+    ...{ author: 'ana', role: 'admin', note: '"••••••"' },
   })
   expect(response!.text).toBe('{"token":"••••••","next":"page-2"}')
+})
+
+test('a token that an answer gives stands nowhere in the report, however it is written there', () => {
+  const token = 'SEC14aaaa'
+  const report = maskReport({
+    name: 'A',
+    status: 'failed',
+    summary: { total: 1, passed: 0, failed: 1, errors: 0, skipped: 0, passRate: 0, durationMs: 1 },
+    variables: { staff: token },
+    steps: [
+      {
+        ...{ index: 0, ref: 'POST /login', name: 'Log in', status: 'failed', error: `got "${token}"` },
+        request: { url: 'https://a.example/login?page=2' },
+        response: {
+          status: 302,
+          headers: {
+            Location: `https://a.example/home?state=${token}`,
+            Link: `<https://a.example/next/${token}>; rel="next"`,
+            'X-Session-Id': '9f8e7d6c5b4a',
+            'X-CSRF-Token': 'q7Rt9vBx2LmZ',
+            'X-Basic': btoa(`ana:${token}`),
+            'Content-Type': 'text/plain',
+          },
+          body: { accessToken: token, user: 'ana', port: 8080, isAdmin: true },
+        },
+        assertions: [{ name: 'token', passed: false, error: `Expected "x", got "${token}"` }],
+      },
+      {
+        ...{ index: 1, ref: 'GET /me', name: '', status: 'passed' },
+        response: { status: 200, text: `session q7Rt9vBx2LmZ of ana: ${token}` },
+      },
+    ],
+  })
+  const text = JSON.stringify(report)
+  for (const secret of [token, '9f8e7d6c5b4a', 'q7Rt9vBx2LmZ', btoa(token).slice(0, 8)]) {
+    expect(text).not.toContain(secret)
+  }
+  expect(report.steps[0]!.response!.body).toEqual({
+    ...{ accessToken: '••••••', user: 'ana', port: 8080, isAdmin: true },
+  })
+  expect(report.steps[0]!.response!.headers).toMatchObject({ 'Content-Type': 'text/plain' })
 })

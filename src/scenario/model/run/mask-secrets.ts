@@ -1,6 +1,10 @@
+import { knownSecrets } from '../../../base/known-secrets'
 import { isRecord } from '../../../base/record'
 import { isSecretName, isSecretValue } from '../../../base/secret-name'
+import { atOnce, mapInSteps, type Steps } from '../../../base/steps'
 import { isApiKey } from '../../../openapi/secrets/credentials'
+import { secretsWithin } from '../../../openapi/secrets/secrets-within'
+import { withoutSecrets } from '../../../openapi/secrets/without-secrets'
 import { writtenValue } from '../written-value'
 import type { ReportHeaders, ReportResponse, ReportStep, ScenarioReport } from './scenario-report'
 
@@ -27,7 +31,8 @@ const isSensitiveVariable = (name: string): boolean =>
 /** A header's value as a report shows it: of a credential only the scheme. */
 export function redactSensitiveHeaders(name: string, value: unknown): string {
   const text = Array.isArray(value) ? value.join() : writtenValue(value)
-  const isSensitive = sensitiveHeaders.has(name.trim().toLowerCase()) || isApiKey(name, text)
+  const isSensitive =
+    sensitiveHeaders.has(name.trim().toLowerCase()) || isSecretValue(name, text) || isApiKey(name, text)
   if (!isSensitive) return text
   const [, scheme] = /^\s*(bearer|basic|digest)\s/i.exec(text) ?? []
   return scheme ? `${scheme} ${mask}` : mask
@@ -46,46 +51,43 @@ export const maskAddress = (url: string): string =>
       isApiKey(decoded(name), value) ? `${sign}${name}=${mask}` : pair,
     )
 
+/** What a run gives away as secret: its variables, and what was sent and answered. */
+export function* secretsOfReport({ steps, ...others }: ScenarioReport): Steps<string[]> {
+  const seen = new Set<string>()
+  return (yield* mapInSteps([others, ...steps], (part) => secretsWithin(part, seen))).flat()
+}
+
 /**
- * The report as it may be kept and shown: without what is called a secret, and without that anywhere else.
+ * The report as it may be kept and shown. What one place tells to be a secret stands in no other, either: a token that a
+ * login has answered is part of the check that failed, of an address and of the next answer.
  *
- * @param secrets what the user has typed and must not be found again
+ * @param secrets those of the report, and what the user has typed and must not be found again
  */
-export function maskReport(report: ScenarioReport, secrets: readonly string[] = []): ScenarioReport {
-  const { variables, steps } = report
-  const known = [
-    variables,
-    ...steps.flatMap(({ variablesAfter = {}, extracted = {} }) => [variablesAfter, extracted]),
-  ]
-    .flatMap(Object.entries<string>)
-    .filter(([name, value]) => isSecretValue(name, value))
-    .map(([, value]) => value)
-  const masked = { ...report, variables: maskSensitiveVariables(variables), steps: steps.map(maskStep) }
-  return withoutValues(masked, [...secrets, ...known]) as ScenarioReport
-}
-
-/** A shorter one is only hidden where it stands alone: other texts would miss it. */
-const shortest = 6
-
-function withoutValues(value: unknown, secrets: readonly string[]): unknown {
-  const alone = new Set(secrets.filter(Boolean))
-  const long = [...alone].filter(({ length }) => length >= shortest)
-  const forms = long.flatMap((secret) => [
-    secret,
-    JSON.stringify(secret).slice(1, -1),
-    encodeURIComponent(secret),
-  ])
-  const pattern = new RegExp(
-    [...new Set(forms)].map((form) => form.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|') || '(?!)',
-    'g',
-  )
-  const hide = (inner: unknown): unknown => {
-    if (typeof inner === 'string') return alone.has(inner) ? mask : inner.replace(pattern, mask)
-    if (Array.isArray(inner)) return inner.map(hide)
-    return isRecord(inner) ? mapMembers(inner, hide) : inner
+export function* openReport(report: ScenarioReport, secrets: Iterable<string>): Steps<ScenarioReport> {
+  const known = knownSecrets(secrets)
+  /** Answers repeat themselves. */
+  const opened = new Map<string, string>()
+  const openText = (text: string): string => {
+    const open = opened.get(text) ?? withoutSecrets(text, known, () => mask)
+    opened.set(text, open)
+    return open
   }
-  return alone.size > 0 ? hide(value) : value
+  const open = (value: unknown): unknown => {
+    if (typeof value === 'string') return openText(value)
+    if (Array.isArray(value)) return mapItems(value, open)
+    return isRecord(value) ? mapMembers(value, open) : value
+  }
+  const { steps, ...others } = report
+  const variables = maskSensitiveVariables(report.variables)
+  return {
+    ...(open({ ...others, variables }) as ScenarioReport),
+    steps: yield* mapInSteps(steps, (step) => open(maskStep(step)) as ReportStep),
+  }
 }
+
+/** For who has nobody waiting. */
+export const maskReport = (report: ScenarioReport, secrets: readonly string[] = []): ScenarioReport =>
+  atOnce(openReport(report, [...atOnce(secretsOfReport(report)), ...secrets]))
 
 function maskStep(step: ReportStep): ReportStep {
   const { request, response, extracted, variablesAfter, assertions } = step
@@ -117,10 +119,16 @@ function maskResponse({ text, ...response }: ReportResponse): ReportResponse {
 const maskedBody = ({ body }: { body?: unknown }) => body !== undefined && { body: withoutNamed(body) }
 
 function withoutNamed(value: unknown, name = ''): unknown {
-  if (typeof value === 'string') return value && isSecretValue(name, value) ? mask : value
-  if (Array.isArray(value)) return value.map((item) => withoutNamed(item, name))
+  if (typeof value === 'string' || typeof value === 'number') {
+    return value !== '' && (isSecretValue(name, value) || isPin(name, value)) ? mask : value
+  }
+  if (Array.isArray(value)) return mapItems(value, (item) => withoutNamed(item, name))
   return isRecord(value) ? mapMembers(value, withoutNamed) : value
 }
+
+/** Too short to be found anywhere else. */
+const isPin = (name: string, value: unknown): boolean =>
+  /(?:^|[-_. ])(?:pin|otp|cvv|cvc)$/i.test(name) && /^\d{3,8}$/.test(String(value))
 
 const maskedHeaders = (headers: ReportHeaders | undefined) =>
   headers && { headers: mapMembers(headers, (value, name) => redactSensitiveHeaders(name, value)) }
@@ -139,11 +147,23 @@ function maskEvidence<Assertion extends NonNullable<ReportStep['assertions']>[nu
   }
 }
 
-const mapMembers = <Value, Result>(
+/** The same object where nothing changes: a report is long, and little in it is secret. */
+function mapMembers<Value, Result>(
   members: Record<string, Value>,
   change: (value: Value, name: string) => Result,
-): Record<string, Result> =>
-  Object.fromEntries(Object.entries(members).map(([name, value]) => [name, change(value, name)]))
+): Record<string, Value | Result> {
+  const changed: [string, Result][] = []
+  for (const name of Object.keys(members)) {
+    const after = change(members[name]!, name)
+    if (!Object.is(after, members[name])) changed.push([name, after])
+  }
+  return changed.length > 0 ? { ...members, ...Object.fromEntries(changed) } : members
+}
+
+function mapItems(items: unknown[], change: (item: unknown) => unknown): unknown[] {
+  const after = items.map(change)
+  return after.some((item, index) => !Object.is(item, items[index])) ? after : items
+}
 
 function decoded(name: string): string {
   try {

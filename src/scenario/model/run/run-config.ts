@@ -1,5 +1,4 @@
 import type { RunnerSettings } from '../../../request/model/runner-settings'
-import type { TransportOptions } from '../../../request/model/transport-options'
 
 /** How the requests of a run are sent. */
 export interface RunConfig {
@@ -7,7 +6,6 @@ export interface RunConfig {
   timeout: number
   /** For steps that name no other. */
   serverUrl?: string
-  transport: TransportOptions
   requester: Partial<
     Pick<RunnerSettings, 'followRedirects' | 'maxRedirects' | 'disableCookies' | 'protocolVersion'>
   >

@@ -1,6 +1,6 @@
 import { type ScenarioDefinition, stepRef } from '../plan/scenario-plan'
 import { eventLines, type LogLine, openingLine, reportLines } from './console-lines'
-import type { ReportStatus, ScenarioEvent, ScenarioReport } from './scenario-report'
+import { isFailure, type ReportStatus, type ScenarioEvent, type ScenarioReport } from './scenario-report'
 
 export interface RunStep {
   /** In the plan. */
@@ -8,7 +8,7 @@ export interface RunStep {
   stepId?: string
   ref: string
   name?: string
-  status: 'pending' | 'running' | 'passed' | 'failed' | 'skipped'
+  status: 'pending' | 'running' | 'passed' | 'failed' | 'skipped' | 'unchecked'
   /** How often it is expected to be executed. */
   totalIterations: number
   completedIterations: number
@@ -149,7 +149,7 @@ function changesBy(
 
 function afterExecution(step: RunStep, { type, step: execution }: ScenarioEvent): RunStep {
   const { status, notRun, ref, name, durationMs = 0, error } = execution!
-  const hasFailed = status === 'failed' || status === 'error'
+  const hasFailed = isFailure(status)
   const count = (before: number, happened: unknown) => before + (happened ? 1 : 0)
   const next: RunStep = {
     ...step,
@@ -170,7 +170,8 @@ function statusOf(step: RunStep, hasFailed: boolean): RunStep['status'] {
   if (completedIterations < totalIterations) return hasFailed ? 'failed' : 'running'
   if (failedIterations > 0) return 'failed'
   // A repeated plan may execute it more often than was expected. What was only ever skipped has not passed.
-  return skippedIterations >= totalIterations && passedIterations === 0 ? 'skipped' : 'passed'
+  if (skippedIterations >= totalIterations && passedIterations === 0) return 'skipped'
+  return passedIterations + skippedIterations < completedIterations ? 'unchecked' : 'passed'
 }
 
 function withLines(state: ScenarioRunState, lines: readonly LogLine[]): ScenarioRunState {

@@ -1,3 +1,6 @@
+import type { Verdict } from '../../../openapi/judge/verdict'
+import type { ScriptRequest } from '../../../request/model/script-report'
+
 /** Values by name. */
 export type Variables = Readonly<Record<string, string>>
 
@@ -21,6 +24,8 @@ export interface CheckedAssertion {
   name: string
   passed: boolean
   error?: string
+  /** What of it nobody could judge. */
+  unchecked?: string
   evidence?: AssertionEvidence
 }
 
@@ -49,7 +54,11 @@ export interface ReportResponse {
   events?: unknown[]
 }
 
-export type StepStatus = 'passed' | 'failed' | 'error' | 'skipped'
+/** "error": there was no answer. */
+export type StepStatus = Verdict | 'error' | 'skipped'
+
+/** Whoever is refused has not got what was wanted. */
+export const isFailure = (status: string): boolean => ['failed', 'error', 'refused'].includes(status)
 
 /** One execution of a step. */
 export interface ReportStep extends Repetition {
@@ -67,6 +76,8 @@ export interface ReportStep extends Repetition {
   assertions?: CheckedAssertion[]
   request?: ReportRequest
   response?: ReportResponse
+  /** What its scripts have sent beside it, or wanted to. */
+  scriptRequests?: ScriptRequest[]
   extracted?: Variables
   variablesAfter?: Variables
 }
@@ -83,6 +94,9 @@ export interface ReportSummary {
   failed: number
   errors: number
   skipped: number
+  /** Absent in older reports. */
+  refused?: number
+  unchecked?: number
   /** In percent. */
   passRate: number
   durationMs: number

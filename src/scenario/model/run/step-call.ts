@@ -1,8 +1,10 @@
+import { fillTexts, inBraces, nestedValues, type ValueFor } from '../../../base/names-in-braces'
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { OpenApiDocument, Operation } from '../../../openapi/document'
-import { operationProtocol, type Protocol } from '../../../openapi/operation-protocol'
+import { judgedKinds, longestAnswer } from '../../../openapi/judge/verdict'
+import { operationProtocol } from '../../../openapi/operation-protocol'
 import { parseOperationRef } from '../../../openapi/operation-ref'
-import { findOperation, type PlacedOperation } from '../../../openapi/operations-of'
+import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
 import { fillJson } from '../../../request/model/fill-json'
 import { operationRequest } from '../../../request/model/operation-request'
 import { typedBaseUrl } from '../../../request/model/request-url'
@@ -13,9 +15,8 @@ import {
   callContext,
   type OperationCall,
 } from '../../../request/model/sending/operation-call'
-import { fillPlaceholders } from '../../../request/model/variables'
+import { defined } from '../../../request/model/variables'
 import { jsonTemplate } from '../flow/json-template'
-import { withValues } from '../flow/placeholders'
 import { type ScenarioStep, type ScenarioValues, stepRef } from '../plan/scenario-plan'
 import { webAddress } from '../plan/scenario-server-url'
 import { writtenValue } from '../written-value'
@@ -28,11 +29,15 @@ export interface StepOrder {
   document: OpenApiDocument
   config: RunConfig
   variables: Variables
+  /** Whether a variable's value comes from a person or a plan, and may hold names in turn; all do where it is missing. */
+  isWritten?: (name: string) => boolean
+  /** What {{$guid}} and its like make up. */
+  generated?: ValueFor
 }
 
 /** The call that a step stands for. Fails for a variable that nobody has given a value. */
-export function stepCall({ step, document, config, variables }: StepOrder): {
-  protocol: Protocol
+export function stepCall({ step, document, config, variables, isWritten, generated }: StepOrder): {
+  found: PlacedOperation
   call: OperationCall
 } {
   const { values = {}, scripts = {}, serverUrl } = step.request ?? {}
@@ -49,12 +54,16 @@ export function stepCall({ step, document, config, variables }: StepOrder): {
   }
 
   const known = new Map(Object.entries(variables))
-  const filled = <Value>(value: Value) => withValues(value, (name) => valueIn(known, name)) as Value
+  const valueFor = nestedValues(
+    defined((name) => known.get(name) ?? generated?.(name)),
+    isWritten,
+  )
+  const filled = <Value>(value: Value) => fillTexts(value, valueFor) as Value
   const server =
     givenServer(filled(serverUrl)) ??
     givenServer(config.serverUrl) ??
     // The others name their address themselves.
-    (isWeb ? givenServer(known.get('baseUrl')) : undefined)
+    (isWeb && known.has('baseUrl') ? givenServer(valueFor('baseUrl')) : undefined)
   if (server && !known.get('baseUrl')) known.set('baseUrl', server)
 
   for (const [name, value] of Object.entries(filled(values.path ?? {}))) {
@@ -65,14 +74,26 @@ export function stepCall({ step, document, config, variables }: StepOrder): {
     document,
     place,
     ...(server && { serverUrl: server }),
-    values: callValues(values, { document, found, known, isOpen: hasScripts }),
+    values: callValues(protocol === 'http' ? withAccept(values, document, found) : values, {
+      document,
+      found,
+      known,
+      valueFor,
+      isOpen: hasScripts,
+    }),
     // A script may change them first. What is filled in already means what it says, braces included.
     ...(hasScripts && { variables: Object.fromEntries(known) }),
     // Those of the document were written for somebody else's request.
     scripts: { before, after },
-    settings: { timeoutMs: timeout, maxStreamMs: timeout, ...config.requester },
+    settings: {
+      ...{ timeoutMs: timeout, maxStreamMs: timeout, maxResponseSize: longestAnswer, ...config.requester },
+      // Where the document describes a redirect, that is the answer.
+      ...(Object.keys(recordOf(found.operation.responses)).some((code) => code.startsWith('3')) && {
+        followRedirects: false,
+      }),
+    },
   }
-  return { protocol, call: hasScripts && protocol === 'graphql' ? asPost(call) : call }
+  return { found, call: hasScripts && protocol === 'graphql' ? asPost(call) : call }
 }
 
 /**
@@ -84,25 +105,34 @@ function givenServer(url = ''): string | undefined {
   return /^\/(?!\/)/.test(text) ? undefined : (webAddress(text) ?? typedBaseUrl(text))
 }
 
+/** Asks for what can be checked, where neither the plan nor the document names a kind of answer. */
+function withAccept(
+  values: ScenarioValues,
+  document: OpenApiDocument,
+  found: PlacedOperation,
+): ScenarioValues {
+  const described = operationParameters(document, found).filter((each) => each.in === 'header')
+  const names = [...Object.keys(values.header ?? {}), ...described.map(({ name }) => String(name))]
+  const isNamed = names.some((name) => /^accept$/i.test(name))
+  return isNamed ? values : { ...values, header: { ...values.header, Accept: judgedKinds } }
+}
+
 interface Filling {
   document: OpenApiDocument
   found: PlacedOperation
   known: ReadonlyMap<string, string>
+  valueFor: ValueFor
   /** Whoever sends the request fills it in. */
   isOpen: boolean
 }
 
-const valueIn = (known: ReadonlyMap<string, string>, name: string): string =>
-  fillPlaceholders(`{{${name}}}`, (each) => known.get(each))
-
 function callValues(values: ScenarioValues, filling: Filling): CallValues {
-  const { known, isOpen } = filling
-  const fill = <Value>(value: Value) =>
-    withValues(value, (name) => (isOpen ? `{{${name}}}` : valueIn(known, name))) as Value
+  const { valueFor, isOpen } = filling
+  const fill = <Value>(value: Value) => (isOpen ? value : fillTexts(value, valueFor)) as Value
   const { path, query, header, cookie, querystring, body, contentType } = values
   return {
     ...fill({ path, query, header, cookie }),
-    ...(querystring && { querystring: queryText(withValues(querystring, (name) => valueIn(known, name))) }),
+    ...(querystring && { querystring: queryText(fillTexts(querystring, valueFor)) }),
     ...(contentType && { contentType }),
     ...(body !== undefined && { body: jsonBody(values, filling) ?? fill(body) }),
   }
@@ -110,15 +140,15 @@ function callValues(values: ScenarioValues, filling: Filling): CallValues {
 
 /** The text of a body that goes out as JSON; nothing for any other. */
 function jsonBody({ body, contentType, header = {} }: ScenarioValues, filling: Filling): string | undefined {
-  const { document, found, known, isOpen } = filling
+  const { document, found, known, valueFor, isOpen } = filling
   const given = contentType ?? Object.entries(header).find(([name]) => /^content-type$/i.test(name))?.[1]
   const type = given ? String(given) : operationRequest(document, found, RunnerDefaults)!.bodyType
   if (!/[/+]json\b/i.test(type)) return undefined
-  const written = withValues(body, (name) => `{{${name}}}`)
+  const written = fillTexts(body, inBraces)
   const schema = requestSchemaFor(found.operation, type, document)
   const text =
     typeof written === 'string' ? written : jsonTemplate(written, schema, document, (name) => known.get(name))
-  return isOpen ? text : fillJson(text, known)
+  return isOpen ? text : fillJson(text, valueFor)
 }
 
 /** A whole query: as a text, or in its members. Its braces would be taken for those of a path. */

@@ -1,0 +1,84 @@
+import { spawn } from 'node:child_process'
+import { rmSync, statfsSync } from 'node:fs'
+import { join } from 'node:path'
+
+/** Ends with the sentence that helps unless the folder's disk has so many megabytes left. */
+export function needRoom(folder, megabytes) {
+  const { bavail, bsize } = statfsSync(folder)
+  const free = Math.floor((bavail * bsize) / 1e6)
+  if (free < megabytes) tellOfRoom(`${free} MB are free; it takes ${megabytes}.`)
+}
+
+function tellOfRoom(figures) {
+  console.error(`There is no room on the disk to install Korrindal. ${figures} Make room and start again.`)
+  process.exit(1)
+}
+
+/** A dead proxy or registry is told within seconds, not minutes. */
+const impatient = ['--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000', '--fetch-timeout=60000']
+
+/** Asks npm for the packages of the lock file, or ends with the sentence that helps. */
+export async function installPackages(root, { isFresh, isSmall }) {
+  console.log(
+    isFresh ? 'Installing packages. The first time this takes about a minute…' : 'Installing packages…',
+  )
+  // Else the environment decides whether tests get theirs.
+  const which = isSmall ? '--omit=dev' : '--include=dev'
+  const args = [
+    isFresh ? 'ci' : 'install',
+    which,
+    '--no-fund',
+    '--no-audit',
+    '--loglevel=error',
+    ...impatient,
+  ]
+  const { code, said, isStopped } = await runToItsEnd(npm, args, root)
+  if (isStopped) process.exit(130)
+  if (code === 0) return
+  // Half of the packages are of no use, and fill a disk that may be full.
+  if (isFresh) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
+  if (said.includes('ENOSPC')) tellOfRoom('It is full now.')
+  const silence = /\b(ECONN\w+|ENOTFOUND|EAI_AGAIN|\w*TIMEDOUT|\w*TIMEOUT|E407|E50\d)\b/.exec(said)?.[0]
+  console.error(
+    silence
+      ? `The npm registry does not answer (${silence}). Check the connection, and the proxy if npm is told to use one ("npm config list"), and start again.`
+      : `${said.trim()}\nThe packages could not be installed; npm says why above.`,
+  )
+  process.exit(1)
+}
+
+export const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+
+/**
+ * Ctrl+C reaches npm as well, which then tidies up for a while. Whoever returned to the prompt meanwhile would start
+ * again in the middle of that.
+ */
+async function runToItsEnd(command, args, cwd) {
+  let isStopped = false
+  const stop = () => {
+    isStopped = true
+  }
+  const child = spawn(command, args, {
+    cwd,
+    stdio: ['ignore', 'inherit', 'pipe'],
+    shell: process.platform === 'win32',
+  })
+  const end = () => {
+    stop()
+    child.kill()
+  }
+  process.on('SIGINT', stop).on('SIGTERM', end).on('SIGHUP', end)
+  let said = ''
+  child.stderr.on('data', (data) => {
+    said += data
+  })
+  const code = await new Promise((resolve) => {
+    child.on('error', (error) => {
+      said += `${command} can't be started: ${error.message}`
+      resolve(1)
+    })
+    child.on('close', resolve)
+  })
+  process.off('SIGINT', stop).off('SIGTERM', end).off('SIGHUP', end)
+  return { code, said, isStopped }
+}

@@ -1,0 +1,58 @@
+import { latinKey } from '../base/latin-key'
+
+interface OwnWindow {
+  platform: string
+  /** Ends the program once everything is written. */
+  quit(): unknown
+}
+
+/** Keys with which a browser prints, searches, reloads and shows its tools. */
+const browserKeys = ['f1', 'f3', 'f5', 'f7', 'f12']
+const browserLetters = [...'efgkpr']
+
+/** Makes of a browser's window an application's: no menu, key or link of a browser's, and an X that asks. */
+export function behaveAsApplication({ platform, quit }: OwnWindow): void {
+  askBeforeClosing()
+  window.addEventListener('contextmenu', (event) => {
+    // There the browser's menu has the commands that one looks for.
+    const isText = (event.target as Element).closest?.('input, textarea, [contenteditable]')
+    if (!isText && window.getSelection()?.isCollapsed !== false) event.preventDefault()
+  })
+  window.addEventListener('keydown', (event) => {
+    const key = latinKey(event)
+    const isCommand = platform === 'darwin' ? event.metaKey : event.ctrlKey
+    const isBrowsers = isCommand
+      ? browserLetters.includes(key)
+      : browserKeys.includes(key) || (key === 'escape' && event.shiftKey)
+    if (isBrowsers && !event.altKey) event.preventDefault()
+    if (isCommand && !event.altKey && !event.shiftKey && key === 'q') {
+      event.preventDefault()
+      quit()
+    }
+  })
+  for (const type of ['click', 'auxclick'] as const) window.addEventListener(type, followInPlace)
+}
+
+/**
+ * The program hears that somebody wants to close the window, writes what is pending and closes it by itself
+ * (desktop/app-window.ts). A page that loads anew is not closed.
+ */
+function askBeforeClosing() {
+  let loadsAnew = false
+  window.navigation?.addEventListener('navigate', ({ destination }) => {
+    loadsAnew = !destination.sameDocument
+  })
+  window.addEventListener('beforeunload', (event) => {
+    if (!loadsAnew) event.preventDefault()
+  })
+}
+
+/** The middle button and Ctrl would open a link in another window of the same browser, which we have to close. */
+function followInPlace(event: MouseEvent) {
+  const wantsWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+  const link = (event.target as Element).closest?.<HTMLAnchorElement>('a[href]')
+  if (!link || !wantsWindow || event.button === 2 || event.defaultPrevented) return
+  event.preventDefault()
+  if (link.origin === location.origin) link.click()
+  else window.open(link.href, '_blank', 'noopener')
+}

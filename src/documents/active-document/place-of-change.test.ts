@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { placeOfChange } from './place-of-change'
+
+const yaml = `paths:
+  /pets:
+    get: {summary: List}
+    post:
+      summary: Add
+  /shops:
+    get: {summary: Shops}
+components:
+  schemas:
+    Pet:
+      properties:
+        name: {type: string}
+`
+test.each([
+  ['a word', 'Add', 'Put', 'POST /pets'],
+  ['an operation that goes', '    post:\n      summary: Add\n', '', 'POST /pets'],
+  ['a path that goes', '  /shops:\n    get: {summary: Shops}\n', '', '/shops'],
+  [
+    'a field',
+    '        name: {type: string}\n',
+    '        name: {type: string}\n        age: {type: integer}\n',
+    'components › schemas › Pet › properties › age',
+  ],
+])('%s is named both ways', (_, part, other, name) => {
+  const changed = yaml.replace(part, other)
+  expect([placeOfChange(yaml, changed), placeOfChange(changed, yaml)]).toEqual([name, name])
+})

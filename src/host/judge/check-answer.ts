@@ -1,0 +1,133 @@
+import { mediaTypeOf } from '../../base/media-type'
+import { isRecord, recordOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import type { ProtocolResponse } from '../../bridge/services/protocol'
+import type { MediaType, OpenApiDocument, Schema } from '../../openapi/document'
+import { type Finding, finding, statusFinding } from '../../openapi/judge/verdict'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { findOperation } from '../../openapi/operations-of'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { currentPart } from '../../openapi/upgrade/current-part'
+import { answerSchema } from '../../request/model/schemas/answer-schema'
+import { schemaProblems } from './schema-problems'
+
+export type HttpAnswer = Pick<ProtocolResponse, 'status' | 'headers' | 'body' | 'media'>
+
+export interface AnswerCheck {
+  findings: Finding[]
+  /** What the document calls the answer: its status, "4XX", "default"; undefined where it has no word for it. */
+  code?: string
+}
+
+/** Whether an answer is one that the document describes. */
+export function checkAnswer(
+  document: OpenApiDocument,
+  place: EndpointLocation,
+  { status, headers, body, media }: HttpAnswer,
+): AnswerCheck {
+  const part = currentPart(document, [place.path])
+  const responses = recordOf(findOperation(part, place)?.operation.responses)
+  const codes = Object.keys(responses)
+  const code = [String(status), `${String(status)[0]}XX`, 'default'].find((each) => codes.includes(each))
+  if (code === undefined) {
+    // From 3.1 on an operation need not say what it answers.
+    const isFree = codes.length === 0 && status < 400
+    const problem = `${status} is none of: ${codes.join(', ') || 'no documented answer'}`
+    return { findings: [finding(statusFinding, isFree ? [] : [problem])] }
+  }
+  const response = recordOf(dereference(responses[code], part))
+  const sent = new Map(
+    Object.entries(headers).map(([name, value]) => [name.toLowerCase(), [value].flat()[0]!]),
+  )
+  const findings = [
+    // Nobody knows what stands behind a reference that leads nowhere.
+    finding(statusFinding, [], typeof response.$ref === 'string' ? [response.$ref] : []),
+  ]
+  if (isRecord(response.headers)) findings.push(checkHeaders(response.headers, sent, part))
+
+  const contents = Object.entries(recordOf(response.content))
+  if (contents.length === 0 || place.method.toLowerCase() === 'head') return { findings, code }
+  const isEmpty = body === '' && !media
+  const type = mediaTypeOf(sent.get('content-type') ?? '')
+  const kinds = [type, `${type.split('/')[0]}/*`, '*/*']
+  const content = kinds.map((kind) => contents.find(([name]) => mediaTypeOf(name) === kind)).find(Boolean)
+  const kind = 'body is of a documented kind'
+  if (isEmpty || !content) {
+    const found = isEmpty ? 'An empty body' : type || 'A body without a media type'
+    const documented = contents.map(([name]) => name).join(', ')
+    return { findings: [...findings, finding(kind, [`${found} is none of: ${documented}`])], code }
+  }
+  const { schema } = recordOf(dereference(content[1], part)) as MediaType
+  return { findings: [...findings, finding(kind), ...checkBody(type, body, schema, part)], code }
+}
+
+function checkBody(type: string, body: string, schema: unknown, document: OpenApiDocument): Finding[] {
+  const name = 'body fits its schema'
+  const isJson = /[/+]json$/.test(type)
+  const value = tryJson(body)
+  if (isJson && value === undefined) return [finding(name, ['It is no JSON.'])]
+  if (schema === undefined) return []
+  const { schema: whole, missing } = answerSchema(schema, document)
+  if (isJson) return [fits(name, whole, [value], missing)]
+  // A text is a number, too, where its schema says so.
+  const found = fits(name, whole, [body, value], missing)
+  return [
+    found.passed || (type.startsWith('text/') && isOfTexts(dereference(schema, document)))
+      ? found
+      : finding(name, [], [type]),
+  ]
+}
+
+/** Whether the schema speaks of what a plain text can hold. Nobody here reads tables or XML. */
+function isOfTexts(schema: unknown): boolean {
+  const { type, enum: allowed, const: only } = recordOf(schema)
+  const types = [type ?? []].flat()
+  if (types.length > 0) return types.every((each) => each !== 'object' && each !== 'array')
+  return allowed !== undefined || only !== undefined
+}
+
+function checkHeaders(
+  documented: object,
+  sent: ReadonlyMap<string, string>,
+  document: OpenApiDocument,
+): Finding {
+  const name = 'headers are as documented'
+  const found = Object.entries(documented).flatMap(([key, header]) => {
+    // What stands here of the body's kind has no meaning: its own place tells it.
+    if (key.toLowerCase() === 'content-type') return []
+    return checkHeader(key, dereference(header, document), sent.get(key.toLowerCase()), document)
+  })
+  return finding(
+    name,
+    found.flatMap(({ problems = [] }) => problems),
+    found.flatMap(({ unchecked = [] }) => unchecked),
+  )
+}
+
+function checkHeader(
+  name: string,
+  header: unknown,
+  text: string | undefined,
+  document: OpenApiDocument,
+): Finding | [] {
+  const { required, schema } = recordOf(header)
+  if (text === undefined) return required === true ? finding(name, [`${name} is missing`]) : []
+  if (schema === undefined) return []
+  if (recordOf(dereference(schema, document)).type === 'object') return finding(name, [], [name])
+  // A header is a text, whatever its schema calls it: one way to read it has to fit.
+  const items = text.split(',').map((item) => item.trim())
+  const { schema: whole, missing } = answerSchema(schema, document)
+  const { problems, unchecked } = fits(name, whole, [text, tryJson(text), items, items.map(tryJson)], missing)
+  return finding(
+    name,
+    problems?.map((problem) => `${name}: ${problem}`),
+    unchecked,
+  )
+}
+
+/** Whether one of the ways to read a value fits the schema. */
+function fits(name: string, schema: Schema, readings: unknown[], missing: string[]): Finding {
+  const found = readings.filter((value) => value !== undefined).map((value) => schemaProblems(schema, value))
+  const best = found.find(({ problems }) => problems?.length === 0) ?? found[0]!
+  return finding(name, best.problems, [...missing, ...(best.unchecked ? [best.unchecked] : [])])
+}

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { recordOf } from '../../base/record'
+import { type OpenApiDocument, ownMember, type Schema } from '../../openapi/document'
+import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { answerSchema } from '../../request/model/schemas/answer-schema'
+import { pruneSchemaForDirection } from '../../request/model/schemas/operation-schemas'
+import { createSchemaValidator } from '../../request/model/schemas/schema-validator'
+import { publishedDocuments, someOf } from '../test/published-documents'
+import { exampleRequest } from './example-request'
+
+/** What of the request its document would refuse. */
+function wrongParts(document: OpenApiDocument, placed: PlacedOperation): string[] {
+  const validator = createSchemaValidator()
+  const fits = (schema: unknown, value: unknown) => {
+    const whole = pruneSchemaForDirection(answerSchema(schema, document).schema, 'request')
+    return validator.validate(whole as Schema, value)
+  }
+  const { parameters, body } = exampleRequest(document, placed)
+  const described = operationParameters(document, placed)
+  const wrong = parameters.filter(({ name, in: place, value }) => {
+    const schema = described.find((each) => each.name === name && each.in === place)?.schema
+    return schema !== undefined && !fits(schema, value)
+  })
+  const content = ownMember(dereference(placed.operation.requestBody, document), 'content')
+  const { schema } = recordOf(dereference(ownMember(content, body?.mediaType ?? ''), document))
+  if (!body || !/json/.test(body.mediaType) || schema === undefined) return wrong.map(({ name }) => name)
+  const value = typeof body.value === 'string' ? JSON.parse(body.value) : body.value
+  return [...wrong.map(({ name }) => name), ...(fits(schema, value) ? [] : ['body'])]
+}
+
+/** Their schemas contradict themselves, want a tree without an end, or have two alternatives that nothing tells apart. */
+const impossible = [
+  /^circular-request-bodies.json post \/direct: body$/,
+  /^discriminators.json patch \/embedded-discriminator: body$/,
+  /^polymorphism.json post \/anything\/(?:one-of-object|one-of-object-ref|nested-one-of-ref): body$/,
+  /^schema-enums.json get \/anything\/strings: body$/,
+  /^schema-types.json (?:put|patch) \/anything\/quirks\/polymorphism: body$/,
+]
+
+test('requests with the examples of published documents are as their schemas want them', async () => {
+  const wrong: string[] = []
+  let count = 0
+  for await (const { file, document } of publishedDocuments()) {
+    for (const placed of someOf(operationsOf(document))) {
+      count++
+      const name = `${file.split('/').at(-1)} ${placed.method} ${placed.path}`
+      try {
+        wrong.push(...wrongParts(document, placed).map((part) => `${name}: ${part}`))
+      } catch (error) {
+        // One pattern is none in the strict reading that the validator insists on.
+        if (!String(error).includes('Invalid regular expression')) throw error
+      }
+    }
+  }
+  expect(wrong.filter((each) => !impossible.some((pattern) => pattern.test(each)))).toEqual([])
+  expect(count).toBeGreaterThan(900)
+}, 300_000)

@@ -1,0 +1,64 @@
+import { type JsonObject, recordOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import type { ProtocolResponse } from '../../bridge/services/protocol'
+import { ownMember } from '../../openapi/document'
+import { identifierIn } from '../../openapi/identifier-in'
+import { percentDecoded, valueAt } from '../../openapi/json-pointer'
+import type { PlacedOperation } from '../../openapi/operations-of'
+import type { SnippetRequest } from '../../snippets/request'
+
+/** What is known of a thing. */
+interface Known {
+  answer: unknown
+  /** Where it is, by a server that may answer nothing else. */
+  location?: string
+  /** What the request has said of it, names in its path among that. */
+  sent: JsonObject
+}
+
+/**
+ * The things of a server that a test has made or met, by the path of their collection. A test changes and deletes its
+ * own: so it finds the same server when it runs again.
+ */
+export class Records {
+  readonly #made = new Map<string, Known>()
+  readonly #met = new Map<string, Known>()
+
+  /** What a parameter of a path stands for, where the test itself has made such a thing. */
+  own = (path: string, name: string): unknown => identifierOf(this.#made.get(collectionOf(path, name)), name)
+
+  /** The same, or of one that was there already. */
+  any = (path: string, name: string): unknown =>
+    this.own(path, name) ?? identifierOf(this.#met.get(collectionOf(path, name)), name)
+
+  learn({ method, path }: PlacedOperation, request: SnippetRequest, response: ProtocolResponse): void {
+    const { status, headers, body } = response
+    if (status < 200 || status > 299) return
+    const names = request.parameters.filter((each) => each.in === 'path')
+    const known: Known = {
+      answer: tryJson(body),
+      location: [headers.location].flat()[0],
+      sent: {
+        ...recordOf(request.body?.value),
+        ...Object.fromEntries(names.map(({ name, value }) => [name, value])),
+      },
+    }
+    if (method === 'post') this.#made.set(withoutSlash(path), known)
+    if (method === 'get') this.#met.set(withoutSlash(path), known)
+    // Whoever puts something where nothing was has chosen its name.
+    const name = /\{([^{}]+)\}\/?$/.exec(path)?.[1]
+    if (method === 'put' && status === 201 && name) this.#made.set(collectionOf(path, name), known)
+  }
+}
+
+const withoutSlash = (path: string): string => path.replace(/\/$/, '')
+const collectionOf = (path: string, name: string): string => withoutSlash(path.split(`{${name}}`)[0]!)
+
+function identifierOf(known: Known | undefined, name: string): unknown {
+  if (!known) return undefined
+  const { answer, location = '', sent } = known
+  const keys = identifierIn(answer, name)
+  if (keys) return valueAt(answer, keys)
+  const [, last] = /([^/]+)\/?(?:[?#].*)?$/.exec(location) ?? []
+  return last === undefined ? ownMember(sent, name) : percentDecoded(last)
+}

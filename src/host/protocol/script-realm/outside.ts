@@ -1,0 +1,92 @@
+// The process in which scripts run, as far as it is Node: it makes a realm for them in which nothing of its own
+// appears, and answers what that asks through the door. Code from strings is forbidden out here (see
+// engine/script-process.ts), so that even a function of ours would be worth nothing in there.
+import { readFileSync } from 'node:fs'
+import { constants, createContext, Script } from 'node:vm'
+import { internalBinding } from 'internal/test/binding'
+import { answerCrypto } from './answer-crypto'
+import { answers } from './answers'
+import { answered, type Door, failed, type Realm } from './door'
+
+/** No foreign object is touched out here: reading an error's stack alone would hand ours to its realm. */
+process._fatalException = () => process.reallyExit(1)
+process.once('disconnect', () => process.reallyExit(0))
+
+// Older versions of Node don't know it, and make a global object that leads back to ours.
+if (!constants.DONT_CONTEXTIFY) throw new Error('This version of Node.js can’t keep scripts apart.')
+const context = createContext(constants.DONT_CONTEXTIFY, { codeGeneration: { strings: true, wasm: false } })
+
+/** More than any answer holds; whoever listens has to keep it whole. */
+const longestMessage = 2 ** 26
+
+const timers = new Map<string, NodeJS.Timeout>()
+
+const door: Door = (question, text) => {
+  try {
+    switch (question) {
+      case 'send':
+        if (text.length > longestMessage) throw new RangeError('A script may not say so much at once.')
+        process.send!(text)
+        return answered
+      case 'wait': {
+        const [id, ms] = text.split(' ') as [string, string]
+        timers.set(
+          id,
+          setTimeout(() => {
+            timers.delete(id)
+            tell('time', id)
+          }, Number(ms)),
+        )
+        return answered
+      }
+      case 'forget':
+        clearTimeout(timers.get(text))
+        timers.delete(text)
+        return answered
+      case 'soon':
+        setImmediate(() => tell('time', text))
+        return answered
+      case 'leaks':
+        return process.reallyExit(1)
+      case 'load':
+        libraries.runInContext(context)
+        return answered
+      case 'crypto':
+        void answerCrypto(text).then((answer) => tell('crypto', answer))
+        return answered
+      default:
+        return answered + answers.get(question)!(text)
+    }
+  } catch (error) {
+    const { name, message } = error as Error
+    return failed + JSON.stringify({ name, message })
+  }
+}
+
+/** What goes wrong in there stays in there. */
+const tell: Realm['hear'] = (event, text) => {
+  try {
+    realm.hear(event, text)
+  } catch {}
+}
+
+// Both texts come in one, after the length of the first.
+const given = readFileSync(0, 'utf8')
+const start = given.indexOf(' ') + 1
+const end = start + Number(given.slice(0, start))
+const inside = given.slice(start, end)
+const libraries = new Script(given.slice(end))
+const realm: Realm = new Script(`'use strict'; (() => { ${inside}; return korrindal.open })()`).runInContext(
+  context,
+)(door)
+internalBinding('errors').setPrepareStackTraceCallback(realm.writeStack)
+internalBinding('module_wrap').setImportModuleDynamicallyCallback(realm.refuseImport)
+internalBinding('task_queue').setPromiseRejectCallback(realm.noticeRejection)
+
+realm.tryWaysOut()
+
+// Asked for now, as long as files can still be opened.
+new Intl.DateTimeFormat().resolvedOptions().timeZone
+new Date().getTimezoneOffset()
+
+process.on('message', (text: string) => tell('message', text))

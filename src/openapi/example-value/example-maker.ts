@@ -1,0 +1,86 @@
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import { type ReadReference, readerOf } from '../references/resolve-reference'
+import { draftValue, type Use } from './draft-value'
+import { valueFitter } from './fit-value'
+import { kindReader } from './kinds'
+import { isXmlMedia, xmlText } from './xml-text'
+
+export interface Purpose extends Use {
+  /** Of the field that will hold the value: texts are made to suit it. */
+  name?: string
+}
+
+export interface ExampleMaker {
+  /** A value that the schema allows, always the same one; nothing where there is no schema. */
+  valueFor(schema: unknown, purpose?: Purpose): unknown
+  /** The value itself if the schema allows it, else one as like to it as can be. */
+  fitted(value: unknown, schema: unknown, purpose?: Purpose): unknown
+  /** The documented example of a parameter, a header or a body, fitted to its schema; else one made from that. */
+  exampleOf(holder: JsonObject, purpose?: Purpose): unknown
+  /**
+   * The example of a body: XML and other texts as they are sent, JSON and forms as values. Of a stream one event.
+   *
+   * @param media what the document says of this media type
+   */
+  bodyOf(media: unknown, mediaType: string, side: Use['side']): unknown
+}
+
+/** Makes the values of a document's examples: the same for everybody who asks, and valid. */
+export function exampleMaker(document: unknown, read: ReadReference = readerOf(document)): ExampleMaker {
+  const kinds = kindReader(document, read)
+  const fitters = new Map<string, ReturnType<typeof valueFitter>>()
+
+  const maker: ExampleMaker = {
+    valueFor(schema, purpose = {}) {
+      const { name = '', ...use } = purpose
+      return maker.fitted(draftValue(schema, name, kinds, use), schema, purpose)
+    },
+    fitted(value, schema, { name = '', ...use } = {}) {
+      if (value === undefined || schema === undefined) return value
+      const key = JSON.stringify(use)
+      const fit = fitters.get(key) ?? valueFitter(kinds, use)
+      fitters.set(key, fit)
+      return fit(value, schema, name)
+    },
+    exampleOf(holder, purpose) {
+      const documented = documentedExample(holder, read)
+      return documented === undefined
+        ? maker.valueFor(holder.schema, purpose)
+        : maker.fitted(documented.value, holder.schema, purpose)
+    },
+    bodyOf(written, mediaType, side) {
+      const { itemSchema, ...media } = recordOf(read(written))
+      const isJson = /json/i.test(mediaType)
+      const documented = documentedExample(media, read)?.value
+      // Nothing of a text that is sent as it stands can be held against the schema.
+      if (typeof documented === 'string' && !isJson) return documented
+      const schema = media.schema ?? itemSchema
+      const isXml = isXmlMedia(mediaType)
+      const value = maker.exampleOf(
+        { ...media, schema },
+        { side, hasFiles: !isJson && !isXml && !/urlencoded/i.test(mediaType) },
+      )
+      return isXml && value !== undefined ? xmlText(value, schema, read) : value
+    },
+  }
+  return maker
+}
+
+/** What a parameter, a header or a media type gives as an example, before its schema is asked. */
+export function documentedExample(
+  { example, examples }: JsonObject,
+  read: ReadReference,
+): { value: unknown } | undefined {
+  if (example !== undefined) return { value: example }
+  for (const written of Object.values(recordOf(examples))) {
+    const named = read(written)
+    if (!isRecord(named)) return { value: named }
+    const member = ['value', 'dataValue'].find((key) => Object.hasOwn(named, key))
+    if (member) return { value: named[member] }
+    // The text that is sent: for JSON it may be another value than it is for XML.
+    const { serializedValue } = named
+    if (typeof serializedValue === 'string') return { value: tryJson(serializedValue) ?? serializedValue }
+  }
+  return undefined
+}

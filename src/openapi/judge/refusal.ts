@@ -1,0 +1,51 @@
+import { isRecord, listOf, textOf } from '../../base/record'
+import { ownMember } from '../document'
+import type { Protocol } from '../operation-protocol'
+
+export interface Answer {
+  status: number
+  statusText?: string
+  /** What the body holds. */
+  body?: unknown
+}
+
+/** What a server says against a request, in the way of its protocol: several refuse with status 200. */
+export interface Refusal {
+  reason: string
+  /** The server says that the fault is its own. */
+  isFault: boolean
+  /** What in the answer says so: the status, or the name of a member of the body. */
+  sign: string
+}
+
+export function refusalOf(protocol: Protocol, { status, statusText, body }: Answer): Refusal | undefined {
+  if (status >= 400) {
+    const isWeb = protocol === 'http' || protocol === 'sse'
+    const reason = isWeb ? `HTTP ${status}` : statusText || `Status ${status}`
+    return { reason, isFault: status >= 500, sign: String(status) }
+  }
+  if (!isRecord(body)) return undefined
+  const saysNo = (sign: string, reason: string): Refusal => ({ reason, isFault: false, sign })
+  switch (protocol) {
+    case 'graphql': {
+      const [error] = listOf(body.errors)
+      const reason = `GraphQL: ${textOf(ownMember(error, 'message')) || 'an error'}`
+      return error === undefined ? undefined : saysNo('errors', reason)
+    }
+    case 'a2a':
+      return isRecord(body.error)
+        ? saysNo('error', `A2A: ${textOf(body.error.message) || 'an error'}`)
+        : undefined
+    case 'mcp':
+      return body.isError === true ? saysNo('isError', 'The tool reports an error.') : undefined
+    default:
+      return undefined
+  }
+}
+
+/** The answer as it would be had the server not refused: what fits only the real one expects the refusal. */
+export function withoutRefusal<Given extends Answer>(answer: Given, { sign }: Refusal): Given {
+  if (String(answer.status) === sign) return { ...answer, status: 200 }
+  const { [sign]: _, ...body } = answer.body as Record<string, unknown>
+  return { ...answer, body }
+}

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { atOnce } from '../../base/steps'
+import { readSpec } from '../parse-spec'
+import { documentProblems } from './document-problems'
+
+const problemsOf = (text: string) =>
+  atOnce(documentProblems(readSpec(text).document as never)).map(
+    ({ keys, message }) => `${keys.join(' ')}: ${message}`,
+  )
+
+test('what breaks generated programs is named at its place', () => {
+  const text = `openapi: 3.1.0
+security: [{none: []}]
+paths:
+  /pets/{id}:
+    parameters:
+      - {name: id, in: path, required: true, schema: {type: string}}
+    get:
+      operationId: pet
+      security: [{key: []}, {kye: []}, {}]
+      parameters:
+        - {name: q, in: query, schema: {type: integer, default: ten}}
+        - $ref: '#/components/parameters/q'
+        - {name: q, in: header, schema: {type: [string, 'null'], default: null}}
+  /pets/{name}:
+    parameters:
+      - {name: name, in: path, required: true, schema: {type: number, default: 1}}
+    get: {operationId: pet}
+components:
+  parameters:
+    q: {name: q, in: query, schema: {type: string, default: '1'}}
+  securitySchemes:
+    key: {type: apiKey, in: header, name: X-Key}
+`
+  expect(problemsOf(text)).toEqual([
+    'security 0 none: The security scheme "none" is not declared in this document',
+    'paths /pets/{id} get parameters 0 schema default: The default is a string, but the type is integer',
+    'paths /pets/{id} get security 1 kye: The security scheme "kye" is not declared in this document',
+    'paths /pets/{id} get parameters 1: The query parameter "q" stands in this list twice',
+    'paths /pets/{name}: "/pets/{name}" and "/pets/{id}" are the same path',
+    'paths /pets/{name} get operationId: GET /pets/{id} has the operationId "pet", too',
+  ])
+})
+
+test('a sound document has no problems', () => {
+  const text = `openapi: 3.0.3
+paths:
+  /a/{x}/b: {parameters: [{name: x, in: path}], get: {operationId: a}}
+  /a/c/b: {get: {operationId: b, parameters: [{name: x, in: query, schema: {type: string, nullable: true, default: null}}]}}
+x-note: {schema: {type: string, default: 1}}
+`
+  expect(problemsOf(text)).toEqual([])
+})

@@ -1,0 +1,25 @@
+import { useText } from './localization'
+import { documentTerms } from './model/document-terms'
+
+/** Whom to ask about the API, and on what terms it may be used. */
+export function Terms({ info }: { info: unknown }) {
+  const text = useText()
+  const terms = documentTerms(info)
+  if (terms.length === 0) return null
+  return (
+    <ul className="kre-oas-terms">
+      {terms.map(({ label, text: name, url }) => (
+        <li key={label}>
+          {text(label)}:{' '}
+          {url && /^(?:https?:\/\/|mailto:)/i.test(url) ? (
+            <a href={url} target="_blank" rel="noopener noreferrer">
+              {name}
+            </a>
+          ) : (
+            name
+          )}
+        </li>
+      ))}
+    </ul>
+  )
+}

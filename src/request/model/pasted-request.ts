@@ -1,0 +1,147 @@
+import { newId } from '../../base/id'
+import type { Parameter } from '../../openapi/document'
+import { readCurl } from '../../openapi/import/curl/read-curl'
+import { readPairs } from '../../openapi/import/read-address'
+import type { SourceBody, SourceField, SourceRequest } from '../../openapi/import/source-api'
+import { Warnings } from '../../openapi/import/warnings'
+import { encodeComponent } from '../../snippets/text'
+import type { AuthConfig } from './auth/auth-config'
+import { type FormFieldRow, isFormType } from './form-rows'
+import { realAddress } from './real-address'
+import { isAbsoluteUrl } from './request-url'
+import { parameterKeys } from './saved-debug-request'
+import { queryOf, rowsAfterAddress } from './sending/query-rows'
+import type { RequestState } from './sending/request-state'
+import { withUrlParameters } from './sending/url-parameters'
+
+/** A request that somebody has copied elsewhere. Of an address alone the rest is not known. */
+export interface PastedRequest {
+  url: string
+  more?: Pick<RequestState, 'requestMethod' | 'auth' | 'body' | 'bodyType'> & {
+    headers: SourceField[]
+    cookies: SourceField[]
+  }
+}
+
+const command = /^\s*(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?curl(?:\.exe)?\s/i
+
+/** A whole address, or the first request of a curl command; nothing for any other text. */
+export function readPasted(text: string): PastedRequest | undefined {
+  const typed = text.trim()
+  if (isAbsoluteUrl(typed) && !/\s/.test(typed)) return { url: typed }
+  if (!command.test(text)) return undefined
+  const [source] = readCurl(text, new Warnings()).requests
+  return source?.url ? fromSource(source) : undefined
+}
+
+function fromSource(source: SourceRequest): PastedRequest {
+  const { method, url, query = [], headers, body } = source
+  const pairs = query.map(({ name, value }) => `${encodeComponent(name)}=${encodeComponent(value)}`)
+  const headerValue = (wanted: string) => headers.find(({ name }) => name.toLowerCase() === wanted)?.value
+  const auth = authOf(source, headerValue('authorization'))
+  const bodyType = headerValue('content-type') ?? (body && 'mediaType' in body ? body.mediaType : '') ?? ''
+  const settled = ['content-type', 'cookie', ...(auth.type === 'none' ? [] : ['authorization'])]
+  return {
+    url:
+      (/^[a-z][a-z\d+.-]*:\/\/|^\{\{/i.test(url) ? url : `http://${url}`) +
+      (pairs.length > 0 ? `?${pairs.join('&')}` : ''),
+    more: {
+      requestMethod: method.toUpperCase(),
+      auth,
+      ...bodyOf(body, bodyType),
+      headers: headers.filter(({ name }) => !settled.includes(name.toLowerCase())),
+      cookies: (headerValue('cookie') ?? '')
+        .split(/;\s*/)
+        .filter(Boolean)
+        .map((pair) => {
+          const [, name = '', value = ''] = /^([^=]*)=?(.*)$/s.exec(pair)!
+          return { name, value }
+        }),
+    },
+  }
+}
+
+function authOf({ credentials = {}, auth }: SourceRequest, header = ''): AuthConfig {
+  const [, kind = '', proof = ''] = /^(basic|bearer)\s+(.*)$/i.exec(header) ?? []
+  const token = credentials.token ?? (/^bearer$/i.test(kind) ? proof : undefined)
+  if (token !== undefined) return { type: 'bearer', token }
+  const user = credentials.user ?? (/^basic$/i.test(kind) ? plain(proof) : undefined)
+  if (user === undefined) return { type: 'none' }
+  const [, username = '', password = ''] = /^([^:]*):?(.*)$/s.exec(user)!
+  const scheme = String(auth?.scheme.scheme ?? 'basic').toLowerCase()
+  return scheme === 'digest' || scheme === 'ntlm'
+    ? { type: scheme, parameters: { username, password } }
+    : { type: 'basic', username, password }
+}
+
+function plain(base64: string): string | undefined {
+  try {
+    return new TextDecoder().decode(Uint8Array.from(atob(base64), (char) => char.charCodeAt(0)))
+  } catch {
+    return undefined // It stays a header.
+  }
+}
+
+function bodyOf(body: SourceBody | undefined, bodyType: string): Pick<RequestState, 'body' | 'bodyType'> {
+  if (!body) return { body: '', bodyType }
+  const type = bodyType.split(';')[0]!.trim()
+  const rows = (fields: readonly (SourceField & { isFile?: boolean })[]) =>
+    JSON.stringify(
+      fields.map(
+        ({ name, value, isFile }): FormFieldRow => ({
+          ...{ id: newId(), key: name, value, enabled: true },
+          ...(isFile && { file: true, files: [] }),
+        }),
+      ),
+    )
+  if (body.kind === 'form') return { body: rows(body.fields), bodyType: body.mediaType }
+  if (body.kind !== 'text') return { body: '', bodyType }
+  return isFormType(type)
+    ? { body: rows(readPairs(body.text)), bodyType: type }
+    : { body: body.text, bodyType }
+}
+
+/**
+ * The fields of a request after somebody has pasted another one into its address. What the document gives as examples is
+ * off where the pasted request has none of it: it goes out as it was copied.
+ */
+export function withPasted(
+  { parameters, values, url: urlBefore }: Pick<RequestState, 'parameters' | 'values' | 'url'>,
+  pasted: PastedRequest,
+  template = '',
+): Partial<RequestState> {
+  const { more } = pasted
+  const real = realAddress(pasted.url, template)
+  const url = real?.url ?? pasted.url
+  const query = [...queryOf(url).keys()].map((name) => ({ name, value: '' }))
+  const given: Record<string, readonly SourceField[]> = {
+    query,
+    ...(more && { header: more.headers, cookie: more.cookies }),
+  }
+  const isSame = (one = '', other = '', location = '') =>
+    location === 'header' ? one.toLowerCase() === other.toLowerCase() : one === other
+
+  const known = withUrlParameters(parameters, url)
+  const added = Object.entries(more ? given : {}).flatMap(([location, fields]) =>
+    location === 'query'
+      ? []
+      : fields
+          .filter(
+            ({ name }) => !known.some((each) => each.in === location && isSame(each.name, name, location)),
+          )
+          .map(({ name }): Parameter => ({ name, in: location, schema: { type: 'string' } })),
+  )
+  const all = [...known, ...added]
+  const next = { ...values }
+  for (const [place, key] of parameterKeys(all).entries()) {
+    const { in: location = '', name = '', required } = all[place]!
+    const field = given[location]?.find((each) => isSame(each.name, name, location))
+    if (location === 'path' && real && Object.hasOwn(real.values, name)) {
+      next[key] = { value: real.values[name], enabled: true }
+    } else if (given[location] && !field && !required)
+      next[key] = { value: undefined, ...next[key], enabled: false }
+    else if (field && location !== 'query') next[key] = { value: field.value, enabled: true }
+  }
+  const { headers: _, cookies: __, ...fields } = more ?? {}
+  return { ...fields, url, parameters: all, values: rowsAfterAddress(next, all, url, urlBefore) }
+}

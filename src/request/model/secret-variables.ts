@@ -1,0 +1,43 @@
+import { isTelling } from '../../base/known-secrets'
+import { looksRandom, mayNameSecret, spokenName } from '../../base/secret-name'
+import { isFoundElsewhere } from '../../openapi/secrets/without-secrets'
+import { isSecretVariable, type Variable } from './variables'
+
+type NamedValue = Pick<Variable, 'name' | 'value' | 'secret'>
+
+/** People call so what they sign in with; elsewhere these words mean other things. */
+const signsIn = /\b(?:auth|basic|bearer|credentials?|key|login|oauth\d?|otp|pin|pw|session|sid)\b/
+
+const isCalledSecret = ({ name }: NamedValue): boolean =>
+  mayNameSecret(name.trim()) || signsIn.test(spokenName(name))
+
+/**
+ * The values of variables that nobody else may see, wherever they stand.
+ *
+ * @param signingIn the names that sign-ins fill in
+ */
+export const secretValues = (
+  variables: readonly NamedValue[],
+  signingIn: ReadonlySet<string> = new Set(),
+): string[] =>
+  variables
+    .filter(
+      (variable) =>
+        isSecretVariable(variable) ||
+        signingIn.has(variable.name.trim()) ||
+        (isCalledSecret(variable) && isFoundElsewhere(variable.value.trim())),
+    )
+    .map(({ value }) => value.trim())
+
+/** "api.example.com/v1" and "127.0.0.1:3000" */
+const address = /^[a-z\d-]+(?:\.[a-z\d-]+)+(?::\d+)?(?:\/[\w./-]*)?$/i
+
+/** Whether a model may read the value beside its name: who only uses the name needs no keys, nor what looks like one. */
+export const isOpenVariable = (variable: NamedValue): boolean => {
+  const value = variable.value.trim()
+  return (
+    !isSecretVariable(variable) &&
+    !(isCalledSecret(variable) && isTelling(value)) &&
+    (!looksRandom(value) || address.test(value))
+  )
+}
