@@ -153,11 +153,14 @@ class Findings {
     tracer.leave(routers.handlers())
     // Then what nobody has called so far, those first that lead to the others.
     const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
-    for (const module of rest) tracer.limited(300_000, () => tracer.startRest(module), matters)
+    for (const module of rest) {
+      const steps = modules.has(module) ? 20_000 : 2000
+      tracer.limited(300_000, () => tracer.startRest(module, steps), matters)
+    }
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const found = withoutBase([...routers.routes()])
+    const found = withoutBase(routers.routes())
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {
       const { module, line } = one.route
