@@ -84,7 +84,11 @@ function colonForms(path: string): PathForm[] {
       ([, name, one, two, three, repeated, rest]) =>
         name === undefined
           ? { name: rest || (count++ ? `rest${count}` : 'rest') }
-          : { name: name.replace(unnamed, ''), condition: one ?? two ?? three, isOptional: repeated?.endsWith('?') ?? false },
+          : {
+              name: name.replace(unnamed, ''),
+              condition: one ?? two ?? three,
+              isOptional: repeated?.endsWith('?') ?? false,
+            },
     ),
   )
 }

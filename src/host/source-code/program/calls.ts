@@ -162,7 +162,9 @@ export class Calls {
     if (known && !call.args.some(isPart)) return known
     const { steps, touches, contract, thrown } = this.tracer
     const [replies, errors] = [contract.replies.length, thrown.length]
-    const value = this.tracer.aside(to.scope.module, call.args.some(isHanded), () => this.#runThrough(to, call))
+    const value = this.tracer.aside(to.scope.module, call.args.some(isHanded), () =>
+      this.#runThrough(to, call),
+    )
     const isPure =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&

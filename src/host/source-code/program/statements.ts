@@ -1,4 +1,12 @@
-import { type Expression, type Mark, named, type Pattern, type Statement, type TypeCode, type Way } from '../code'
+import {
+  type Expression,
+  type Mark,
+  named,
+  type Pattern,
+  type Statement,
+  type TypeCode,
+  type Way,
+} from '../code'
 import type { Following, Frame } from './following'
 import type { Members } from './members'
 import {

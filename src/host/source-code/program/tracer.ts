@@ -145,7 +145,10 @@ export class Tracer implements Following {
       const about = { dirname: folder, filename: file, url: file }
       scope.names.set('import.meta', object(Object.entries(about)))
     }
-    if (module.language === 'php') scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
+    if (module.language === 'php') {
+      scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
+      scope.names.set('__FILE__', text(`/${module.path}`))
+    }
     if (/^(?:go|rust|java)$/.test(module.language)) {
       for (const one of code.body) {
         if (one.is !== 'let' || typeof one.to !== 'string') continue
