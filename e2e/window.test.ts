@@ -488,6 +488,28 @@ test('a browser tab opens the file itself, and a second one takes over with ever
   await program.quit()
 })
 
+test('two data folders share a port and a browser, and each finds its unsaved work again', async () => {
+  const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  const homes = [temporaryHome(), temporaryHome()]
+  let port = '0'
+  for (const visit of [0, 1, 2, 3]) {
+    const program = await startWithoutDisplay(homes[visit % 2]!, { KORRINDAL_PORT: port })
+    port = new URL(program.link).port
+    await page.goto('about:blank')
+    await page.goto(program.link)
+    await page.waitForFunction(() => document.querySelector('#root > *'))
+    await page.evaluate(() => location.assign('#/workspace'))
+    const store = await documentStoreOf(page)
+    if (visit < 2) await store.call('importText', 'mine.yaml', `of home ${visit}`)
+    const { documents } = await store.state()
+    expect(documents.map(({ value }) => value)).toEqual([`of home ${visit % 2}`])
+    await store.rest()
+    await program.quit()
+  }
+})
+
 test('a data folder keeps its port, under which a browser keeps unsaved work', async () => {
   const home = temporaryHome()
   const first = await startWithoutDisplay(home)

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fingerprint } from '../base/fingerprint'
 import { isRunning } from '../chat/conversation/conversation-state'
+import { openChatHistory } from '../chat/history/chat-history'
 import { deleteChatSession, ensureChatSession, storeChatSession } from '../chat/history/chat-sessions'
 import { useConversationStore } from '../chat/history/conversation-store'
 import type { ChatCard } from '../chat/model/cards'
@@ -67,24 +68,25 @@ test('a stored conversation comes back with its task and the changes that it has
 test('what is said while the stored conversation can not be read comes after it, once it can', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const key = 'korrindal.chat.sessions.v1'
+  const { read, write } = openChatHistory()
+  const damaged = { messages: [], memory: { turns: [] } }
   const stored = {
     updatedAt: 1,
     messages: [asked],
     memory: { summary: '', turns: [{ role: 'user', content: 'a' }] },
   }
-  localStorage.setItem(key, '{"half')
+  await write({ [id]: damaged as never }, [])
   const { store, append } = openConversation('shop', id)
   await vi.waitFor(() => expect(store.getState().history).toBe('unreadable'))
   append('Meanwhile')
   await vi.advanceTimersByTimeAsync(1000)
-  expect(localStorage.getItem(key)).toBe('{"half')
+  expect(await read(id)).toEqual(damaged)
 
-  localStorage.setItem(key, JSON.stringify({ [id]: stored }))
+  await write({ [id]: stored as never }, [])
   await vi.advanceTimersByTimeAsync(6000)
-  expect(said(store.getState())).toEqual(['Add pets', 'Meanwhile'])
+  await vi.waitFor(() => expect(said(store.getState())).toEqual(['Add pets', 'Meanwhile']))
   expect(store.getState().memory.turns).toHaveLength(1)
-  expect(said(JSON.parse(localStorage.getItem(key)!)[id])).toEqual(['Add pets', 'Meanwhile'])
+  await vi.waitFor(async () => expect(said((await read(id)) as never)).toEqual(['Add pets', 'Meanwhile']))
   vi.useRealTimers()
 })
 

@@ -33,6 +33,8 @@ export interface DraftOptions {
 
 /** With the time that writing a long text takes, a crash costs less than half a second of typing. */
 const paceMs = 250
+/** Until a write that failed is tried again. */
+const retryMs = 10_000
 /** A longer text is stored while it is only shown, so that the first key has little to write. */
 const longText = 500_000
 /** Pieces in one batch: a long text goes in portions, so that neither typing nor other documents wait for it. */
@@ -160,6 +162,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     } catch (error) {
       console.error('[documents] drafts could not be written:', error)
       onWritten(false, errorText(error))
+      timer ??= setTimeout(flush, retryMs)
       return false
     }
     for (const [key, value] of batch) if (changes.get(key) === value) changes.delete(key)

@@ -1,5 +1,5 @@
 import { besideRecords, documentRecords } from '../documents/records/document-records'
-import { type DebugDraft, draftWithoutCredentials } from './model/debug-draft'
+import { type DebugDraft, packDraft, unpackDraft } from './model/debug-draft'
 
 /** A request that was edited: how it was saved, and how it is now. */
 export interface JournalEntry {
@@ -10,15 +10,19 @@ export interface JournalEntry {
 /** With typed credentials; those live as long as the page. */
 const entries = besideRecords<JournalEntry>('edited')
 
-export const readJournal = (key: string): JournalEntry | undefined =>
-  entries.get(key) ?? (documentRecords.get(key) as JournalEntry | undefined)
+export function readJournal(key: string): JournalEntry | undefined {
+  const stored = documentRecords.get(key) as JournalEntry | undefined
+  return (
+    entries.get(key) ?? (stored && { saved: unpackDraft(stored.saved), edited: unpackDraft(stored.edited) })
+  )
+}
 
 export function writeJournal(key: string, entry: JournalEntry): void {
   entries.set(key, entry)
   const { saved, edited } = entry
   documentRecords.keep(key, {
-    saved: draftWithoutCredentials(saved),
-    edited: draftWithoutCredentials(edited),
+    saved: packDraft(saved),
+    edited: packDraft(edited),
   })
 }
 

@@ -59,6 +59,7 @@ async function open() {
         <Composer onSent={() => {}} />
       </ChatContext>,
     )
+    await vi.waitFor(() => expect(conversation.store.getState().history).toBe('read'))
   })
   return { ...chat, ...actions, field: screen.getByRole('textbox') as HTMLTextAreaElement }
 }

@@ -1,6 +1,7 @@
-import { isRecord } from '../../base/record'
 import { granted, type TextMap } from '../../bridge/answers'
 import { conversationTitle } from '../../bridge/conversation-title'
+import { keptRecords } from '../../documents/records/kept-records'
+import { partsOfKey, recordKey } from '../../documents/records/record-store'
 import type { ChatSession } from '../model/chat-session'
 
 /** Where conversations are kept. Everything in it rejects rather than answer less than there is. */
@@ -23,24 +24,25 @@ const hostHistory = (api: ChatSessionsApi): ChatHistory => ({
   },
 })
 
-const key = 'korrindal.chat.sessions.v1'
+/** All conversations of a document begin with its id. */
+const keyOf = (id: string) => recordKey(id.split(':')[0]!, 'conversation', id)
 
-function readAll(): Record<string, unknown> {
-  const stored = JSON.parse(localStorage.getItem(key) ?? '{}')
-  if (!isRecord(stored)) throw new Error(unread)
-  return stored
-}
-
-/** A browser tab has local storage. */
+/** A browser tab without a host keeps them like everything else. */
 const browserHistory: ChatHistory = {
-  titles: async () =>
-    Object.fromEntries(Object.entries(readAll()).map(([id, session]) => [id, conversationTitle(session)])),
-  read: async (id) => readAll()[id],
-  // Nothing to wait for: also a page that is going can write.
+  async titles() {
+    const sessions = await keptRecords.read(['conversation'])
+    return Object.fromEntries(
+      [...sessions].map(([key, session]) => [partsOfKey(key).which, conversationTitle(session)]),
+    )
+  },
+  read: async (id) => (await keptRecords.read(['conversation'], id.split(':')[0])).get(keyOf(id)),
   async write(upserts, removed) {
-    const sessions = { ...readAll(), ...upserts }
-    for (const id of removed) delete sessions[id]
-    localStorage.setItem(key, JSON.stringify(sessions))
+    await keptRecords.write(
+      new Map<string, unknown>([
+        ...Object.entries(upserts).map(([id, session]) => [keyOf(id), session] as const),
+        ...removed.map((id) => [keyOf(id), undefined] as const),
+      ]),
+    )
   },
 }
 

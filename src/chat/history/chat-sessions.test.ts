@@ -71,7 +71,7 @@ test('an unreadable conversation is reported and stays as it is, beside others t
   window.addEventListener(persistenceErrorEvent, onFailure)
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const damaged = { messages: [], memory: { turns: [] } }
-  localStorage.setItem('korrindal.chat.sessions.v1', JSON.stringify({ damaged }))
+  await openChatHistory().write({ damaged: damaged as never }, [])
 
   const sessions = createChatSessions(openChatHistory())
   await expect(sessions.ensureChatSession('damaged')).rejects.toThrow(
@@ -80,10 +80,8 @@ test('an unreadable conversation is reported and stays as it is, beside others t
   expect(onFailure).toHaveBeenCalledOnce()
   sessions.storeChatSession('shop', session())
   await sessions.flushChatSessions()
-  expect(JSON.parse(localStorage.getItem('korrindal.chat.sessions.v1')!)).toMatchObject({
-    damaged,
-    shop: { messages: session().messages },
-  })
+  expect(await openChatHistory().read('damaged')).toEqual(damaged)
+  expect(await openChatHistory().read('shop')).toMatchObject({ messages: session().messages })
 })
 
 test('two that ask for a conversation share one read, and a late answer replaces nothing', async () => {

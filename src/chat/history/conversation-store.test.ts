@@ -2,6 +2,7 @@
 import { renderHook } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { documentRecords } from '../../documents/records/document-records'
+import { openChatHistory } from './chat-history'
 import { useConversationStore } from './conversation-store'
 import { useConversationTitle } from './conversation-titles'
 
@@ -30,7 +31,7 @@ test('a conversation that only the history knows after a crash comes back to its
     shop: said('Add pets'),
     'shop:chat:2': { messages: [] },
   }
-  localStorage.setItem('korrindal.chat.sessions.v1', JSON.stringify(stored))
+  await openChatHistory().write(stored as never, [])
   await documentRecords.fill('shop')
   const { result } = renderHook(() => useConversationTitle('shop:chat:1'))
   await vi.waitFor(() => expect(result.current).toBe('Add orders'))

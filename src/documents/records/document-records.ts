@@ -5,7 +5,17 @@ import { keptRecords } from './kept-records'
 import { partsOfKey, type RecordKind, type RecordStore } from './record-store'
 
 /** What stands beside the text of a document. */
-const kinds = ['quick', 'request', 'edited', 'auth', 'design', 'conversations', 'composed'] as const
+const kinds = [
+  'quick',
+  'request',
+  'edited',
+  'auth',
+  'design',
+  'conversations',
+  'composed',
+  'published',
+  'form',
+] as const
 type KindBeside = (typeof kinds)[number]
 
 /** Told all that a document has of one kind, by the last part of its key: when it is read, and when it has gone. */
@@ -59,7 +69,7 @@ export function createDocumentRecords(
   }
 
   function writeIn(pause: number) {
-    timer ??= setTimeout(() => void written().catch(() => writeIn(retryMs)), pause)
+    timer ??= setTimeout(() => void written().catch(() => {}), pause)
   }
 
   async function write(): Promise<void> {
@@ -70,6 +80,7 @@ export function createDocumentRecords(
       } catch (error) {
         console.error('[records] could not be written:', error)
         onWritten(false, errorText(error))
+        writeIn(retryMs)
         throw error
       } finally {
         lastWrite = Date.now()

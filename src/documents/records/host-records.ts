@@ -25,7 +25,13 @@ export function hostRecords(host: Services['recordsApi'], outbox: PageDatabase):
       return same && same.value === value ? same : { key, value, revision: `${page}.${++count}` }
     })
 
-  async function keepHere(records: readonly KeptRecord[]): Promise<void> {
+  /** Nobody waits for the outbox: on a full disk a browser may never answer. */
+  const writeOutbox = (entries: Map<string, unknown>) => {
+    if (entries.size > 0)
+      outbox.write(entries).catch((error) => console.error('[records] this browser keeps nothing:', error))
+  }
+
+  function keepHere(records: readonly KeptRecord[]): void {
     const entries = new Map<string, unknown>()
     for (const record of records) {
       const before = waiting.get(record.key)
@@ -36,17 +42,17 @@ export function hostRecords(host: Services['recordsApi'], outbox: PageDatabase):
       waiting.set(record.key, { name, record })
       entries.set(name, kept)
     }
-    if (entries.size > 0) await outbox.write(entries)
+    writeOutbox(entries)
   }
 
-  async function forget(keys: Iterable<string>): Promise<void> {
+  function forget(keys: Iterable<string>): void {
     const entries = new Map<string, undefined>()
     for (const key of keys) {
       const entry = waiting.get(key)
       if (entry) entries.set(entry.name, undefined)
       waiting.delete(key)
     }
-    if (entries.size > 0) await outbox.write(entries)
+    writeOutbox(entries)
   }
 
   async function bring(records: readonly KeptRecord[]): Promise<void> {
@@ -69,7 +75,7 @@ export function hostRecords(host: Services['recordsApi'], outbox: PageDatabase):
     const countOf = ({ revision }: KeptRecord) => Number(revision.split('.')[1])
     const records = [...waiting.values()].map(({ record }) => record)
     await bring(records.sort((a, b) => countOf(a) - countOf(b)))
-    await forget([...waiting.keys()])
+    forget([...waiting.keys()])
   }
   /** What could not leave the outbox is shown from there. */
   const opened = () =>
@@ -99,23 +105,23 @@ export function hostRecords(host: Services['recordsApi'], outbox: PageDatabase):
       try {
         granted(await host.write(records))
       } catch (error) {
-        await keepHere(records)
+        keepHere(records)
         throw error
       }
       for (const { key, revision } of records) revisions.set(key, revision)
-      await forget(changes.keys())
+      forget(changes.keys())
     },
 
     leave(changes) {
       const records = recordsOf(changes)
       // The browser lets only a little through from a page that is gone, and takes all of it into its own database.
       void host.write(records).catch(() => {})
-      void keepHere(records).catch(() => {})
+      keepHere(records)
     },
 
     async forget(documentId) {
       granted(await host.forget(documentId))
-      await forget([...waiting.keys()].filter((key) => partsOfKey(key).documentId === documentId))
+      forget([...waiting.keys()].filter((key) => partsOfKey(key).documentId === documentId))
     },
 
     async bring(changes) {

@@ -19,9 +19,19 @@ const oldDataMoved = () =>
   }))
 
 async function moveOldData() {
-  await moveLocalStorage(localStorage, store)
+  const storage = allowedStorage()
+  if (storage) await moveLocalStorage(storage, store)
   for (const [name, recordsIn] of Object.entries(oldDatabases))
     await moveDatabase(openPageDatabase(name), store, recordsIn)
+}
+
+/** Some browsers refuse it to a page that they don't trust. */
+function allowedStorage(): Storage | undefined {
+  try {
+    return localStorage
+  } catch {
+    return undefined
+  }
 }
 
 /** The records of this page. */

@@ -18,6 +18,8 @@ const old = {
     state: { designs: { 'd1:mysql': { autoUpdate: true } }, unreadable: { 'd2:sqlite': 'odd' } },
     version: 1,
   },
+  'korrindal.cloud.documents': { d1: { documentId: 'x' } },
+  'korrindal.chat.sessions.v1': { 'd1:chat:1': { messages: [] } },
   'korrindal.conversations.v1': {
     state: { documents: { d1: { ids: ['d1', 'd1:chat:1'], active: 'd1' } } },
     version: 0,
@@ -34,7 +36,7 @@ test('what lay in local storage moves to records, also after an interruption, an
   fill()
   const refusing = { ...records, bring: () => Promise.reject(new Error('The disk is full')) }
   await expect(moveLocalStorage(localStorage, refusing)).rejects.toThrow('full')
-  expect(localStorage).toHaveLength(8)
+  expect(localStorage).toHaveLength(10)
 
   for (let run = 0; run < 2; run++) {
     fill()
@@ -49,6 +51,8 @@ test('what lay in local storage moves to records, also after an interruption, an
       'd1/auth/scratch:q': { type: 'digest' },
       'd1/design/mysql': { autoUpdate: false },
       'd2/design/sqlite': 'odd',
+      'd1/published': { documentId: 'x' },
+      'd1/conversation/d1:chat:1': { messages: [] },
       'd1/conversations': { ids: ['d1', 'd1:chat:1'], active: 'd1' },
     })
   }

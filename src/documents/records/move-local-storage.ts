@@ -8,6 +8,8 @@ const lists = {
   quick: 'korrindal.scratch.v1',
   designs: 'korrindal:data-model-designs:v1',
   conversations: 'korrindal.conversations.v1',
+  sessions: 'korrindal.chat.sessions.v1',
+  published: 'korrindal.cloud.documents',
 }
 const savedRequest = 'korrindal.debug.v1:'
 const signIn = 'korrindal.auth:'
@@ -43,6 +45,13 @@ export async function moveLocalStorage(storage: Storage, records: RecordStore): 
   take(lists.conversations, (stored) => {
     for (const [documentId, conversations] of entriesOf(stateOf(stored).documents))
       changes.set(recordKey(documentId, 'conversations'), conversations)
+  })
+  take(lists.sessions, (sessions) => {
+    for (const [id, session] of entriesOf(sessions))
+      changes.set(recordKey(id.split(':')[0]!, 'conversation', id), session)
+  })
+  take(lists.published, (links) => {
+    for (const [documentId, link] of entriesOf(links)) changes.set(recordKey(documentId, 'published'), link)
   })
   for (const key of Object.keys(storage)) {
     if (key.startsWith(savedRequest)) {

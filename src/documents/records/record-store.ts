@@ -26,7 +26,10 @@ export type RecordKind =
   | 'auth'
   | 'design'
   | 'conversations'
+  | 'conversation'
   | 'composed'
+  | 'published'
+  | 'form'
   | 'aside'
 
 /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */

@@ -1,6 +1,6 @@
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { type DebugDraft, debugDraftOf, draftWithoutCredentials } from '../../request/model/debug-draft'
+import { type DebugDraft, debugDraftOf, packDraft, unpackDraft } from '../../request/model/debug-draft'
 import { withMovedPath } from '../../request/model/request-url'
 import { besideRecords, documentRecords } from '../records/document-records'
 import { recordKey } from '../records/record-store'
@@ -22,7 +22,8 @@ function remember(key: string, draft: DebugDraft): void {
 /** The request of an operation as it was saved, if it ever was. */
 export function readDebugDraft(documentId: string, path: string, method: string): DebugDraft | null {
   const key = draftKey(documentId, path, method)
-  return drafts.get(key) ?? (documentRecords.get(key) as DebugDraft | undefined) ?? null
+  const stored = documentRecords.get(key)
+  return drafts.get(key) ?? (stored === undefined ? null : unpackDraft(stored))
 }
 
 /**
@@ -38,7 +39,7 @@ export function writeDebugDraft(
 ): void {
   const key = draftKey(documentId, path, method)
   const draft = debugDraftOf(operation)
-  documentRecords.keep(key, draftWithoutCredentials(draft))
+  documentRecords.keep(key, packDraft(draft))
   remember(key, draft)
 }
 

@@ -23,8 +23,22 @@ export function debugDraftOf(operation: Operation): DebugDraft {
   }
 }
 
-export const draftWithoutCredentials = ({ request, summary, protocol }: DebugDraft): DebugDraft => ({
-  request: request && requestWithoutCredentials(request),
-  summary,
-  protocol: protocolsWithoutCredentials(protocol),
-})
+/** As it is kept: without typed credentials, and with its body once, while that is still the document's own. */
+export function packDraft({ request, summary, protocol }: DebugDraft): JsonObject {
+  const kept = request && requestWithoutCredentials(request)
+  const isDocumented = kept?.documented && kept.documented.body === kept.body
+  const documented = isDocumented ? { ...kept.documented, body: undefined } : kept?.documented
+  return {
+    request: documented ? { ...kept, documented } : kept,
+    summary,
+    protocol: protocolsWithoutCredentials(protocol),
+  }
+}
+
+export function unpackDraft(stored: unknown): DebugDraft {
+  const draft = stored as DebugDraft
+  const { documented, body = '' } = draft.request ?? {}
+  return documented && documented.body === undefined
+    ? { ...draft, request: { ...draft.request, documented: { ...documented, body } } }
+    : draft
+}

@@ -8,7 +8,6 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import { mergeDocumentRecord, type WorkspaceDocument } from '../../documents/workspace-document'
 import { workspaceHost } from '../../documents/workspace-host'
 import { i18n } from '../../locales/i18n'
-import { setHostedLink } from '../../reference/docs-tool/hosting/hosted-links'
 import { appToaster } from '../../ui-kit/app-toaster'
 
 const isListed = (id: string) => useDocumentStore.getState().documents.some((document) => document.id === id)
@@ -54,7 +53,6 @@ async function takeBack(document: WorkspaceDocument, place: number): Promise<voi
 }
 
 async function forget(id: string): Promise<void> {
-  setHostedLink(id)
   for (const conversation of conversationsOf(useConversationStore.getState(), id).ids)
     deleteChatSession(conversation)
   // What could not be deleted now is deleted at the next start.

@@ -16,6 +16,7 @@ import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { Footer } from './footer'
 import { ResizableSplit } from './resizable-split'
 import { Sidebar } from './sidebar'
+import { StoreError } from './store-error'
 import { TerminalSplit } from './terminal-split'
 import { ToolDrawerHost } from './tool-drawer-host'
 import { useSidebar } from './use-sidebar'
@@ -85,11 +86,14 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
         <SplitterPanel id="workspace" className="kr-main-workspace">
           <TerminalSplit>
             <main ref={stage} tabIndex={-1} id="korrindal-body-stage" className="kr-body-stage">
-              {typeof children === 'function'
-                ? children(sidebar.isCollapsed ? null : collapseButton)
-                : children}
-              <ToolDrawerHost />
-              <EnvironmentDialogHost />
+              <StoreError />
+              <div className="kr-body-content">
+                {typeof children === 'function'
+                  ? children(sidebar.isCollapsed ? null : collapseButton)
+                  : children}
+                <ToolDrawerHost />
+                <EnvironmentDialogHost />
+              </div>
             </main>
           </TerminalSplit>
         </SplitterPanel>

@@ -15,7 +15,6 @@ import { Button } from '../../ui-kit/button'
 import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
-import { Notice } from '../../ui-kit/notice'
 import { Workbench } from '../../ui-kit/workbench'
 import { NoDocument } from '../layout/no-document'
 import { toolPages } from '../tool-pages'
@@ -98,61 +97,39 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
     </>
   )
   return (
-    <>
-      <StoreError />
-      <KeepAlive visible={!isCovered}>
-        <Workbench
-          open={isChatOpen}
-          contentOpen={isOpen && hasDocument}
-          storageKey="korrindal.workspace.chat.v4"
-          label={t('workspace.resizeAssistant')}
-          initialSizes={[70, 30]}
-          minLeading="380px"
-          maxLeading="80%"
-          minContent="380px"
-          leading={
-            <ChatPane
-              chat={conversation}
-              headerLeading={headerLeading}
-              cover={
-                showsExplorer &&
-                hasDocument && (
-                  <RequestExplorer
-                    documentId={documentId}
-                    active={active}
-                    onNewRequest={tabs.newRequest}
-                    onOpen={open}
-                    onDelete={onDelete}
-                  />
-                )
-              }
-              intro={hasDocument ? undefined : <NoDocument />}
-              edge={hasDocument ? { active: shownOp, onSelect: stage.openOperation } : undefined}
-            />
-          }
-        >
-          {hasDocument && <DocumentPreview conversation={conversation} preview={preview} />}
-        </Workbench>
-      </KeepAlive>
-    </>
-  )
-}
-
-/** Says what went wrong with the documents. */
-function StoreError() {
-  const { t } = useTranslation()
-  const error = useDocumentStore((state) => state.error)
-  const isSaving = useDocumentStore((state) => state.errorCode === 'save_failed')
-  if (error === null) return null
-  return (
-    <Notice
-      variant="warning"
-      title={t(isSaving ? 'common.saveFailed' : 'shell.footer.workspaceError')}
-      dismissible
-      dismissLabel={t('common.dismiss')}
-      onDismiss={() => useDocumentStore.setState({ error: null, errorCode: null })}
-    >
-      {error}
-    </Notice>
+    <KeepAlive visible={!isCovered}>
+      <Workbench
+        open={isChatOpen}
+        contentOpen={isOpen && hasDocument}
+        storageKey="korrindal.workspace.chat.v4"
+        label={t('workspace.resizeAssistant')}
+        initialSizes={[70, 30]}
+        minLeading="380px"
+        maxLeading="80%"
+        minContent="380px"
+        leading={
+          <ChatPane
+            chat={conversation}
+            headerLeading={headerLeading}
+            cover={
+              showsExplorer &&
+              hasDocument && (
+                <RequestExplorer
+                  documentId={documentId}
+                  active={active}
+                  onNewRequest={tabs.newRequest}
+                  onOpen={open}
+                  onDelete={onDelete}
+                />
+              )
+            }
+            intro={hasDocument ? undefined : <NoDocument />}
+            edge={hasDocument ? { active: shownOp, onSelect: stage.openOperation } : undefined}
+          />
+        }
+      >
+        {hasDocument && <DocumentPreview conversation={conversation} preview={preview} />}
+      </Workbench>
+    </KeepAlive>
   )
 }

@@ -12,7 +12,7 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
-import { methodIn } from './laravel'
+import { methodIn } from './laravel-routes'
 import { listOfTexts } from './laravel-rules'
 import { brackets } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'

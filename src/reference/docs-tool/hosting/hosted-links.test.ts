@@ -1,19 +1,21 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest'
+import { IDBFactory } from 'fake-indexeddb'
+import { expect, test, vi } from 'vitest'
+import { newPage } from '../../../documents/test/new-page'
 
-const key = 'korrindal.cloud.documents'
 const link = { documentId: 'd', organizationId: 'o', mcpEnabled: true }
 
-test('links are kept without tokens', async () => {
-  const stored = () => JSON.parse(localStorage.getItem(key)!)
-  const long = { ...link, documentId: 'x'.repeat(600) }
-  localStorage.setItem(key, JSON.stringify({ later: { ...link, publicToken: 't' }, long, none: null }))
+test('a link is kept with its document, without its token', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  await newPage('shop')
   const { setHostedLink, useHostedLinks } = await import('./hosted-links')
-  expect(stored()).toEqual({ later: link })
+  setHostedLink('shop', { ...link, publicToken: 't' })
+  expect(useHostedLinks.getState().shop?.publicToken).toBe('t')
 
-  setHostedLink('now', { ...link, publicToken: 't' })
-  expect(useHostedLinks.getState().now?.publicToken).toBe('t')
-  expect(stored()).toEqual({ later: link, now: link })
-  setHostedLink('now')
-  expect(stored()).toEqual({ later: link })
+  const records = await newPage('shop')
+  expect(records.get('shop/published')).toEqual(link)
+  const next = await import('./hosted-links')
+  expect(next.useHostedLinks.getState()).toEqual({ shop: link })
+  next.setHostedLink('shop')
+  expect((await newPage('shop')).get('shop/published')).toBeUndefined()
 })

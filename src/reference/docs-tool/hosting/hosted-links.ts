@@ -1,42 +1,28 @@
 import { create } from 'zustand'
-import { isRecord } from '../../../base/record'
-import { tryJson } from '../../../base/try-json'
 import { type HostedDocumentLink, parseHostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
-import { forgivingStorage } from '../../../ui-kit/forgiving-storage'
+import { documentRecords } from '../../../documents/records/document-records'
+import { recordKey } from '../../../documents/records/record-store'
 
 /** By the id of the document. */
 type HostedLinks = Record<string, HostedDocumentLink>
 
-const storageKey = 'korrindal.cloud.documents'
-
 /** Where the user's documents are published. */
-export const useHostedLinks = create<HostedLinks>()(load)
+export const useHostedLinks = create<HostedLinks>()(() => ({}))
+
+function showLink(documentId: string, link: HostedDocumentLink | undefined): void {
+  const { [documentId]: _, ...others } = useHostedLinks.getState()
+  useHostedLinks.setState(link ? { ...others, [documentId]: link } : others, true)
+}
 
 /** Without a link the document is not published any more. */
 export function setHostedLink(documentId: string, link?: HostedDocumentLink): void {
-  const { [documentId]: _, ...others } = useHostedLinks.getState()
-  const links = link ? { ...others, [documentId]: link } : others
-  useHostedLinks.setState(links, true)
-  store(links)
+  showLink(documentId, link)
+  // Whoever has its token reads the document: none is stored.
+  documentRecords.keep(recordKey(documentId, 'published'), link && { ...link, publicToken: undefined })
 }
 
-function load(): HostedLinks {
-  const stored = tryJson(forgivingStorage.getItem(storageKey) ?? '')
-  const links = isRecord(stored) ? withoutTokens(stored) : {}
-  store(links)
-  return links
-}
-
-function store(links: HostedLinks): void {
-  forgivingStorage.setItem(storageKey, JSON.stringify(withoutTokens(links)))
-}
-
-/** Whoever has its token reads the document: none is stored. */
-function withoutTokens(links: Record<string, unknown>): HostedLinks {
-  const open: HostedLinks = {}
-  for (const [id, value] of Object.entries(links)) {
-    const link = parseHostedDocumentLink(value)
-    if (link) open[id] = { ...link, publicToken: undefined }
-  }
-  return open
-}
+documentRecords.follow('published', (documentId, records) => {
+  const [stored] = records.values()
+  const link = parseHostedDocumentLink(stored)
+  showLink(documentId, link && { ...link, publicToken: undefined })
+})

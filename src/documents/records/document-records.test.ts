@@ -1,0 +1,66 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { crashingDatabase } from '../test/crashing-database'
+import { browserRecords } from './browser-records'
+import { createDocumentRecords } from './document-records'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function open(storage = crashingDatabase()) {
+  const store = browserRecords(storage.connect().database)
+  const write = vi.spyOn(store, 'write')
+  const told = vi.fn()
+  return { records: createDocumentRecords(store, told), write, told, storage }
+}
+const later = (ms = 300) => vi.advanceTimersByTimeAsync(ms)
+
+test('a change writes its own record soon, and what was made before a document is read stays', async () => {
+  const first = open()
+  first.records.keep('d/quick/a', 'old')
+  first.records.keep('d/quick/b', 'old')
+  await later()
+  const { records, write, storage } = open(first.storage)
+  const reader = vi.fn()
+  records.follow('quick', reader)
+  records.keep('d/quick/a', 'new')
+  records.keep('d/quick/c', 'new')
+  await records.fill('d')
+  expect(reader.mock.calls).toEqual([['d', new Map(Object.entries({ a: 'new', c: 'new', b: 'old' }))]])
+  records.keep('d/quick/b', undefined)
+  await later()
+  expect(Object.fromEntries(storage.entries)).toEqual({ 'd/quick/a': 'new', 'd/quick/c': 'new' })
+  write.mockClear()
+  records.keep('d/quick/a', 'newer')
+  await later()
+  expect(write.mock.calls).toEqual([[new Map([['d/quick/a', 'newer']])]])
+})
+
+test('what could not be written is told once, and written as soon as there is room', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { records, write, told, storage } = open()
+  write.mockRejectedValueOnce(new Error('The disk is full.'))
+  records.keep('d/quick/a', 1)
+  await expect(records.written()).rejects.toThrow('full')
+  expect(told).toHaveBeenLastCalledWith(false, 'The disk is full.')
+  await later(11_000)
+  expect(told).toHaveBeenLastCalledWith(true)
+  expect(storage.entries.get('d/quick/a')).toBe(1)
+})
+
+test('a document that is forgotten leaves nothing, neither here nor there', async () => {
+  const { records, storage } = open()
+  const reader = vi.fn()
+  records.follow('quick', reader)
+  records.keep('d/quick/a', 1)
+  await records.fill('d')
+  await records.written()
+  records.keep('d/quick/b', 2)
+  await records.forget('d')
+  await later()
+  expect([records.get('d/quick/a'), records.isFilled('d'), storage.entries.size]).toEqual([
+    undefined,
+    false,
+    0,
+  ])
+  expect(reader).toHaveBeenLastCalledWith('d', new Map())
+})

@@ -1,0 +1,459 @@
+import {
+  type Argument,
+  type Entry,
+  type Expression,
+  type Field,
+  type FunctionCode,
+  type Mark,
+  named,
+  nothing,
+  type Parameter,
+  type Pattern,
+  type Statement,
+  type Type,
+  type TypeCode,
+  type Way,
+} from '../code'
+import type { Syntax } from '../syntax'
+import {
+  aliasCode,
+  annotated,
+  constantOf,
+  fieldsOf,
+  isDoc,
+  isOptional,
+  stringOf,
+  type,
+  typeNames,
+} from './javascript-types'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  isOneOf,
+  maybe,
+  nameOnly,
+  unescaped,
+} from './reading'
+
+function block(node: Syntax | undefined): Statement[] {
+  if (!node) return []
+  if (node.type !== 'statement_block') return statements(node)
+  return node.children.flatMap((child) => statements(child))
+}
+
+export function statements(node: Syntax | undefined, doc?: string, marks: Mark[] = []): Statement[] {
+  if (!node) return []
+  switch (node.type) {
+    case 'lexical_declaration':
+    case 'variable_declaration':
+      return node.every('variable_declarator').map((one): Statement => {
+        const value = one.get('value')
+        const read = value && expression(value)
+        if (read?.is === 'function' && doc) read.code.doc = doc
+        return {
+          is: 'let',
+          to: pattern(one.get('name')),
+          type: annotated(one.get('type')),
+          value: read,
+        }
+      })
+    case 'function_declaration':
+    case 'generator_function_declaration':
+    case 'function_signature':
+      return node.type === 'function_signature'
+        ? []
+        : [{ is: 'function', code: functionCode(node, node.get('name')?.text ?? 'default', doc) }]
+    case 'class_declaration':
+    case 'abstract_class_declaration':
+    case 'interface_declaration':
+    case 'enum_declaration':
+    case 'type_alias_declaration':
+      return [{ is: 'type', code: typeCode(node, doc, marks) }]
+    case 'ambient_declaration':
+    case 'export_statement':
+      return node.children.flatMap((child) => statements(child, doc))
+    case 'expression_statement': {
+      const inner = node.children.find((child) => child.type !== 'comment')
+      return inner ? fromExpression(inner) : []
+    }
+    case 'return_statement':
+      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+    case 'throw_statement':
+      return [{ is: 'throw', value: node.children[0] && expression(node.children[0]) }]
+    case 'if_statement': {
+      const other = node.get('alternative')?.children[0]
+      return [
+        branches(expression(node.get('condition')), block(node.get('consequence')), other && block(other)),
+      ]
+    }
+    case 'for_in_statement':
+      return [
+        {
+          is: 'each',
+          to: pattern(node.get('left')),
+          over: expression(node.get('right')),
+          body: block(node.get('body')),
+        },
+      ]
+    case 'for_statement':
+    case 'while_statement':
+    case 'do_statement':
+      return [maybe(block(node.get('body')))]
+    case 'try_statement':
+      return [
+        { is: 'block', body: block(node.get('body')) },
+        maybe(block(node.get('handler')?.get('body'))),
+        ...block(node.get('finalizer')?.get('body')),
+      ]
+    case 'switch_statement':
+      return [{ is: 'ways', ways: casesOf(node) }]
+    case 'statement_block':
+    case 'labeled_statement':
+    case 'ERROR':
+      return [{ is: 'block', body: node.children.flatMap((child) => statements(child)) }]
+    case 'call_expression':
+    case 'assignment_expression':
+      return fromExpression(node)
+    default:
+      return []
+  }
+}
+
+function casesOf(node: Syntax): Way[] {
+  const subject = expression(node.get('value'))
+  let values: Expression[] = []
+  return (node.get('body')?.children ?? []).flatMap((part): Way[] => {
+    const value = part.get('value')
+    if (value) values.push(expression(value))
+    const body = part.all('body').flatMap(block)
+    // A case without a body shares the next one's.
+    if (body.length === 0 && value) return []
+    const way = { ...(value && { when: isOneOf(subject, values) }), body }
+    values = []
+    return [way]
+  })
+}
+
+function fromExpression(node: Syntax): Statement[] {
+  if (node.type === 'assignment_expression') {
+    return [{ is: 'set', to: expression(node.get('left')), value: expression(node.get('right')) }]
+  }
+  if (node.type === 'sequence_expression') return node.children.flatMap(fromExpression)
+  if (node.type === 'internal_module') return block(node.get('body'))
+  return [{ is: 'do', value: expression(node) }]
+}
+
+export function expression(node: Syntax | undefined): Expression {
+  if (!node) return nothing
+  switch (node.type) {
+    case 'string':
+    case 'number':
+    case 'true':
+    case 'false':
+    case 'null':
+      return constantOf(node)
+    case 'regex': {
+      const source: Expression = { is: 'text', value: node.text }
+      return { is: 'call', to: { is: 'name', name: 'RegExp' }, args: [{ value: source }], line: node.line }
+    }
+    case 'template_string': {
+      const parts = node.children.map(
+        (part): Expression =>
+          part.type === 'template_substitution'
+            ? expression(part.children[0])
+            : { is: 'text', value: unescaped(part.text) },
+      )
+      return parts.length === 0 ? { is: 'text', value: '' } : { is: 'joined', parts }
+    }
+    case 'meta_property':
+    case 'identifier':
+    case 'this':
+    case 'super':
+    case 'shorthand_property_identifier':
+      return { is: 'name', name: node.text }
+    case 'member_expression':
+      return { is: 'member', of: expression(node.get('object')), name: node.get('property')?.text ?? '' }
+    case 'subscript_expression':
+      return { is: 'item', of: expression(node.get('object')), at: expression(node.get('index')) }
+    case 'call_expression':
+    case 'new_expression': {
+      const given = node.get('arguments')
+      const args: Argument[] =
+        given?.type === 'template_string'
+          ? [{ value: expression(given) }]
+          : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(argument)
+      const to = expression(node.get('function') ?? node.get('constructor'))
+      const types = node.get('type_arguments')?.children.map(type)
+      // A chain of calls is one line's thing each: the one that its method's name stands on.
+      const line = (node.get('function')?.get('property') ?? node).line
+      return { is: 'call', to, args, ...(types && { types }), makes: node.type === 'new_expression', line }
+    }
+    case 'object':
+      return { is: 'object', entries: node.children.flatMap(entry) }
+    case 'array':
+      return { is: 'list', items: itemsIn(node) }
+    case 'arrow_function':
+    case 'function_expression':
+    case 'function':
+    case 'generator_function':
+      return { is: 'function', code: functionCode(node, node.get('name')?.text ?? '') }
+    case 'class':
+      return { is: 'other', parts: [] }
+    case 'ternary_expression':
+      return {
+        is: 'choice',
+        of: [expression(node.get('consequence')), expression(node.get('alternative'))],
+      }
+    case 'binary_expression':
+      return (
+        typeTest(node) ??
+        binary(node.get('operator')?.text ?? '', expression(node.get('left')), expression(node.get('right')))
+      )
+    case 'unary_expression': {
+      const of = expression(node.get('argument'))
+      const operator = node.get('operator')?.text ?? ''
+      if (operator === '!') return { is: 'not', of }
+      return { is: 'other', parts: [of], ...(/^[+~-]$/.test(operator) && { gives: 'number' }) }
+    }
+    case 'as_expression':
+    case 'satisfies_expression': {
+      const [value, as] = node.children
+      return as && as.text !== 'const' && as.text !== 'any' && node.type === 'as_expression'
+        ? { is: 'typed', of: expression(value), type: type(as) }
+        : expression(value)
+    }
+    case 'await_expression':
+    case 'parenthesized_expression':
+    case 'non_null_expression':
+    case 'spread_element':
+    case 'yield_expression':
+      return expression(node.children.find(({ type }) => type !== 'comment'))
+    case 'assignment_expression':
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
+    default:
+      return { is: 'other', parts: node.children.map(expression) }
+  }
+}
+
+const makers: Record<string, string> = { string: 'String', number: 'Number', boolean: 'Boolean' }
+
+/** `typeof name === 'string'`: who asks for it has told what it should be, as `String(name)` does. */
+function typeTest(node: Syntax): Expression | undefined {
+  const [left, right] = [node.get('left'), node.get('right')]
+  if (left?.type !== 'unary_expression' || left.get('operator')?.text !== 'typeof') return undefined
+  const maker = makers[stringOf(right)]
+  if (!maker || !right) return undefined
+  const call: Expression = {
+    is: 'call',
+    to: { is: 'name', name: maker },
+    args: [{ value: expression(left.get('argument')) }],
+    line: node.line,
+  }
+  return { is: 'other', parts: [call], gives: 'boolean' }
+}
+
+const argument = (node: Syntax): Argument => ({
+  value: expression(node),
+  ...(node.type === 'spread_element' && { spread: true }),
+})
+
+function entry(node: Syntax): Entry[] {
+  switch (node.type) {
+    case 'pair':
+      return [{ key: keyOf(node.get('key')), value: expression(node.get('value')) }]
+    case 'shorthand_property_identifier':
+      return [{ key: { is: 'text', value: node.text }, value: expression(node) }]
+    case 'spread_element':
+      return [{ value: expression(node) }]
+    case 'method_definition': {
+      const name = node.get('name')?.text ?? ''
+      return [{ key: { is: 'text', value: name }, value: { is: 'function', code: functionCode(node, name) } }]
+    }
+    default:
+      return []
+  }
+}
+
+const keyOf = (node: Syntax | undefined): Expression =>
+  node?.type === 'computed_property_name'
+    ? expression(node.children[0])
+    : { is: 'text', value: node?.type === 'string' ? stringOf(node) : (node?.text ?? '') }
+
+function pattern(node: Syntax | undefined): Pattern {
+  if (!node) return ''
+  switch (node.type) {
+    case 'object_pattern': {
+      const rest = node.first('rest_pattern')?.children[0]?.text
+      const fields = node.children.flatMap((part) => {
+        if (part.type === 'shorthand_property_identifier_pattern') return [{ key: part.text, to: part.text }]
+        if (part.type === 'object_assignment_pattern') {
+          const name = part.get('left')?.text ?? ''
+          return [{ key: name, to: name, value: expression(part.get('right')) }]
+        }
+        if (part.type !== 'pair_pattern') return []
+        const value = part.get('value')
+        const key = part.get('key')
+        const name = key?.type === 'string' ? stringOf(key) : (key?.text ?? '')
+        return value?.type === 'assignment_pattern'
+          ? [{ key: name, to: pattern(value.get('left')), value: expression(value.get('right')) }]
+          : [{ key: name, to: pattern(value) }]
+      })
+      return { fields, ...(rest && { rest }) }
+    }
+    case 'array_pattern':
+      return { items: node.children.map(pattern) }
+    case 'assignment_pattern':
+      return pattern(node.get('left'))
+    case 'rest_pattern':
+      return pattern(node.children[0])
+    default:
+      return node.text
+  }
+}
+
+function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
+  const given = node.get('parameters')
+  const single = node.get('parameter')
+  const body = node.get('body')
+  const hidden = /private|protected/.test(node.first('accessibility_modifier')?.text ?? '')
+  return {
+    ...emptyFunction(node, name),
+    types: typeNames(node),
+    parameters: single
+      ? [{ name: single.text, marks: [] }]
+      : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter),
+    returns: annotated(node.get('return_type')),
+    body: body && body.type !== 'statement_block' ? [{ is: 'return', value: expression(body) }] : block(body),
+    ...(doc && { doc }),
+    ...(hidden && { hidden }),
+    ...(node.type === 'method_definition' && node.says('get') && { computed: true }),
+  }
+}
+
+function parameter(node: Syntax): Parameter {
+  // JavaScript has the bare pattern where TypeScript has a parameter around it.
+  const inner = node.get('pattern') ?? node
+  const value = node.get('value') ?? (inner.type === 'assignment_pattern' ? inner.get('right') : undefined)
+  const to = pattern(inner)
+  return {
+    name: typeof to === 'string' ? to : '',
+    ...(typeof to !== 'string' && { to }),
+    type: annotated(node.get('type')),
+    ...(value && { value: expression(value) }),
+    ...((node.type === 'optional_parameter' || value) && { optional: true }),
+    ...(inner.type === 'rest_pattern' && { rest: true }),
+    marks: marksOf(node),
+  }
+}
+
+export const marksOf = (node: Syntax): Mark[] => node.every('decorator').map(mark)
+
+function mark(node: Syntax): Mark {
+  const inner = node.children[0]
+  if (inner?.type !== 'call_expression') return nameOnly(node, inner?.text ?? '')
+  return {
+    name: inner.get('function')?.text ?? '',
+    args: (inner.get('arguments')?.children ?? []).map(argument),
+    line: node.line,
+  }
+}
+
+function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCode {
+  const sort =
+    node.type === 'type_alias_declaration'
+      ? 'alias'
+      : node.type === 'enum_declaration'
+        ? 'enum'
+        : node.type === 'interface_declaration'
+          ? 'interface'
+          : 'class'
+  const code: TypeCode = {
+    ...emptyType(node, sort, node.get('name')?.text ?? 'default'),
+    parameters: typeNames(node),
+    marks: [...outer, ...marksOf(node)],
+    ...(doc && { doc }),
+  }
+  const body = node.get('body')
+  if (sort === 'alias') return aliasCode(code, type(node.get('value')))
+  if (sort === 'enum') {
+    const fields = (body?.children ?? []).map((part, index): Field => {
+      const name = part.get('name') ?? part
+      const value = part.get('value')
+      return {
+        name: name.type === 'string' ? stringOf(name) : name.text,
+        value: value ? expression(value) : { is: 'constant', value: index },
+        marks: [],
+      }
+    })
+    return { ...code, fields }
+  }
+  const heritage = node.first('class_heritage')
+  const extended = heritage?.first('extends_clause')
+  if (extended) code.bases.push(baseOf(extended))
+  else if (heritage?.children[0] && !heritage.children[0].type.endsWith('clause')) {
+    code.bases.push({ is: 'of-value', value: expression(heritage.children[0]) })
+  }
+  for (const one of node.first('extends_type_clause')?.all('type') ?? []) code.bases.push(type(one))
+  if (sort === 'interface') return { ...code, fields: fieldsOf(body) }
+  let marks: Mark[] = []
+  const docs = docsOf(body?.children ?? [], isDoc)
+  for (const part of body?.children ?? []) {
+    if (part.type === 'decorator') {
+      marks.push(mark(part))
+      continue
+    }
+    if (part.type === 'method_definition') {
+      const name = part.get('name')?.text ?? ''
+      const method = functionCode(part, name, docs.get(part))
+      code.methods.push({ ...method, marks: [...marks, ...marksOf(part)], fixed: part.says('static') })
+      if (name === 'constructor') code.fields.push(...ownParameters(part))
+    } else if (/field_definition$/.test(part.type)) {
+      code.fields.push({
+        ...field(part, docs.get(part)),
+        name: (part.get('name') ?? part.get('property'))?.text ?? '',
+        marks: [...marks, ...marksOf(part)],
+      })
+    } else if (part.type === 'comment') continue
+    marks = []
+  }
+  return code
+}
+
+/** `constructor(private readonly users: Users)` makes a field, too. */
+const ownParameters = (maker: Syntax): Field[] =>
+  (maker.get('parameters')?.children ?? [])
+    .filter((one) => one.first('accessibility_modifier') || /^readonly\b/.test(one.text))
+    .map((one) => ({
+      name: one.get('pattern')?.text ?? '',
+      type: annotated(one.get('type')),
+      hidden: true,
+      marks: [],
+    }))
+
+function baseOf(clause: Syntax): Type {
+  const value = clause.get('value')
+  if (value && /identifier|member_expression/.test(value.type)) {
+    return named(value.text, clause.get('type_arguments')?.children.map(type))
+  }
+  return { is: 'of-value', value: expression(value) }
+}
+
+const field = (node: Syntax, doc?: string): Field => ({
+  name: '',
+  type: annotated(node.get('type')),
+  ...(node.get('value') && { value: expression(node.get('value')) }),
+  ...(isOptional(node) && { optional: true }),
+  ...(node.says('static') && { fixed: true }),
+  ...((/private|protected/.test(node.first('accessibility_modifier')?.text ?? '') ||
+    /^#/.test(node.get('name')?.text ?? '')) && { hidden: true }),
+  marks: [],
+  ...(doc && { doc }),
+})
+
+const itemsIn = (node: Syntax): Expression[] =>
+  node.children
+    .filter(({ type }) => type !== 'comment')
+    .map((one) => (one.type === 'spread_element' ? { is: 'spread', of: expression(one) } : expression(one)))

@@ -1,0 +1,116 @@
+import { type Expression, type Field, named, nothing, type Type, type TypeCode } from '../code'
+import type { Syntax } from '../syntax'
+import { docsOf, numberOf, unescaped } from './reading'
+
+export const isDoc = (text: string) => text.startsWith('/**')
+
+export const stringOf = (node: Syntax | undefined): string => (node ? unescaped(node.text.slice(1, -1)) : '')
+
+export function constantOf(node: Syntax): Expression {
+  switch (node.type) {
+    case 'string':
+      return { is: 'text', value: stringOf(node) }
+    case 'true':
+    case 'false':
+      return { is: 'constant', value: node.type === 'true' }
+    case 'null':
+      return { is: 'constant', value: null }
+    default:
+      return numberOf(node.text)
+  }
+}
+
+export const annotated = (node: Syntax | undefined): Type | undefined =>
+  node && type(node.type === 'type_annotation' ? node.children[0] : node)
+
+export function type(node: Syntax | undefined): Type {
+  if (!node) return { is: 'unknown' }
+  switch (node.type) {
+    case 'predefined_type':
+    case 'type_identifier':
+    case 'identifier':
+    case 'nested_type_identifier':
+      return named(node.text)
+    case 'generic_type':
+      return named(node.get('name')?.text ?? '', node.get('type_arguments')?.children.map(type))
+    case 'array_type':
+      return { is: 'list', of: type(node.children[0]) }
+    case 'readonly_type':
+    case 'parenthesized_type':
+      return type(node.children[0])
+    case 'tuple_type':
+      return { is: 'tuple', of: node.children.map(type) }
+    case 'object_type': {
+      const index = node.first('index_signature')
+      const fields = fieldsOf(node)
+      return index && fields.length === 0
+        ? { is: 'map', of: annotated(index.get('type'))! }
+        : { is: 'object', fields }
+    }
+    case 'union_type': {
+      const parts = node.children.map(type).flatMap((one) => (one.is === 'either' ? one.of : [one]))
+      const isNull = (one: Type) => one.is === 'named' && one.name === 'null'
+      const rest = parts.filter((one) => !isNull(one) && !(one.is === 'named' && one.name === 'undefined'))
+      const either: Type = rest.length === 1 ? rest[0]! : { is: 'either', of: rest }
+      return parts.some(isNull) ? { is: 'nullable', of: either } : either
+    }
+    case 'intersection_type':
+      return { is: 'all', of: node.children.map(type).flatMap((one) => (one.is === 'all' ? one.of : [one])) }
+    case 'literal_type': {
+      const value = node.children[0] ? constantOf(node.children[0]) : nothing
+      if (value.is === 'text') return { is: 'exactly', value: value.value }
+      if (value.is === 'constant' && value.value !== null) return { is: 'exactly', value: value.value }
+      return named(node.text)
+    }
+    case 'type_query':
+      return { is: 'of-value', value: valueNamed(node.children[0]?.text ?? '') }
+    case 'lookup_type':
+      return { is: 'unknown' }
+    default:
+      return { is: 'unknown' }
+  }
+}
+
+export const typeNames = (node: Syntax): string[] =>
+  (node.get('type_parameters')?.children ?? []).map((one) => one.get('name')?.text ?? '')
+
+/** `type User = { … }` is an interface in other words, and `Base & { … }` one that builds on another. */
+export function aliasCode(code: TypeCode, of: Type): TypeCode {
+  if (of.is === 'object') return { ...code, sort: 'interface', fields: of.fields }
+  const parts = of.is === 'all' ? of.of : []
+  const own = parts.filter((one) => one.is === 'object')
+  const bases = parts.filter((one) => one.is === 'named')
+  return own.length > 0 && own.length + bases.length === parts.length
+    ? { ...code, sort: 'interface', bases, fields: own.flatMap(({ fields }) => fields) }
+    : { ...code, type: of }
+}
+
+export function fieldsOf(body: Syntax | undefined): Field[] {
+  const docs = docsOf(body?.children ?? [], isDoc)
+  return (body?.children ?? []).flatMap((part): Field[] => {
+    if (part.type !== 'property_signature') return []
+    const name = part.get('name')
+    const doc = docs.get(part)
+    return [
+      {
+        name: name?.type === 'string' ? stringOf(name) : (name?.text ?? ''),
+        type: annotated(part.get('type')),
+        ...(isOptional(part) && { optional: true }),
+        marks: [],
+        ...(doc && { doc }),
+      },
+    ]
+  })
+}
+
+const withoutMarks = (node: Syntax) =>
+  node.every('decorator').reduce((text, one) => text.replace(one.text, ''), node.text)
+
+/** `name?: …` */
+export const isOptional = (node: Syntax): boolean => /^[^:=]*\?\s*(?::|;|$)/.test(withoutMarks(node))
+
+/** `typeof limits.most` */
+const valueNamed = (path: string): Expression => {
+  const [first = '', ...members] = path.split('.')
+  return members.reduce<Expression>((of, name) => ({ is: 'member', of, name }), { is: 'name', name: first })
+}
