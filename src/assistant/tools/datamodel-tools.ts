@@ -43,9 +43,10 @@ async function reconcile(args: JsonObject, context: ToolContext) {
   const dialectId = checkDialect(args, profile?.dialect ?? 'mysql')
   const reconciliation = reconcileDataModel({
     ...{ doc, dialectId },
+    ...{ database: profile },
     ...(snapshot && {
       ...{ liveTables: snapshot.tables, liveForeignKeys: snapshot.foreignKeys },
-      ...{ liveViews: snapshot.views, liveIndexes: snapshot.indexes, database: profile },
+      ...{ liveViews: snapshot.views, liveIndexes: snapshot.indexes },
     }),
   })
   return { reconciliation, ...(databaseError && { databaseError }) }

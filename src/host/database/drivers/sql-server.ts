@@ -123,7 +123,8 @@ export function withoutZone(value: unknown, type: string): unknown {
 
 export const catalogue: Catalogue = {
   tables: `SELECT SCHEMA_NAME(schema_id), name FROM sys.tables WHERE is_ms_shipped = 0 ORDER BY 1, 2`,
-  views: `SELECT SCHEMA_NAME(schema_id), name FROM sys.views WHERE is_ms_shipped = 0 ORDER BY 1, 2`,
+  views: `SELECT SCHEMA_NAME(schema_id), name FROM sys.objects
+    WHERE is_ms_shipped = 0 AND type <> 'U' AND parent_object_id = 0 ORDER BY 1, 2`,
   columns: `SELECT c.name, COALESCE(TYPE_NAME(c.system_type_id), TYPE_NAME(c.user_type_id)), c.max_length, c.precision,
       c.scale, c.is_nullable, CASE WHEN EXISTS (
         SELECT 1 FROM sys.index_columns k
