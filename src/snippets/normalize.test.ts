@@ -162,3 +162,21 @@ test.each([
   expect(() => normalize(options)).toThrow(problem)
   expect(normalize({ ...options, softRefMode: true }).parameters).toEqual([])
 })
+
+test('kinds are told apart by names that schemas have, and others that lead nowhere are no matter', () => {
+  const mapping = { dog: 'elsewhere.yaml#/Dog', cat: 'Cat' }
+  const properties = { kind: { type: 'string' } }
+  const schemas = {
+    Pet: { type: 'object', required: ['kind'], properties, discriminator: { propertyName: 'kind', mapping } },
+    Cat: { allOf: [{ $ref: '#/components/schemas/Pet' }] },
+  }
+  const requestBody = { content: { 'application/json': { schema: { $ref: '#/components/schemas/Pet' } } } }
+  expect(normalize(petsWith({ requestBody }, { components: { schemas } })).body?.value).toEqual({
+    kind: 'cat',
+  })
+})
+
+test('whoever listens to a stream does so without a limit', () => {
+  const responses = { 200: { content: { 'text/event-stream': {} } } }
+  expect(normalize(petsWith({ responses })).timeoutMs).toBe(0)
+})

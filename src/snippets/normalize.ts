@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../base/record'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
+import { documentedResponse, isStreamedMedia } from '../openapi/documented-response'
 import { sampleFile } from '../openapi/example-value/draft-value'
 import { type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
 import { findOperation, operationParameters, operationServers } from '../openapi/operations-of'
@@ -60,6 +61,8 @@ export function normalize(options: OperationToSample): SnippetRequest {
     parameters,
     headers: parameters.filter((parameter) => parameter.in === 'header'),
     body: bodyOf(operation, read, maker),
+    // Whoever listens does so until the end.
+    ...(isStreamedMedia(documentedResponse(operation, document)?.media) && { timeoutMs: 0 }),
     security: securityOf(
       document,
       signInWays(document, operation)[options.signIn ?? 0],
