@@ -41,9 +41,9 @@ function sourceOf(spec: string) {
     return { spec: publicSpecText(spec), sourceIndex: buildSchemaSourceIndex(spec) }
   }
   // Nobody has to wait for what never gets short enough.
-  const document = spec.length <= mostProse * longestSpec ? parseSpecCached(spec) : undefined
-  const source = document && JSON.stringify(tableSource(publicPart(document)))
-  if (!source || source.length > longestSpec) {
+  const document = spec.length > mostProse * longestSpec ? undefined : parseSpecCached(spec)
+  const source = JSON.stringify(tableSource(publicPart(document))) ?? spec
+  if (source.length > longestSpec) {
     throw new Error(
       'API document exceeds the database design context limit (180 KB), also without its descriptions and examples. Split the document before generating.',
     )

@@ -9,6 +9,7 @@ import { useConnectedProfile } from '../connections/use-connected-profile'
 import { validateDatabaseDesign } from '../core/design/database-design'
 import type { LiveTable } from '../core/live/live-table'
 import { type DesignRequest, designDataModel } from './design-data-model'
+import { designFailureText } from './design-failure-text'
 import { type Draft, draftOf, readDraft } from './draft'
 
 type DraftRequest = Pick<DesignRequest, 'spec' | 'instructions' | 'currentDesign'> & {
