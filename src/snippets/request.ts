@@ -37,6 +37,8 @@ export interface SnippetBody {
 
 export interface FieldEncoding extends Pick<SnippetParameter, 'style' | 'explode'> {
   mediaType?: string | undefined
+  /** Of the field's part in a multipart form. */
+  headers?: Record<string, string> | undefined
 }
 
 export interface SnippetSecurity {

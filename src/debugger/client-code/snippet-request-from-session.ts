@@ -89,8 +89,10 @@ function bodyOf(
 ): SnippetRequest['body'] {
   if (!body) return undefined
   if (isFormType(mediaType)) {
-    const encoding = formEncoding(documentedMedia(parsed, mediaType), readerOf(parsed.doc))
-    return { mediaType, value: formOf(parseFormRows(body)), encoding }
+    const rows = parseFormRows(body)
+    const own = rows.flatMap((row) => (row.mediaType ? [[row.key, { mediaType: row.mediaType }]] : []))
+    const documented = formEncoding(documentedMedia(parsed, mediaType), readerOf(parsed.doc))
+    return { mediaType, value: formOf(rows), encoding: { ...documented, ...Object.fromEntries(own) } }
   }
   // Only to find mistakes: parsing would round long numbers.
   if (isJsonType(mediaType) && !hasBraces(body) && tryJson(body) === undefined) {
