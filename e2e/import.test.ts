@@ -173,6 +173,14 @@ test('an address that gives no document says why', async () => {
     'Certificate verification failed.',
   )
   expect(await attempt('http://127.0.0.1:1/')).toContain('Connection refused.')
+  await app.page.evaluate(() => {
+    const usual = window.setTimeout
+    window.setTimeout = ((run: () => void, delay?: number) => {
+      if (delay !== 15_000) return usual(run, delay)
+      window.setTimeout = usual
+      return usual(run, 300)
+    }) as typeof usual
+  })
   expect(await attempt(`${url}/silent`)).toBe('Request timed outThe server did not answer within 15 seconds.')
   await press('Close')
   await openDialog()

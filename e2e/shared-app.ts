@@ -1,4 +1,5 @@
-import type { Page } from 'puppeteer-core'
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach } from 'vitest'
 import { type App, openApp } from './app'
 
@@ -11,7 +12,7 @@ export function sharedApp(path = '/'): Pick<App, 'page' | 'home'> {
   beforeAll(async () => {
     app = await openApp()
   })
-  beforeEach(() => beginAnew(app.page, path))
+  beforeEach(() => beginAnew(app, path))
   afterAll(() => app?.quit())
   return {
     get page() {
@@ -23,21 +24,25 @@ export function sharedApp(path = '/'): Pick<App, 'page' | 'home'> {
   }
 }
 
-async function beginAnew(page: Page, path: string): Promise<void> {
+async function beginAnew({ page, home }: App, path: string): Promise<void> {
   await page.evaluate(async () => {
     const { documents = [] } = await window.workspaceApi!.listDocuments()
     for (const { id } of documents) await window.workspaceApi!.removeDocument(id)
   })
   // What the old page still writes as it goes must not be there for the new one.
   const { origin } = new URL(page.url())
-  // A way from inside: one from outside is taken for the window's X, and ends the application.
-  const away = page.waitForNavigation()
-  await page.evaluate(() => location.assign('/bridge.js'))
-  await away
+  // A page that does not leave by itself is closed, and with it the program.
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.assign('/bridge.js'))])
   const secret = await page.evaluate(() => localStorage.getItem('korrindal.session')!)
   const session = await page.createCDPSession()
   await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'local_storage,indexeddb' })
   await session.detach()
+  // The host may still be writing what the old page has sent it last.
+  const records = join(home, 'records')
+  do {
+    rmSync(records, { recursive: true, force: true })
+    await new Promise((resolve) => setTimeout(resolve, 100))
+  } while (existsSync(records))
   // Without it the host would not let the page in again.
   await page.evaluate((kept) => localStorage.setItem('korrindal.session', kept), secret)
   await page.goto(`${origin}/#${path}`)

@@ -38,6 +38,7 @@ const question = (text: string) => ({
 let asked: string[] = []
 /** How each request told it to answer. */
 let prompts: string[] = []
+let requests: string[] = []
 let replies: object[] = []
 let answer: (reply: object) => void
 let chat: LiveConversation
@@ -45,6 +46,7 @@ let chat: LiveConversation
 beforeEach(async () => {
   asked = []
   prompts = []
+  requests = []
   replies = []
   useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
   useAssistantPreferences.getState().setSendMode('interrupt')
@@ -54,6 +56,7 @@ beforeEach(async () => {
     const { messages } = JSON.parse(body)
     asked.push(messages.at(-1).content)
     prompts.push(messages[0].content)
+    requests.push(messages.map(({ content }: { content: string }) => content).join('\n'))
     const reply = replies.shift() ?? (await new Promise<object>((done) => (answer = done)))
     const content = JSON.stringify({ message: 'Here you are.', ...reply })
     const bodyText = JSON.stringify({ choices: [{ message: { content }, finish_reason: 'stop' }] })
@@ -135,6 +138,73 @@ test('what an applied proposal takes away is no longer to be done', async () => 
   apply('Cats, too')
   await status('planComplete')
   expect(state().plan).toEqual([{ method: 'get', path: '/pets' }])
+})
+
+test('what a proposal deletes is told, and goes only with a word of the user’s', async () => {
+  const orders = (methods: object) => ({
+    ...{ type: 'patch', summary: 'Describe the orders' },
+    ops: [{ op: 'replace', path: ['paths', '/orders'], value: methods }],
+  })
+  const get = { summary: 'Ours', responses: ok }
+  edit("openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {/orders: {get: {}, post: {}}}\n")
+  // It hears of it once, and may have meant it.
+  replies.push({ cards: [orders({ get })] })
+  await ask('Describe the orders', { cards: [orders({ GET: get })] })
+  expect(asked[1]).toContain('A patch would delete POST /orders')
+  expect(card('Describe the orders')).toMatchObject({ lost: { whole: ['POST /orders'] } })
+  chat.send('Ja')
+  expect([text().includes('post'), state().patchErrors.size]).toEqual([true, 1])
+  chat.send('Ja')
+  expect([text().includes('post'), text().includes('get: ')]).toEqual([false, true])
+  chat.pause()
+})
+
+test('a proposal that would undo another one gives way to it', async () => {
+  const operation = (summary: string) => ({ summary, responses: ok })
+  const change = (summary: string, op: string, path: string[], value: object) => ({
+    ...{ type: 'patch', summary },
+    ops: [{ op, path: ['paths', '/a', ...path], value }],
+  })
+  edit("openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {/a: {get: {}}}\n")
+  const cards = [
+    change('One', 'add', ['post'], operation('Add')),
+    change('Two', 'replace', [], { get: operation('Read') }),
+    change('Three', 'add', ['put'], operation('Replace')),
+    change('Four', 'add', ['put', 'tags', '-'], ['b']),
+  ]
+  await ask('Complete it', { cards })
+  // Alone it would be half an operation.
+  apply('Four')
+  expect([...state().patchErrors.values()]).toEqual([expect.stringContaining('builds on another one')])
+  chat.send('apply all')
+  expect(cardsOf(state().messages, 'patch').map(({ status }) => status)).toEqual([
+    ...['applied', 'superseded', 'applied', 'applied'],
+  ])
+  expect(text()).toMatch(/post:.*put:/s)
+  chat.pause()
+})
+
+test('success is said once, of what has happened, and taken back with it', async () => {
+  const isSaid = () => cards().some((card) => 'title' in card && card.title === 'API design complete')
+  await ask('A shop', { cards: [endpoint('/a')], plan: [{ method: 'get', path: '/a' }] })
+  apply('Add /a')
+  await status('planComplete')
+  expect(isSaid()).toBe(true)
+  act('patch', 'Add /a', 'inspect')
+  chat.revertDiff()
+  expect(isSaid()).toBe(false)
+  act('patch', 'Add /a', 'reject')
+  edit(`${empty.replace('{}', '')}  /a: {get: {responses: {200: {description: OK}}}}\n`)
+  await ask('Delete everything', { message: 'I can not do that.' })
+  expect(isSaid()).toBe(false)
+})
+
+test('a proposal that is to be revised goes along', async () => {
+  await ask('A shop', { cards: [endpoint('/a')] })
+  await ask('Call it /b', {})
+  expect(requests.at(-1)).toContain('"summary":"Add /a","ops":[{"op":"add","path":["paths","/a"]')
+  await ask('And now?', {})
+  expect(requests.at(-1)).not.toContain('"summary":"Add /a"')
 })
 
 test('a proposal is for the document that it was made for', async () => {

@@ -69,7 +69,7 @@ export function createAssistant(
 
   const route = createMessageRouter(conversation, {
     ...{ stage, proposals, scenarios, confirmTool: answerTool, showMenu: menu.show },
-    ask,
+    ask: (text, withdrawn) => ask(text, { withdrawn }),
     importOf: (text) => importOf(conversation, text),
   })
   const control = createSendControl(conversation, (message: QueuedSend) => {

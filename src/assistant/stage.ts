@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand'
+import type { LostParts } from '../chat/model/proposal/lost-parts'
 import type { EndpointLocation } from '../openapi/move-operation'
 import { useViewModeStore } from '../platform/panels/view-mode-store'
 
@@ -9,6 +10,7 @@ export interface ProposedDocument {
   yaml: string
   /** What the proposal changes, as "METHOD /path". */
   affectedRefs: string[]
+  lost: LostParts
 }
 
 /** An applied change that is looked at. */
@@ -17,6 +19,7 @@ export interface ShownDiff {
   summary: string
   base: string
   result: string
+  lost: LostParts
 }
 
 /** A side of a plan, or the report of a run, that is looked at. */

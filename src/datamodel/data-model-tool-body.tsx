@@ -1,8 +1,7 @@
 import { Database } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { BrokenTextNotice } from '../documents/active-document/broken-text-notice'
-import { useUndoKeys } from '../documents/active-document/use-undo-keys'
 import { FirstDocument } from '../documents/import/first-document'
 import { useFrozenDocuments } from '../documents/use-document-store'
 import { activeDocument, isBlank } from '../documents/workspace-document'
@@ -29,9 +28,6 @@ export default function DataModelToolBody() {
     const document = activeDocument(state)
     return document !== undefined && (document.loaded === false || !isBlank(document.value))
   })
-  // A live table may have become a component of the document.
-  const page = useRef<HTMLDivElement>(null)
-  useUndoKeys(documentId, page)
   const key = designKey(documentId, dialect)
   const faceProps = { documentId: documentId ?? '', dialect, onDialect: setDialect }
   const nothing = (
@@ -49,7 +45,7 @@ export default function DataModelToolBody() {
   )
 
   return (
-    <div ref={page} className="kr-tool kr-data-model">
+    <div className="kr-tool kr-data-model">
       <BrokenTextNotice />
       {!hasText ? (
         nothing

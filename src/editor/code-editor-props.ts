@@ -10,6 +10,8 @@ export interface CodeEditorProps {
   value: string
   /** Called for the user's edits only; a long text comes once the typing pauses (see `flushEdits`). */
   onChange?: (text: string) => void
+  /** Names what the text belongs to: its undo history and the place where the user was then outlive the editor. */
+  historyId?: string
   readOnly?: boolean
   /** Keep the object while it means the same schema. */
   schema?: JsonSchema

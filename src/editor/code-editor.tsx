@@ -38,7 +38,7 @@ export const CodeEditor = memo(function CodeEditor(props: CodeEditorProps) {
 })
 
 function SchemaFace(props: CodeEditorProps & { mode: EditorMode }) {
-  const { mode, value, onChange, schema, snippets, scriptApi, readOnly } = props
+  const { mode, value, onChange, historyId, schema, snippets, scriptApi, readOnly } = props
   const options = useCodeEditorOptions(props)
   if (scriptApi) addScriptApiTypings()
   return (
@@ -46,6 +46,7 @@ function SchemaFace(props: CodeEditorProps & { mode: EditorMode }) {
       className="kr-code-editor-text"
       value={value}
       onChange={onChange}
+      documentId={historyId}
       language={mode}
       schema={schema}
       snippets={snippets}

@@ -154,8 +154,12 @@ export function historyOf(documentId: string): DocumentHistory {
   return history
 }
 
-/** The document is gone. */
-export const forgetHistory = (documentId: string) => void histories.delete(documentId)
+/** The document is gone, or what else has this name; with it all whose names begin with it and a colon. */
+export function forgetHistory(documentId: string): void {
+  for (const id of histories.keys()) {
+    if (id === documentId || id.startsWith(`${documentId}:`)) histories.delete(id)
+  }
+}
 
 export function exchangeBetween(before: string, after: string): Exchange {
   const { start, end, inserted } = wholeChangeBetween(before, after)

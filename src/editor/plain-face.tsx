@@ -71,6 +71,7 @@ export function PlainFace(props: CodeEditorProps) {
           <TextEditor
             value={value}
             onChange={onChange}
+            documentId={props.historyId}
             language={language}
             options={options}
             onMount={mount}

@@ -43,8 +43,9 @@ test.each([
 })
 
 test('tells a text that was cut off', () => {
-  expect(isTruncatedJson('{"a":1,"b')).toBe(true)
-  for (const text of ['{"a":1}', 'null', 'prose', '', undefined]) expect(isTruncatedJson(text)).toBe(false)
+  for (const text of ['{"a":1,"b', '{"a":1},"b":2}']) expect(isTruncatedJson(text)).toBe(true)
+  for (const text of ['{"a":1}', '{"a":1}\nThat is all.', 'null', 'prose', '', undefined])
+    expect(isTruncatedJson(text)).toBe(false)
 })
 
 test('leaves what a person can read', () => {

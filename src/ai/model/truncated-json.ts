@@ -64,9 +64,10 @@ export function closeTruncatedJson(text: unknown): string | undefined {
   return text.slice(0, last.goodUntil) + ends.join('')
 }
 
-/** Whether a text is a JSON value that was cut off, or one with something behind it. */
+/** Whether a text is a JSON value that was cut off, or closed too early. A sentence behind it is no piece of it. */
 export function isTruncatedJson(text: unknown): boolean {
   if (typeof text !== 'string' || tryJson(text) !== undefined) return false
   const closed = closeTruncatedJson(text)
-  return closed !== undefined && closed !== text && tryJson(closed) !== undefined
+  if (closed === undefined || tryJson(closed) === undefined) return false
+  return text.startsWith(closed) ? /^[,:\]}"]/.test(text.slice(closed.length)) : true
 }

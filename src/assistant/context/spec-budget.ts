@@ -30,8 +30,8 @@ export function budgetSpecForPrompt(text: string, digest?: string, target?: stri
     return budget(
       digest,
       targetContext
-        ? 'The document is large: a compact global inventory is provided together with the complete bounded context of the selected operation and its referenced schemas. The target context is authoritative for the active edit.'
-        : 'The document is large: a compact inventory is provided. Do not invent details that are not visible; ask before editing a section that you have not seen.',
+        ? 'The document is large: a compact global inventory is provided together with the complete bounded context of the selected operation and its referenced schemas. The target context is authoritative for the active edit. Find other operations with spec.listOperations and words in the language of the document.'
+        : 'The document is large: a compact inventory is provided. It lists the endpoints whose words are most like those of the question, which may be in another language: find others with spec.listOperations and "search", in the words of the document. Do not invent details that are not visible; read an operation with spec.getOperation before you answer for it or edit it.',
     )
   }
   if (text.length > longestWithoutDigest) {

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, listOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { parseTarget } from '../../chat/model/proposal/focused-scope'
 import { exactJson } from '../../openapi/exact-json'
 import { normalizeEndpointPath } from '../../openapi/inventory/endpoint-path'
@@ -14,7 +14,11 @@ const longestContext = 36_000
  * One operation with all that it refers to, as JSON: a model that is to change it sees it whole, however large the
  * document is. Components that have no room are counted.
  */
-export function buildTargetContext(text: string, target: string): string | undefined {
+export function buildTargetContext(
+  text: string,
+  target: string,
+  longest = longestContext,
+): string | undefined {
   const document = readSpecTree(text)
   const place = parseTarget(target)
   if (!isRecord(document) || !place) return undefined
@@ -31,21 +35,36 @@ export function buildTargetContext(text: string, target: string): string | undef
     target: formatOperationRef(found.method, found.path),
     operation,
     ...(pathParameters.length > 0 && { pathParameters }),
+    ...signIn(document, operation),
   }
   const components = reachableFrom([operation, pathParameters], document)
   const fitting: JsonObject = {}
   let length = JSON.stringify({ ...context, referencedComponents: {} }).length
   for (const [reference, value] of components) {
     length += JSON.stringify({ [reference]: value }).length - 1
-    if (length > longestContext) break
+    if (length > longest) break
     fitting[reference] = value
   }
   const kept = Object.keys(fitting).length
   if (kept > 0) context.referencedComponents = fitting
   if (kept < components.size) {
-    context.contextNote = `${components.size - kept} referenced component(s) omitted due to context size. Do not invent unseen details; ask the user if they matter.`
+    context.contextNote = `${components.size - kept} referenced component(s) omitted due to context size. Do not invent unseen details; read those that matter with spec.getSchema: ${[
+      ...components.keys(),
+    ]
+      .slice(kept, kept + 40)
+      .map((reference) => reference.split('/').at(-1))
+      .join(', ')}`
   }
   return exactJson(publicPart(context), document, 2)
+}
+
+/** How a caller signs in: an operation only names the schemes. */
+function signIn(document: JsonObject, operation: JsonObject): JsonObject {
+  const security = listOf(operation.security ?? document.security)
+  const schemes = recordOf(recordOf(document.components).securitySchemes)
+  const named = new Set(security.flatMap((requirement) => Object.keys(recordOf(requirement))))
+  const found = Object.entries(schemes).filter(([name]) => named.has(name))
+  return found.length > 0 ? { security, securitySchemes: Object.fromEntries(found) } : {}
 }
 
 /** All that the values refer to within the document, the nearest first. */

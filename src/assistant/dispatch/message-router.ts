@@ -1,24 +1,28 @@
 import { hasModel } from '../../ai/ai-backend'
+import { clipped } from '../../base/clipped'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { QueuedSend } from '../../chat/conversation/conversation-state'
 import type { PatchCard, ToolConfirmCard } from '../../chat/model/cards'
-import { cardsOf, changeCards } from '../../chat/model/change-cards'
+import { cardsOf, changeCards, findCard } from '../../chat/model/change-cards'
 import type { ChatQuote } from '../../chat/model/chat-session'
 import { withTurns } from '../../chat/model/conversation-memory'
+import { i18n } from '../../locales/i18n'
 import { mentionedRefs } from '../../openapi/operation-ref'
 import { asksForTest, parseScenarioInstruction } from '../../scenario/model/chat-instruction'
 import { stepRef } from '../../scenario/model/plan/scenario-plan'
 import type { Proposals } from '../proposals/proposals'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
 import { bareStage, type Stage } from '../stage'
+import type { WithdrawnProposal } from '../turn/chat-request'
 import { isGreeting, isHelpRequest } from './menu-request'
-import { isToolConfirmation, readShortReply, type ShortReply } from './short-reply'
+import type { ShortReply } from './short-phrases'
+import { isToolConfirmation, readShortReply } from './short-reply'
 
 export interface MessageRouterParts {
   stage: Stage
   proposals: Proposals
   scenarios: ScenarioFlow
-  ask: (text: string) => void
+  ask: (text: string, withdrawn: WithdrawnProposal[]) => void
   confirmTool: (card: ToolConfirmCard, isApproved: boolean) => void
   showMenu: () => void
   /** The work of importing the text, where it is something that can be imported. */
@@ -29,6 +33,9 @@ export interface MessageRouterParts {
 export function createMessageRouter({ store, say }: Conversation, parts: MessageRouterParts) {
   const { stage, proposals, scenarios, ask, confirmTool, showMenu, importOf } = parts
 
+  /** Proposals of which the user was told what they delete. */
+  const warned = new Set<string>()
+
   const remember = (role: 'user' | 'assistant', content: string) =>
     store.setState(({ memory }) => ({ memory: withTurns(memory, { role, content }) }))
 
@@ -38,15 +45,15 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
       say(text)
       return answer()
     }
-    supersede()
+    const withdrawn = supersede()
     say(text, { quote, title })
     if (quote?.kind === 'scenario-plan') return refine(quote, text)
-    if (quote) return ask(`Regarding endpoint ${quote.target}: ${text}`)
-    if (isPrepared) return ask(text)
-    if (isForLatestPlan(text)) return instruct(text)
+    if (quote) return ask(`Regarding endpoint ${quote.target}: ${text}`, withdrawn)
+    if (isPrepared) return ask(text, withdrawn)
+    if (isForLatestPlan(text) && (await instruct(text))) return
     const refs = [...new Set(mentionedRefs(text))]
     if (refs.length > 0 && !hasModel() && asksForTest(text)) return scenarios.planScenario(text, refs)
-    ask(text)
+    ask(text, withdrawn)
   }
 
   function directAnswer(text: string): (() => void) | undefined {
@@ -67,7 +74,7 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   }
 
   function decide(reply: ShortReply, { cardId = '' }: PatchCard) {
-    const act = reply === 'yes' || reply === 'apply all' ? proposals.apply : proposals.reject
+    const act = reply === 'yes' || reply === 'apply all' ? consent : proposals.reject
     if (reply === 'yes' || reply === 'no') return act(cardId)
     for (const id of store.getState().pendingPatches.keys()) {
       // An earlier one may have taken its place.
@@ -75,8 +82,18 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     }
   }
 
-  /** What is asked now takes the place of all that was open. */
-  function supersede() {
+  /** A mere "yes" may have overlooked what goes: that takes another one. */
+  function consent(id: string) {
+    const card = findCard(store.getState().messages, id)
+    const gone = (card?.type === 'patch' && card.lost?.whole) || []
+    if (gone.length === 0 || warned.has(id)) return proposals.apply(id)
+    warned.add(id)
+    proposals.fail(id, i18n.t('aiChat.host.deletesToo', { parts: clipped(gone.join(', '), 300) }))
+  }
+
+  /** What is asked now takes the place of all that was open: answers the proposals among that. */
+  function supersede(): WithdrawnProposal[] {
+    const open = cardsOf(store.getState().messages, 'patch').filter(({ status }) => status === 'pending')
     store.setState(({ messages }) => ({
       ...{ pendingPatches: new Map(), questions: new Map(), patchErrors: new Map(), quote: null },
       messages: changeCards(messages, (card) => {
@@ -85,6 +102,7 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
       }),
     }))
     stage.setState(bareStage)
+    return open.map(({ summary, ops }) => ({ summary, ops }))
   }
 
   async function refine({ target, title }: ChatQuote, text: string) {
@@ -105,8 +123,9 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   }
 
   async function instruct(text: string) {
-    if (!(await scenarios.handleChatInstruction(text))) return ask(text)
+    if (!(await scenarios.handleChatInstruction(text))) return false
     remember('user', text)
     remember('assistant', 'Updated the active test plan in place.')
+    return true
   }
 }

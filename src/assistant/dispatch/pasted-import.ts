@@ -7,6 +7,9 @@ import type { PatchCard } from '../../chat/model/cards'
 import { planImport } from '../../chat/model/import/plan-import'
 import { importFormatOf } from '../../documents/import/import-format'
 import { i18n } from '../../locales/i18n'
+import { readCurl } from '../../openapi/import/curl/read-curl'
+import { readShell } from '../../openapi/import/curl/read-shell'
+import { Warnings } from '../../openapi/import/warnings'
 import { pointerTo } from '../../openapi/json-pointer'
 import { readSpecTree } from '../../openapi/parse-spec'
 import { documentState } from '../document-text'
@@ -14,21 +17,35 @@ import { failureMessage } from '../failure-message'
 
 type Source = 'curl' | 'postman'
 
-/** In the middle of a line, too: "cd shop && curl …". */
-const laterCommand = /(?:&&|\|)\s*curl\s/i
-
 /** With an option or an address. "curl fails, why?" and what curl itself says of a failure are no commands. */
 const wholeCommand = /\bcurl(?:\.exe)?\s+(?:[-"'$^\\]|localhost\b|\S*[./:]\S)/i
 
+/** What stands around curl in scripts. Any other first word begins a sentence. */
+const commands =
+  /^(?:.*[\\/])?(?:curl(?:\.exe)?|sudo|time|exec|command|cd|export|set|source|echo|printf|cat|sleep|jq|grep|head|tail|tee|python3?|\w+=.*)$/i
+
+/** Of a text that is fenced as a whole. */
+const unfenced = (text: string): string => /^\s*```[\w-]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
+
+/** A question may hold a command: then it is about that, and goes to the model. */
+function isScript(text: string): boolean {
+  const { commands: written } = readShell(text)
+  const isCommand = ([first = '']: readonly string[]) => commands.test(first)
+  const { requests } = readCurl(text, new Warnings())
+  return (
+    written.every(({ words }) => isCommand(words)) &&
+    requests.every(({ url }) => /^\{|[./:]|^localhost/.test(url))
+  )
+}
+
 function sourceOf(text: string): Source | undefined {
-  const format = importFormatOf('', text)
-  if (format === 'postman') return format
-  const isCurl = format === 'curl' || (format === 'unknown' && laterCommand.test(text))
-  return isCurl && wholeCommand.test(text) ? 'curl' : undefined
+  if (importFormatOf('', text) === 'postman') return 'postman'
+  return wholeCommand.test(text) && isScript(text) ? 'curl' : undefined
 }
 
 /** Makes a proposal of requests that somebody has pasted; nothing for any other text. */
-export function importOf(conversation: Conversation, text: string): (() => void) | undefined {
+export function importOf(conversation: Conversation, said: string): (() => void) | undefined {
+  const text = unfenced(said)
   const kind = sourceOf(text)
   return (
     kind && (() => void conversation.run('errand', (signal) => convert(conversation, kind, text, signal)))

@@ -1,4 +1,5 @@
 import type { Conversation } from '../../chat/conversation/conversation'
+import type { ChatMessage } from '../../chat/model/chat-session'
 import { buildCompletionCard, completionCardKey } from '../../chat/model/completion-card'
 import { afterApply } from '../../chat/model/own-requests'
 import { countImplementedPlanEndpoints } from '../../chat/model/reply/endpoint-plan'
@@ -18,6 +19,8 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
   let timer: ReturnType<typeof setTimeout> | undefined
   /** The work whose end was told. */
   const finished = new Set<string>()
+  /** The proposal that has finished some, as long as nobody was told. */
+  let finishedBy: string | undefined
 
   const cancel = () => clearTimeout(timer)
   const readDocument = () => readSpecTree(documentState(conversation).text)
@@ -25,23 +28,30 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
   function offerCompletion() {
     const { workingTask: task, plan, pendingPatches, questions } = store.getState()
     const document = readDocument()
-    if (pendingPatches.size + questions.size > 0 || !document) return
+    if (!finishedBy || pendingPatches.size + questions.size > 0 || !document) return
     const card = buildCompletionCard({ task, plan, document, desktop: isDesktop() }, i18n.t)
     const key = completionCardKey(task, plan)
     if (!card || !key || finished.has(key)) return
     finished.add(key)
-    append('', [card])
+    append('', [{ ...card, finishedBy }])
+    finishedBy = undefined
   }
 
-  function decide() {
+  /**
+   * @param cardId the proposal that was applied
+   * @param before the document until then: what was complete already is no news
+   */
+  function decide(cardId: string, before: unknown) {
     cancel()
     const { workingTask, plan, pendingPatches, questions } = store.getState()
+    const isFocused = workingTask?.mode === 'focused'
+    if (isFocused || countImplementedPlanEndpoints(plan, before) < plan.length) finishedBy = cardId
     const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
     if (pendingPatches.size > 0) return
     if (questions.size > 0) return say('waitingAnswer')
     // What the user pasted is whole: no design goes on, and no model is needed.
     if (!workingTask && plan.length === 0) return say('readyNext')
-    if (workingTask?.mode === 'focused') {
+    if (isFocused) {
       say('appliedWaiting')
       return offerCompletion()
     }
@@ -56,7 +66,16 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
   function forget() {
     cancel()
     finished.clear()
+    finishedBy = undefined
   }
 
-  return { decide, offerCompletion, cancel, forget }
+  /** What was said of a proposal's success is no longer true. */
+  function takeBack(cardId: string) {
+    forget()
+    const tells = ({ cards = [] }: ChatMessage) =>
+      cards.some((card) => card.type === 'action' && card.finishedBy === cardId)
+    store.setState(({ messages }) => ({ messages: messages.filter((message) => !tells(message)) }))
+  }
+
+  return { decide, offerCompletion, cancel, forget, takeBack }
 }

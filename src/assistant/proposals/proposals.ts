@@ -55,8 +55,11 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     }))
   }
 
-  const fail = (cardId: string, error: string) =>
+  function fail(cardId: string, error: string) {
     store.setState(({ patchErrors }) => ({ patchErrors: new Map(patchErrors).set(cardId, error) }))
+    // The card may be out of sight.
+    if (stage.getState().proposalPreview?.cardId === cardId) stage.setState({ documentError: error })
+  }
 
   const closePreview = (cardIds: readonly string[]) => {
     const { proposalPreview } = stage.getState()
@@ -102,7 +105,7 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
         status: i18n.t('aiChat.status.superseded', { count }),
       })
     }
-    nextStep.decide()
+    nextStep.decide(cardId, readSpecTree(state.spec))
   }
 
   function reject(cardId: string) {
@@ -153,6 +156,7 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
         status: i18n.t('aiChat.status.reverted'),
       }),
     })
+    nextStep.takeBack(cardId)
     stage.setState({ diffView: null, revertHint: '' })
   }
 

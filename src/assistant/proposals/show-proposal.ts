@@ -2,7 +2,9 @@ import { errorText } from '../../base/error-text'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { findAppliedDiff } from '../../chat/model/document-revisions'
 import { previewProposal } from '../../chat/model/proposal/apply-proposal'
+import { lostParts } from '../../chat/model/proposal/lost-parts'
 import { i18n } from '../../locales/i18n'
+import { readSpecTree } from '../../openapi/parse-spec'
 import { showDocument } from '../show-document'
 import { bareStage, type Stage } from '../stage'
 import { type Proposals, summaryOf } from './proposals'
@@ -35,5 +37,6 @@ export function inspectChange(
   if (!diff) return proposals.fail(cardId, i18n.t('aiChat.host.diffNoLonger'))
   const { base, result, summary } = diff
   showDocument(stage, 'visual')
-  stage.setState({ ...bareStage, diffView: { cardId, summary, base, result } })
+  const lost = lostParts(...([base, result].map(readSpecTree) as [unknown, unknown]))
+  stage.setState({ ...bareStage, diffView: { cardId, summary, base, result, lost } })
 }

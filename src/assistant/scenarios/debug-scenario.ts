@@ -9,7 +9,7 @@ import { documentState } from '../document-text'
 export function debugScenario(
   conversation: Conversation,
   failure: ScenarioFailure,
-  ask: (text: string, isOwn: true) => void,
+  ask: (text: string, about: { isOwn: true }) => void,
 ): void {
   const { store, say } = conversation
   if (isRunning(store.getState(), 'request')) return
@@ -27,5 +27,5 @@ export function debugScenario(
     ...{ step: stepName?.trim() || ref, scenario: scenarioName },
   })
   say(text)
-  ask(text, true)
+  ask(text, { isOwn: true })
 }

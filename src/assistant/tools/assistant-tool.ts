@@ -17,6 +17,8 @@ export interface ToolContext {
   /** Of the document that the conversation is about. */
   documentId: string
   readSpec: () => Promise<SpecOfTool>
+  /** A part of a result that was too long, counted from 1. */
+  readMore: (id: string, part: number) => string | undefined
 }
 
 /** What some results show to the user; the others only tell the model. */

@@ -1,4 +1,3 @@
-import { cutOff } from '../../base/clipped'
 import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { captureCatalogSnapshot } from '../../datamodel/connections/catalog-snapshot'
@@ -13,8 +12,6 @@ import { type AssistantTool, attempt, parametersOf, type ToolContext, toolText }
 import { databaseDialects, dialectsHint, isDialect } from './database-tools'
 import { notParseable } from './document-tools'
 import { shapeReconciliation } from './shape-reconciliation'
-
-const cutMark = '\n…[truncated, open the Data Model tool for the full text]'
 
 function checkDialect({ dialect: value }: JsonObject, otherwise: DialectId): DialectId {
   if ((value ?? '') === '') return otherwise
@@ -107,12 +104,9 @@ export const datamodelTools: AssistantTool[] = [
       attempt(toolText('datamodel.report'), async () => {
         const { reconciliation, ...problem } = await reconcile(args, context)
         const { dialect, source, summary } = reconciliation
-        const [markdown, mermaid] = [markdownReport(reconciliation), mermaidErDiagram(reconciliation)]
         return {
           ...{ ...problem, dialect, connected: source.database.connected, summary },
-          mermaid: cutOff(mermaid, 4000, cutMark),
-          markdown: cutOff(markdown, 12_000, cutMark),
-          ...((mermaid.length > 4000 || markdown.length > 12_000) && { truncated: true }),
+          ...{ markdown: markdownReport(reconciliation), mermaid: mermaidErDiagram(reconciliation) },
         }
       }),
   },
@@ -137,8 +131,7 @@ export const datamodelTools: AssistantTool[] = [
         const sampleRows = checkSampleRows(args.sampleRows)
         const { entities, leftOut } = readDataModel(doc)
         const { sql, ...counts } = deploymentScript(dialect, entities, { sampleRows, leftOut })
-        const truncated = sql.length > 13_000 && { truncatedSql: true }
-        return { dialect, sql: cutOff(sql, 13_000, cutMark), ...counts, ...truncated }
+        return { dialect, ...counts, sql }
       }),
   },
 ]

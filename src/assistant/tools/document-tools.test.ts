@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
+import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test } from 'vitest'
+import { readSpec } from '../../openapi/parse-spec'
 import { callTool, openDocument } from './test/call-tool'
 
 const text = (paths: string) => `openapi: 3.1.0
@@ -25,7 +27,13 @@ test('the whole API in short, and every operation as far as there is room', asyn
   })
   const many = Array.from({ length: 123 }, (_, index) => `  /a${index}: { get: {} }`).join('\n')
   openDocument(text(many))
-  expect((await callTool('spec.listOperations')).output).toMatchObject({ count: 125, truncated: 5 })
+  const list = async (search?: string) => (await callTool('spec.listOperations', { search })).output
+  expect((await list()).operations).toHaveLength(125)
+  expect(await list('show a pet')).toMatchObject({
+    found: 2,
+    operations: [expect.stringMatching(/^GET \/pets/), expect.stringMatching(/^COPY/)],
+  })
+  expect(await list('Haustier')).toMatchObject({ found: 0, hint: expect.stringContaining('pets') })
   const { output, cards } = await callTool('spec.presentOperations')
   expect(output).toMatchObject({ presented: true, refs: expect.arrayContaining(['COPY /pets/{petId}']) })
   expect(cards).toMatchObject([{ type: 'operation-list', title: 'API operations', count: 125 }])
@@ -33,6 +41,19 @@ test('the whole API in short, and every operation as far as there is room', asyn
   expect((await callTool('spec.overview')).error).toBe(
     'The current document is not a parseable OpenAPI spec.',
   )
+})
+
+test('a large document is searched in its own words, and listed whole without them', async () => {
+  const github = readFileSync('node_modules/@octokit/openapi/generated/api.github.com.json', 'utf8')
+  // No worker reads it here.
+  readSpec(github)
+  openDocument(github)
+  const { output } = await callTool('spec.listOperations', { search: 'remove label from issue' })
+  expect(output.operations[0]).toBe(
+    'DELETE /repos/{owner}/{repo}/issues/{issue_number}/labels/{name} — Remove a label from an issue',
+  )
+  const first = await callTool('spec.listOperations')
+  expect(first.output).toMatch(/^\[Part 1 of 3\..*"\/advisories: GET"/s)
 })
 
 test.each([

@@ -1,15 +1,17 @@
-import { cutOff } from '../../base/clipped'
-import { isFilled, isRecord, listOf, recordOf } from '../../base/record'
+import { clipped } from '../../base/clipped'
+import { isFilled, isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { ListedOperation } from '../../chat/model/cards'
 import { parseTarget } from '../../chat/model/proposal/focused-scope'
 import { ownMember } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
 import type { ApiInventory, InventoryEndpoint } from '../../openapi/inventory/api-inventory'
+import { lineOf } from '../../openapi/inventory/digest'
 import {
   didYouMeanHint,
   findEndpointCandidates,
   resolveEndpointRef,
 } from '../../openapi/inventory/match-endpoint'
+import { findEndpoints } from '../../openapi/inventory/question-digest'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { publicPart } from '../../openapi/secrets/document'
 import { buildTargetContext } from '../context/target-context'
@@ -21,9 +23,10 @@ import {
   toolText,
   trimmedArgument,
 } from './assistant-tool'
+import { longestResult } from './long-results'
 
 const mostListed = 120
-const longestSchema = 16_000
+const mostFound = 60
 export const notParseable = 'The current document is not a parseable OpenAPI spec.'
 
 const describeOperation = (endpoint: InventoryEndpoint): ListedOperation => {
@@ -36,13 +39,44 @@ const describeOperation = (endpoint: InventoryEndpoint): ListedOperation => {
   }
 }
 
-function listOperations({ endpoints }: ApiInventory) {
-  const truncated = endpoints.length - mostListed
-  return {
-    operations: endpoints.slice(0, mostListed).map(describeOperation),
-    count: endpoints.length,
-    ...(truncated > 0 && { truncated }),
+const search = {
+  type: 'string',
+  description:
+    'Words of what is looked for, in the language of the document: of summaries, paths, names and tags. Translate the words of the user.',
+}
+
+/** All of them, or those that a search finds. */
+function operationsFor(inventory: ApiInventory, args: JsonObject): InventoryEndpoint[] {
+  const words = trimmedArgument(args.search)
+  return words ? findEndpoints(inventory, words) : inventory.endpoints
+}
+
+/** Each in a line; where there are too many to be read at once, the paths with their methods alone. */
+function listOperations(inventory: ApiInventory, args: JsonObject) {
+  const found = operationsFor(inventory, args)
+  const count = inventory.endpoints.length
+  const isSearch = trimmedArgument(args.search) !== undefined
+  if (isSearch) {
+    const hint = `None of ${count} operations has these words. Try others, in the language of the document; its tags are: ${clipped(inventory.tags.join(', '), 1500)}`
+    return {
+      ...{ count, found: found.length, operations: found.slice(0, mostFound).map(lineOf) },
+      ...(found.length === 0 && { hint }),
+    }
   }
+  const lines = found.map(lineOf)
+  if (lines.join('').length < longestResult * 0.8) return { count, operations: lines }
+  const paths = new Map<string, string[]>()
+  for (const { path, method } of found) paths.set(path, [...(paths.get(path) ?? []), method])
+  const hint =
+    'This is every operation, by path and without summaries. To find one by what it does, call this tool again with "search".'
+  return { count, hint, operations: [...paths].map(([path, methods]) => `${path}: ${methods.join(' ')}`) }
+}
+
+/** Of thousands, those that have a piece of the name. */
+function likeliest(names: string[], wanted: string): string[] {
+  const pieces = wanted.toLowerCase().match(/[a-z\d]{3,}/g) ?? []
+  const isLike = (name: string) => pieces.some((piece) => name.toLowerCase().includes(piece))
+  return [...names.filter(isLike), ...names.filter((name) => !isLike(name))].slice(0, 30)
 }
 
 /** "METHOD /path" as the document has it, else as the model wrote it. */
@@ -81,29 +115,32 @@ export const documentTools: AssistantTool[] = [
   {
     id: 'spec.listOperations',
     risk: 'read',
-    argsHint: '{}',
-    parameters: emptyToolParameters,
+    argsHint: '{ "search"?: "delete label issue" }',
+    parameters: parametersOf({ search }),
     description:
-      'Lists every operation as "METHOD /path" with summary, tags and protocol. Use it to locate endpoints and to answer questions about coverage.',
-    async run(_, { readSpec }) {
+      'Lists operations as "METHOD /path" with their summaries: all of them, or with "search" those that have these words, the best first. Use it to locate endpoints and to answer questions about coverage. In a large document search first.',
+    async run(args, { readSpec }) {
       const { inventory } = await readSpec()
       if (!inventory) return toolFailure('List operations', notParseable)
-      const { operations, ...counts } = listOperations(inventory)
-      const output = { operations: operations.map(({ method, path, ...told }) => told), ...counts }
-      return { ok: true, label: toolText('spec.listedOperations', { count: operations.length }), output }
+      const output = listOperations(inventory, args)
+      const count = 'found' in output ? output.found : output.count
+      return { ok: true, label: toolText('spec.listedOperations', { count }), output }
     },
   },
   {
     id: 'spec.presentOperations',
     risk: 'read',
-    argsHint: '{}',
-    parameters: emptyToolParameters,
+    argsHint: '{ "search"?: "labels" }',
+    parameters: parametersOf({ search }),
     description:
-      'Shows the user a read-only list card of every operation with method, path and real summary. Use it when the user asks to list, show or browse the APIs, endpoints or operations, never a data-table card: that is only for editable test data or sample rows. The host renders the card, so do not repeat the whole list in the message.',
-    async run(_, { readSpec }) {
+      'Shows the user a read-only list card of every operation, or with "search" of those that have these words, with method, path and real summary. Use it when the user asks to list, show or browse the APIs, endpoints or operations, never a data-table card: that is only for editable test data or sample rows. The host renders the card, so do not repeat the whole list in the message.',
+    async run(args, { readSpec }) {
       const { inventory } = await readSpec()
       if (!inventory) return toolFailure('Present operations', notParseable)
-      const { operations, ...counts } = listOperations(inventory)
+      const found = operationsFor(inventory, args)
+      const truncated = found.length - mostListed
+      const operations = found.slice(0, mostListed).map(describeOperation)
+      const counts = { count: found.length, ...(truncated > 0 && { truncated }) }
       return {
         ok: true,
         label: toolText('spec.presentedOperations', { count: operations.length }),
@@ -127,7 +164,7 @@ export const documentTools: AssistantTool[] = [
       const { text: specText, inventory } = await readSpec()
       const ref = operationRefOf(given, inventory)
       if (!ref) return toolFailure('Read operation', 'Argument "ref" must look like "GET /pets/{petId}".')
-      const output = buildTargetContext(specText, ref)
+      const output = buildTargetContext(specText, ref, longestResult * 0.8)
       if (!output) return toolFailure(`Read ${ref}`, noSuchOperation(given, inventory))
       return { ok: true, label: toolText('spec.readRef', { ref }), output }
     },
@@ -148,15 +185,11 @@ export const documentTools: AssistantTool[] = [
       const schemas = recordOf(ownMember(ownMember(document, 'components'), 'schemas'))
       const schema = ownMember(schemas, name)
       if (!isRecord(document) || !schema) {
-        const names = Object.keys(schemas).slice(0, 30)
+        const names = likeliest(Object.keys(schemas), name)
         const hint = names.length > 0 ? ` Available: ${names.join(', ')}` : ''
         return toolFailure(`Read schema ${name}`, `Schema "${name}" does not exist.${hint}`)
       }
-      const shown = { name, schema: publicPart(schema) }
-      const written = JSON.stringify(shown, null, 2)
-      const mark = `\n…[truncated ${written.length - longestSchema} characters]`
-      const textLength = cutOff(written, longestSchema, mark).length
-      const output = exactJson({ ...shown, textLength }, document, 2)
+      const output = exactJson({ name, schema: publicPart(schema) }, document, 2)
       return { ok: true, label: toolText('spec.readSchema', { name }), output }
     },
   },

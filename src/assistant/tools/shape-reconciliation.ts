@@ -50,7 +50,20 @@ export function shapeReconciliation(reconciliation: Reconciliation, wanted: Want
   const linkTables = tables.filter((table) => table.source === 'junction')
   return {
     ...{ schemaVersion, dialect, generatedAt, source: { spec: source.spec }, summary },
+    // What is asked for comes first: the rest may be long.
     layers: {
+      proposed: {
+        migrationPlan: migrationPlan.map(({ sql, ...step }) => (wanted.includeSql ? { ...step, sql } : step)),
+        ...(!wanted.includeSql && {
+          note: 'SQL omitted (includeSql=false); re-call with includeSql=true for statements.',
+        }),
+      },
+      inferred: {
+        linkTables: linkTables.map(({ table, logicalName, compositePrimaryKey }) => ({
+          ...{ table, logicalName, compositePrimaryKey },
+        })),
+        ...{ openQuestions, safeguards },
+      },
       observed: {
         ...{ connected, dialect, database },
         orphanTables: orphanTables.map(({ table, columns }) => ({
@@ -63,18 +76,6 @@ export function shapeReconciliation(reconciliation: Reconciliation, wanted: Want
       modeled: {
         tables: tables.slice(0, mostTables).map((table) => tableOf(table, wanted)),
         modeledEdges: edges(({ origin }) => origin !== 'live'),
-      },
-      proposed: {
-        migrationPlan: migrationPlan.map(({ sql, ...step }) => (wanted.includeSql ? { ...step, sql } : step)),
-        ...(!wanted.includeSql && {
-          note: 'SQL omitted (includeSql=false); re-call with includeSql=true for statements.',
-        }),
-      },
-      inferred: {
-        linkTables: linkTables.map(({ table, logicalName, compositePrimaryKey }) => ({
-          ...{ table, logicalName, compositePrimaryKey },
-        })),
-        ...{ openQuestions, safeguards },
       },
     },
     ...(tables.length > mostTables && {

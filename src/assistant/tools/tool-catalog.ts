@@ -6,6 +6,7 @@ import { documentTools } from './document-tools'
 import { environmentTools } from './environment-tools'
 import { fileTools } from './file-tools'
 import { externalLinkTools, officialLinkTools } from './link-tools'
+import { moreTool } from './long-results'
 import { qualityTools } from './quality-tools'
 import { settingsTools } from './settings-tools'
 import { terminalTools } from './terminal-tools'
@@ -16,6 +17,7 @@ import { variableTools } from './variable-tools'
 export const assistantToolCatalog: readonly AssistantTool[] = [
   ...qualityTools,
   ...documentTools,
+  moreTool,
   clientCodeTool,
   ...officialLinkTools,
   ...themeTools,

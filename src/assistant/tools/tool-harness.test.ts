@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { readSpec } from '../../openapi/parse-spec'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { chatSystemPrompt } from '../turn/chat-prompt'
 import { hostToolsPreamble } from '../turn/host-tools-preamble'
@@ -83,6 +84,32 @@ test('a call that can not be done answers why', async () => {
   expect(harness.drainTrace().map(({ ok }) => ok)).toEqual([false, false])
 })
 
+test('a long result is read in parts, and none is cut within a line', async () => {
+  const schemas = Array.from({ length: 900 }, (_, index) => [
+    `Field${index}`,
+    { description: 'x'.repeat(40) },
+  ])
+  const big = JSON.stringify({
+    ...{ openapi: '3.1.0', info: { title: 'Shop', version: '1' }, paths: {} },
+    components: { schemas: { Big: { properties: Object.fromEntries(schemas) } } },
+  })
+  readSpec(big)
+  useDocumentStore.setState({ documents: [{ ...document('shop'), value: big }] })
+  const harness = createToolHarness('shop')
+  const read = async (tool: string, args: object) => {
+    const answer = await harness.execute({ tool, args: { ...args } })
+    return answer.ok ? String(answer.output) : answer.error!
+  }
+  const parts = [await read('spec.getSchema', { name: 'Big' })]
+  expect(parts[0]).toMatch(
+    /^\[Part 1 of 4\. For the next one call result\.more with \{"id":"r1","part":2\}\.\]\n/,
+  )
+  for (const part of [2, 3, 4]) parts.push(await read('result.more', { id: 'r1', part }))
+  const whole = parts.map((part) => part.slice(part.indexOf('\n') + 1)).join('')
+  expect(JSON.parse(whole).schema.properties).toHaveProperty('Field899')
+  expect(await read('result.more', { id: 'r1', part: 5 })).toContain('There is no part 5 of "r1"')
+})
+
 test('a model reads of no tool that it is not offered', () => {
   const areas = new Set(assistantToolCatalog.map(({ id }) => id.split('.')[0]))
   const told = `${chatSystemPrompt}${hostToolsPreamble(toolManifest())}`
@@ -93,7 +120,7 @@ test('a model reads of no tool that it is not offered', () => {
 test('a tool that never ends is not waited for', async () => {
   vi.useFakeTimers()
   const endless = { ...findAssistantTool('theme.get')!, run: () => new Promise<never>(() => {}) }
-  const run = runToolWithTimeout(endless, {}, { documentId: '', readSpec: vi.fn() })
+  const run = runToolWithTimeout(endless, {}, { documentId: '', readSpec: vi.fn(), readMore: vi.fn() })
   const message = expect(run).rejects.toThrow('The "theme.get" operation did not finish within 120 seconds.')
   await vi.advanceTimersByTimeAsync(toolRunTimeoutMs)
   await message

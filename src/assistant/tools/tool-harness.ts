@@ -8,6 +8,7 @@ import { removed } from '../../openapi/secrets/stand-in'
 import type { ConversationTools } from '../turn/conversation-tools'
 import type { ToolCallOutcome } from '../turn/tool-rounds'
 import { type AssistantTool, type ToolResult, toolText } from './assistant-tool'
+import { createLongResults } from './long-results'
 import { runToolWithTimeout } from './run-tool'
 import { readSpecOfTool } from './spec-of-tool'
 import { buildFunctionTools, findAssistantTool, toolManifest } from './tool-catalog'
@@ -51,7 +52,8 @@ export function createToolHarness(documentId: string): ConversationTools {
   let cards: HostCard[] = []
   /** What was done: an action that only waits is no step yet. */
   let trace: { label: string; ok: boolean }[] = []
-  const context = { documentId, readSpec: () => readSpecOfTool(documentId) }
+  const results = createLongResults()
+  const context = { documentId, readSpec: () => readSpecOfTool(documentId), readMore: results.read }
 
   async function run(tool: AssistantTool, args: JsonObject): Promise<ToolResult> {
     let result: ToolResult
@@ -85,7 +87,7 @@ export function createToolHarness(documentId: string): ConversationTools {
   return {
     manifest,
     openaiTools,
-    maxRounds: 3,
+    maxRounds: 6,
     async execute({ tool: id, args }: ToolCall) {
       const tool = findAssistantTool(id)
       if (!tool) {
@@ -97,7 +99,7 @@ export function createToolHarness(documentId: string): ConversationTools {
       if (JSON.stringify(own).includes(removed)) return { ok: false, error: secretMissing }
       if (tool.risk !== 'read') return askUser(tool, own)
       const result = await run(tool, own)
-      return result.ok ? { ok: true, output: result.output } : { ok: false, error: result.error }
+      return result.ok ? { ok: true, output: results.fit(result.output) } : { ok: false, error: result.error }
     },
     async resolveConfirmation(confirmId, approved) {
       const call = waiting.get(confirmId)

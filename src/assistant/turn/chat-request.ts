@@ -1,7 +1,10 @@
-import type { ModelCard } from '../../chat/model/cards'
+import type { ModelCard, PatchCard } from '../../chat/model/cards'
 import type { ConversationMemory, WorkingTask } from '../../chat/model/chat-session'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import type { TurnTools } from './tool-rounds'
+
+/** What waited for the user's word until this message. */
+export type WithdrawnProposal = Pick<PatchCard, 'summary' | 'ops'>
 
 /** One message of the user, with all that the assistant knows about its circumstances. */
 export interface ChatRequest {
@@ -25,6 +28,7 @@ export interface ChatRequest {
   language: string
   /** The endpoints that are being designed. */
   plan?: EndpointLocation[]
+  withdrawn?: WithdrawnProposal[]
   toolHarness?: TurnTools
   databaseContext?: string
   runtimeContext?: string

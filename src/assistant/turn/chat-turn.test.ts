@@ -119,6 +119,14 @@ test.each([
     'A patch card is malformed',
   ],
   [
+    'with a button that does nothing',
+    reply({
+      message: 'A',
+      cards: [{ type: 'action', title: 'Next', actions: [{ label: 'X', action: 'files.delete' }] }],
+    }),
+    'would not see the card \\"action\\" \\"Next\\"',
+  ],
+  [
     'that would write over a secret',
     reply({ message: 'A', cards: [patch({ ...replace('info', 'title'), value: 'Bearer [redacted]' })] }),
     'stands for a secret',

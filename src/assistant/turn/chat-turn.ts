@@ -34,7 +34,8 @@ async function answer(client: AiChatClient, request: ChatRequest): Promise<ChatR
   const held = resolved && withReferences(resolved, budget.targetContext)
 
   const baseMessages = messagesOfTurn(request, { task: held, fingerprint: specFingerprint, budget })
-  const parse = (reply: string) => parseChatReply(reply, currentSpec, held)
+  const told = new Set<string>()
+  const parse = (reply: string) => parseChatReply(reply, currentSpec, held, told)
   const repairInstruction = chatRepairInstruction + languageDirective(resolveReplyLanguage(request.language))
   let envelope: ResponseEnvelope
   try {

@@ -14,6 +14,7 @@ import { documentState, isAtHand } from '../document-text'
 import { failureMessage } from '../failure-message'
 import { wantModel } from '../want-model'
 import { absorbReply } from './absorb-reply'
+import type { WithdrawnProposal } from './chat-request'
 import { chat } from './chat-turn'
 import type { ConversationTools } from './conversation-tools'
 import { selectedOperation, surroundings } from './gather-context'
@@ -26,21 +27,30 @@ export interface RequestRunnerParts {
   onAnswered: () => void
 }
 
+export interface AskedAbout {
+  /** The application has written it: it does not mean the API as a whole, whatever names stand in it. */
+  isOwn?: boolean
+  withdrawn?: WithdrawnProposal[]
+}
+
 /** The one road from a conversation to the model. Who asks while another request runs, asks for nothing. */
 export function createRequestRunner(conversation: Conversation, parts: RequestRunnerParts) {
   const { store, revision, append, run, documentId } = conversation
   const { tools, latestPlanCardId, onStart, onAnswered } = parts
+  /** Another try is about the same. */
+  let last: AskedAbout = {}
   const say = (status: string, error?: string) =>
     store.setState({ status: i18n.t(`aiChat.status.${status}`), ...(error !== undefined && { error }) })
 
-  /** @param isOwn the application has written it: it does not mean the API as a whole, whatever names stand in it */
-  return (text: string, isOwn = false): void =>
+  return (text: string, given?: AskedAbout): void =>
     void run('request', async (signal) => {
+      const about = given ?? (text === store.getState().lastRequest ? last : {})
+      last = about
       onStart()
       say('designing', '')
       store.setState({ lastRequest: text })
       try {
-        await answer(text, isOwn, signal)
+        await answer(text, about, signal)
       } catch (error) {
         if (signal.aborted) return
         say('requestFailed', redactSecrets(errorText(error) || i18n.t('aiChat.host.aiRequestFailed')))
@@ -50,7 +60,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
       }
     })
 
-  async function answer(text: string, isOwn: boolean, signal: AbortSignal) {
+  async function answer(text: string, { isOwn, withdrawn }: AskedAbout, signal: AbortSignal) {
     await wantModel()
     // Those of a request that failed or was stopped say nothing about this one.
     tools?.takeCards()
@@ -72,6 +82,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
       ...{ signal, userMessage: text, globalIntent, plan, ...spec },
       ...(!globalIntent && selectedPath && { selectedPath }),
       ...(task && { workingTask: task }),
+      ...(withdrawn && { withdrawn }),
       ...{ summary, history: turns, language: useAssistantPreferences.getState().language },
       ...(tools && { toolHarness: tools }),
       ...(await surroundings(documentId, document, text)),

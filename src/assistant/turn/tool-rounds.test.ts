@@ -4,7 +4,7 @@ import type { CompletionMessage } from '../../ai/model/completion'
 import { httpResponse } from '../../ai/model/transport'
 import { nativeToolsUnsupported } from '../../ai/native-tools'
 import { parseResponseEnvelope, type ToolCall } from '../../chat/model/reply/response-envelope'
-import { formatToolResult, runToolLoop, type ToolCallOutcome } from './tool-rounds'
+import { runToolLoop, type ToolCallOutcome } from './tool-rounds'
 
 const call = (tool: string, args = {}) => ({ tool, args })
 const wish = (...toolCalls: ToolCall[]) => ({ content: JSON.stringify({ toolCalls }) })
@@ -113,10 +113,4 @@ test('it ends after three rounds, and when a model only repeats itself', async (
   const same = await turn(args.map((each) => wish(call('a.a', each))))
   expect(same.calls).toEqual(['a.a'])
   expect(same.envelope).not.toHaveProperty('toolCalls')
-})
-
-test('a long result is cut, and one that can not be written says so', () => {
-  expect(formatToolResult({ a: 1 })).toBe('{\n  "a": 1\n}')
-  expect(formatToolResult('x'.repeat(20_000))).toBe(`${'x'.repeat(16_000)}\n…[tool result truncated]`)
-  expect([formatToolResult(undefined), formatToolResult(1n)]).toEqual(['', '[unserializable tool result]'])
 })

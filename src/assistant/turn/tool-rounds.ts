@@ -2,9 +2,9 @@ import type { AiChatClient, CompletionOptions } from '../../ai/model/chat-client
 import { type CompletionMessage, type NativeToolCall, newCallId } from '../../ai/model/completion'
 import { NativeToolsUnsupportedError } from '../../ai/model/service-failure'
 import { nativeToolsUnsupported } from '../../ai/native-tools'
-import { cutOff } from '../../base/clipped'
 import { isRecord } from '../../base/record'
 import type { ResponseEnvelope, ToolCall } from '../../chat/model/reply/response-envelope'
+import { resultText } from '../tools/long-results'
 import { hostToolsPreamble } from './host-tools-preamble'
 
 export type ToolCallOutcome = { ok: true; output: unknown } | { ok: false; error?: string }
@@ -33,7 +33,6 @@ const patienceMs = 90_000
 /** Otherwise a model that still wants to look something up would end without an answer. */
 const noMoreCalls =
   'No more tools can be called in this turn. Give your final response now, from what you know.'
-const longestResult = 16_000
 const repeated = 'This exact call was already made; reuse its result or finish instead of repeating it.'
 
 /**
@@ -117,7 +116,7 @@ const nativeAnswers = (
     role: 'tool' as const,
     tool_call_id: calls[index]?.id ?? newCallId(),
     content: result.ok
-      ? formatToolResult(result.output)
+      ? resultText(result.output)
       : JSON.stringify({ error: result.error || 'Tool failed.' }),
   })),
 ]
@@ -139,18 +138,8 @@ function inWords(result: Result): string {
   const tool = `TOOL ${result.call.tool}`
   if (result.isRepeated) return `${tool}: ${repeated[0]!.toLowerCase()}${repeated.slice(1)}`
   return result.ok
-    ? `${tool} RESULT (authoritative, read-only):\n${formatToolResult(result.output)}`
+    ? `${tool} RESULT (authoritative, read-only):\n${resultText(result.output)}`
     : `${tool} ERROR (authoritative, read-only):\nERROR: ${result.error || 'tool failed'}`
-}
-
-export function formatToolResult(output: unknown): string {
-  let text: string
-  try {
-    text = typeof output === 'string' ? output : (JSON.stringify(output, null, 2) ?? '')
-  } catch {
-    return '[unserializable tool result]'
-  }
-  return cutOff(text, longestResult, '\n…[tool result truncated]')
 }
 
 /** Two calls with the same arguments are the same, in whatever order these stand. */

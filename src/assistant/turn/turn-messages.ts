@@ -1,12 +1,13 @@
 import type { CompletionMessage } from '../../ai/model/completion'
 import { languageDirective } from '../../ai/model/language-rule'
 import { resolveReplyLanguage } from '../../ai/reply-languages'
+import { cutOff } from '../../base/clipped'
 import type { WorkingTask } from '../../chat/model/chat-session'
 import { historyWindow } from '../../chat/model/conversation-memory'
 import type { SpecBudget } from '../context/spec-budget'
 import { aboutBlock } from '../official-links'
 import { chatSystemPrompt } from './chat-prompt'
-import type { ChatRequest } from './chat-request'
+import type { ChatRequest, WithdrawnProposal } from './chat-request'
 
 /** What of the circumstances the turn has worked out. */
 export interface TurnState {
@@ -19,7 +20,7 @@ const system = (content: string): CompletionMessage => ({ role: 'system', conten
 const json = (value: unknown): string => JSON.stringify(value, null, 2)
 
 export function messagesOfTurn(request: ChatRequest, state: TurnState): CompletionMessage[] {
-  const { summary, history, userMessage, language, databaseContext, runtimeContext } = request
+  const { summary, history, userMessage, language, databaseContext, runtimeContext, withdrawn = [] } = request
   const recent = historyWindow({ summary, turns: history }, userMessage)
   return [
     system(`${chatSystemPrompt}${languageDirective(resolveReplyLanguage(language))}\n\n${aboutBlock()}`),
@@ -28,9 +29,16 @@ export function messagesOfTurn(request: ChatRequest, state: TurnState): Completi
     ...(databaseContext ? [system(databaseContext)] : []),
     ...recent.slice(0, -1),
     ...(runtimeContext ? [system(runtimeContext)] : []),
+    ...(withdrawn.length > 0 ? [system(withdrawnMessage(withdrawn))] : []),
     ...recent.slice(-1),
   ]
 }
+
+const longestWithdrawn = 40_000
+
+/** Whoever asks for another title for one of them wants all the rest of it, too. */
+const withdrawnMessage = (proposals: WithdrawnProposal[]): string =>
+  `PROPOSALS THAT WAITED until the user's next message. None of them was applied, and none can be applied any more. If the message wants one of them revised or only asks something beside it, propose it again as a whole, with what the user wishes:\n${cutOff(JSON.stringify(proposals), longestWithdrawn, '…[the rest is too long: say what you could not see]')}`
 
 function stateMessage(
   { plan = [], documentName, specVersion }: ChatRequest,

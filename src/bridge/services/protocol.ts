@@ -1,5 +1,6 @@
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
+import type { HttpSettings } from '../../request/model/runner-settings'
 import type { ScriptReport } from '../../request/model/script-report'
 import type { SentRequest } from '../../request/model/sent-request'
 import type { Answer, Failure, Opaque, TextMap } from '../answers'
@@ -9,13 +10,7 @@ import type { DiscoverOptions } from './discovery'
 import type { SessionEvent } from './session'
 
 export interface RunnerOptions {
-  requester?: {
-    followRedirects?: boolean
-    maxRedirects?: number
-    strictSSL?: boolean
-    disableCookies?: boolean
-    protocolVersion?: 'http1' | 'http2' | 'auto'
-  }
+  requester?: Partial<HttpSettings>
 }
 
 export interface ProtocolSendOptions {

@@ -2,6 +2,7 @@ import { Check, GitCompareArrows, PencilRuler, TriangleAlert } from 'lucide-reac
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { GoneList } from '../../ui-kit/gone-list'
 import { changedPlaces, removedPlaces } from '../model/proposal/changed-places'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
@@ -12,9 +13,9 @@ const mostShown = 12
 /** A proposed change of the document. */
 export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: CardProps<'patch'>) {
   const { t } = useTranslation()
-  const { summary, status = 'pending', ops, note } = card
+  const { summary, status = 'pending', ops, lost, note } = card
   const changed = changedPlaces(ops)
-  const removed = removedPlaces(ops)
+  const { whole, parts } = lost ?? { whole: removedPlaces(ops), parts: [] }
   const label = {
     pending: undefined,
     applied: t('aiChat.patch.applied'),
@@ -29,19 +30,15 @@ export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: 
       aside={label}
       status={status}
     >
-      {changed.length + removed.length > 0 && (
+      {changed.length > 0 && (
         <ul className="kr-card-chips">
           {changed.slice(0, mostShown).map((place) => (
             <li key={place}>{place}</li>
           ))}
           {changed.length > mostShown && <li>+{changed.length - mostShown}</li>}
-          {removed.map((part) => (
-            <li key={part}>
-              <del>{part}</del>
-            </li>
-          ))}
         </ul>
       )}
+      <GoneList parts={[...whole, ...parts]} />
       {problem && (
         <p className="kr-card-alert" role="alert">
           <TriangleAlert aria-hidden="true" />
@@ -53,8 +50,13 @@ export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: 
           <Button size="xs" disabled={disabled} onClick={() => act('preview')}>
             {t('aiChat.patch.preview')}
           </Button>
-          <Button size="xs" variant="primary" disabled={disabled} onClick={() => act('apply')}>
-            {t('aiChat.patch.apply')}
+          <Button
+            size="xs"
+            variant={whole.length > 0 ? 'danger' : 'primary'}
+            disabled={disabled}
+            onClick={() => act('apply')}
+          >
+            {t(whole.length > 0 ? 'aiChat.patch.applyDeleting' : 'aiChat.patch.apply')}
           </Button>
           <Button size="xs" disabled={disabled} onClick={() => act('reject')}>
             {t('aiChat.patch.reject')}

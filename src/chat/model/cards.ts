@@ -3,6 +3,7 @@ import type { ScenarioPlanCard } from '../../scenario/model/cards/plan-card'
 import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
 import type { ScenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ActionButton, ButtonAction } from './action-buttons'
+import type { LostParts } from './proposal/lost-parts'
 
 // Records are plain data: they are stored with the conversation. Those of scenarios stand with the scenarios.
 
@@ -28,6 +29,8 @@ export type PatchCard = Proposal & {
   summary: string
   /** What its author says that it touches: paths and schemas. */
   affects: { paths: string[]; resources: string[] }
+  /** What it takes away from that document, whatever its author says. */
+  lost?: LostParts
   /** The document and the task that it was made for. */
   baseSpecVersion?: number
   baseSpecFingerprint?: string
@@ -68,6 +71,8 @@ export type ActionCard = {
   title: string
   description?: string
   actions: ActionButton[]
+  /** The proposal of whose success it tells. */
+  finishedBy?: string
 }
 
 export type TableCell = string | number | boolean | null

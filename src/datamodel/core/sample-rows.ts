@@ -1,86 +1,60 @@
+import type { JsonObject } from '../../base/record'
+import { exampleMaker } from '../../openapi/example-value/example-maker'
 import type { DataModelEntity, EntityColumn } from './entities/entity'
 
-type SampleValue = string | number | boolean | null
+export type SampleValue = string | number | boolean | null
 
 export interface SampleGrid {
   columns: { key: string; label: string; type: string }[]
   rows: SampleValue[][]
 }
 
-const firstInstant = Date.UTC(2024, 0, 1, 9)
-const day = 86_400_000
-
 export const clampRowCount = (count: number): number =>
   Number.isFinite(count) ? Math.min(20, Math.max(1, Math.trunc(count))) : 5
 
 /** Made-up rows to look at; the same ones each time. */
 export function sampleRows({ columns }: Pick<DataModelEntity, 'columns'>, count = 5): SampleGrid {
+  const rowCount = clampRowCount(count)
+  const values = columns.map((column) => shownValues(column, rowCount))
   return {
     columns: columns.map(({ columnName, format, jsonType }) => ({
       key: columnName,
       label: columnName,
       type: format ?? jsonType,
     })),
-    rows: Array.from({ length: clampRowCount(count) }, (_, index) =>
-      columns.map((column) => sampleValue(column, index)),
-    ),
+    rows: Array.from({ length: rowCount }, (_, row) => values.map((own) => own[row % own.length]!)),
   }
 }
 
-function sampleValue(column: EntityColumn, index: number): SampleValue {
-  const given = [column.example, column.defaultValue].find((value) => value !== undefined && value !== null)
-  if (typeof given === 'string' || typeof given === 'number' || typeof given === 'boolean') return given
-  const number = index + 1
-  if (column.primaryKey && column.jsonType === 'integer') return number
-  if (column.refEntityId !== undefined) return ((index + 2) % 5) + 1
-  switch (column.jsonType) {
-    case 'boolean':
-      return index % 2 === 0
-    case 'integer':
-      return number
-    case 'number':
-      return number - 0.5
-    case 'string':
-      return column.enumValues?.length
-        ? column.enumValues[index % column.enumValues.length]!
-        : sampleText(column, index)
-    default:
-      return null
-  }
+function shownValues(column: EntityColumn, count: number): SampleValue[] {
+  const { example, defaultValue, jsonType, format } = column
+  const given = [example, defaultValue].find((value) => value !== undefined && value !== null)
+  if (isPlain(given)) return [given]
+  if (column.primaryKey && jsonType === 'integer') return Array.from({ length: count }, (_, row) => row + 1)
+  if (column.refEntityId !== undefined) return [3, 4, 5, 1, 2]
+  const isShown = ['string', 'integer', 'number', 'boolean'].includes(jsonType)
+  return isShown && format !== 'binary' && format !== 'byte' ? columnValues(column, count) : [null]
 }
 
-function sampleText({ columnName, format, maxLength }: EntityColumn, index: number): string | null {
-  const number = index + 1
-  switch (format) {
-    case 'uuid':
-      return sampleUuid(number)
-    case 'email':
-      return `${columnName.replaceAll('_', '.')}${number}@example.com`
-    case 'uri':
-    case 'url':
-      return `https://example.com/${columnName}/${number}`
-    case 'hostname':
-      return `host-${number}.example.com`
-    case 'date':
-      return sampleInstant(index).slice(0, 10)
-    case 'date-time':
-    case 'timestamp':
-      return `${sampleInstant(index)}Z`
-    case 'time':
-      return sampleTime(index)
-    case 'binary':
-    case 'byte':
-      return null
-    default:
-      return `${columnName}_${number}`.slice(0, maxLength)
+const isPlain = (value: unknown): value is string | number | boolean =>
+  ['string', 'number', 'boolean'].includes(typeof value)
+
+/**
+ * Different values for a column, the first of them as the documentation shows it: as many as are asked for, or as the
+ * schema allows.
+ */
+export function columnValues(column: EntityColumn, count: number): SampleValue[] {
+  const { name, jsonType, format, maxLength, enumValues, description, example, limits } = column
+  const items: JsonObject = {
+    ...limits,
+    type: jsonType === 'unknown' ? 'string' : jsonType,
+    format: format === 'timestamp' ? 'date-time' : format,
+    ...(maxLength !== undefined && { maxLength }),
+    ...(enumValues && enumValues.length > 0 && { enum: enumValues }),
+    description,
+    ...(isPlain(example) && { example }),
   }
+  const wanted = { type: 'array', items, uniqueItems: true, minItems: count, maxItems: count }
+  const values = exampleMaker({}).valueFor(wanted, { name }) as SampleValue[]
+  return values.length > 0 ? values : [null]
 }
-
-export const sampleUuid = (number: number): string =>
-  `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`
-
-/** "2024-01-01T09:00:00" and each day after it. */
-export const sampleInstant = (index: number): string =>
-  new Date(firstInstant + index * day).toISOString().slice(0, 19)
-
-export const sampleTime = (index: number): string => `${String((8 + index) % 24).padStart(2, '0')}:00:00`

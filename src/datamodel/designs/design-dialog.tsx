@@ -2,6 +2,7 @@ import { useDeferredValue, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { useKeptForm } from '../../documents/records/use-kept-form'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { isBlank } from '../../documents/workspace-document'
 import { LazyCodeEditor } from '../../editor'
@@ -38,9 +39,10 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
   const spec = useDocumentStore(({ documents }) => documents.find(({ id }) => id === documentId)?.value ?? '')
   /** The text that the draft belongs to. */
   const [draftedSpec, setDraftedSpec] = useState(spec)
-  const [draft, setDraft] = useState(initial)
+  const kept = useKeptForm(documentId, `design ${dialect}`, initial, saved ?? null)
+  const { value: draft, change: setDraft } = kept
   const [tab, setTab] = useState('tables')
-  const [requirements, setRequirements] = useState('')
+  const wishes = useKeptForm(documentId, `wishes ${dialect}`, '')
   const [usesDatabase, setUsesDatabase] = useState(false)
   const [showsOptions, setShowsOptions] = useState(initial.text === '')
   const request = useDraftRequest((next, isSound) => {
@@ -57,7 +59,7 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
   const generate = () => {
     setDraftedSpec(spec)
     void request.ask({
-      ...{ spec, dialect, instructions: requirements, withCatalog: usesDatabase && profile !== undefined },
+      ...{ spec, dialect, instructions: wishes.value, withCatalog: usesDatabase && profile !== undefined },
       currentDesign: design ?? draft.design ?? saved,
     })
   }
@@ -68,6 +70,11 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
     setShowsOptions(false)
     setDraft(draftOf(manualDesign(t('database.design.manualSummary'))))
   }
+  /** With a draft that may still be wanted. */
+  const close = (left?: Draft) => {
+    if (!left) for (const form of [kept, wishes]) form.forget()
+    onClose(left)
+  }
   const apply = () => {
     try {
       const { save } = useDataModelDesignsStore.getState()
@@ -75,7 +82,7 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
     } catch (failure) {
       return setError(errorText(failure))
     }
-    onClose()
+    close()
     onApplied()
   }
 
@@ -83,7 +90,7 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
     <Modal
       open
       size={hasDraft ? 'xl' : 'md'}
-      onClose={() => onClose(hasDraft ? draft : undefined)}
+      onClose={() => close(hasDraft ? draft : undefined)}
       title={t('database.design.title')}
       description={t('database.design.description')}
       closeOnInteractOutside={false}
@@ -95,7 +102,7 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
               {problem}
             </p>
           )}
-          <Button onClick={() => onClose()}>{t('common.cancel')}</Button>
+          <Button onClick={() => close()}>{t('common.cancel')}</Button>
           {hasDraft && (
             <Button variant="primary" disabled={isBusy || !design || isOutdated} onClick={apply}>
               {t('database.design.apply')}
@@ -108,7 +115,7 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
       {!hasDraft && <p>{t('database.design.inferHint')}</p>}
       <details open={showsOptions} onToggle={(event) => setShowsOptions(event.currentTarget.open)}>
         <summary>{t('database.design.refinementOptions')}</summary>
-        <Requirements value={requirements} onChange={setRequirements} disabled={isBusy} />
+        <Requirements value={wishes.value} onChange={wishes.change} disabled={isBusy} />
         {profile && (
           <label className="kr-design-catalog">
             <Checkbox

@@ -1,5 +1,5 @@
 import { Plus, Trash2, X } from 'lucide-react'
-import { memo } from 'react'
+import { memo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -86,7 +86,7 @@ export const TableFields = memo(function TableFields(props: TableFieldsProps) {
         <table>
           <thead>
             <tr>
-              {columnTitles.map((title) => (
+              {Object.values(columnTitles).map((title) => (
                 <th key={title}>{t(`database.design.${title}`)}</th>
               ))}
               <th />
@@ -129,16 +129,19 @@ export const TableFields = memo(function TableFields(props: TableFieldsProps) {
   )
 })
 
-const columnTitles = [
-  'column',
-  'type',
-  'format',
-  'key',
-  'nullable',
-  'unique',
-  'references',
-  'purpose',
-] as const
+/** What people choose of a column, in this order. Its length comes from a model, or from the key that it points to. */
+const columnTitles = {
+  name: 'column',
+  type: 'type',
+  format: 'format',
+  primaryKey: 'key',
+  nullable: 'nullable',
+  unique: 'unique',
+  references: 'references',
+  description: 'purpose',
+} as const satisfies Record<Exclude<keyof DesignColumn, 'maxLength'>, string>
+type ColumnField = keyof typeof columnTitles
+const columnFields = Object.keys(columnTitles) as ColumnField[]
 
 interface ColumnFieldsProps extends TableFieldsProps {
   column: DesignColumn
@@ -152,89 +155,95 @@ function ColumnFields(props: ColumnFieldsProps) {
   const place = `${table.name}.${name}`
   const change = (patch: Partial<DesignColumn>) =>
     edit((design) => updateColumn(design, index, position, patch))
-  const nameOf = (title: (typeof columnTitles)[number]) => `${t(`database.design.${title}`)}: ${place}`
+  const nameOf = (field: ColumnField) => `${t(`database.design.${columnTitles[field]}`)}: ${place}`
+
+  const cells: Record<ColumnField, ReactNode> = {
+    name: (
+      <TextInput
+        size="xs"
+        aria-label={nameOf('name')}
+        disabled={disabled}
+        value={name}
+        onFocus={beginName}
+        onChange={(event) =>
+          rename((design) => updateColumn(design, index, position, { name: event.target.value }))
+        }
+      />
+    ),
+    type: (
+      <Choice
+        label={nameOf('type')}
+        value={type}
+        options={columnTypes}
+        disabled={disabled}
+        onChange={(next) => change({ type: next as DesignColumn['type'] })}
+      />
+    ),
+    format: (
+      <Choice
+        isOptional
+        label={nameOf('format')}
+        value={format}
+        options={columnFormats}
+        disabled={disabled}
+        onChange={(next) => change({ format: next })}
+      />
+    ),
+    primaryKey: (
+      <input
+        type="radio"
+        name={radioGroup}
+        aria-label={nameOf('primaryKey')}
+        disabled={disabled}
+        checked={primaryKey ?? false}
+        onChange={() => change({ primaryKey: true, nullable: false, unique: false })}
+      />
+    ),
+    nullable: (
+      <Checkbox
+        aria-label={nameOf('nullable')}
+        disabled={disabled || primaryKey}
+        checked={!primaryKey && (nullable ?? true)}
+        onChange={(event) => change({ nullable: event.target.checked })}
+      />
+    ),
+    unique: (
+      <Checkbox
+        aria-label={nameOf('unique')}
+        disabled={disabled || primaryKey}
+        checked={!primaryKey && (unique ?? false)}
+        onChange={(event) => change({ unique: event.target.checked })}
+      />
+    ),
+    references: (
+      <Choice
+        isOptional
+        label={nameOf('references')}
+        value={references}
+        options={names.filter((each) => each !== table.name)}
+        disabled={disabled}
+        onChange={(next) =>
+          edit((design) => updateColumn(design, index, position, referenceTo(design, next)))
+        }
+      />
+    ),
+    description: (
+      <LinesInput
+        size="xs"
+        spellCheck
+        aria-label={nameOf('description')}
+        disabled={disabled}
+        value={description ?? ''}
+        onChange={(event) => change({ description: event.target.value })}
+      />
+    ),
+  }
 
   return (
     <tr>
-      <td>
-        <TextInput
-          size="xs"
-          aria-label={nameOf('column')}
-          disabled={disabled}
-          value={name}
-          onFocus={beginName}
-          onChange={(event) =>
-            rename((design) => updateColumn(design, index, position, { name: event.target.value }))
-          }
-        />
-      </td>
-      <td>
-        <Choice
-          label={nameOf('type')}
-          value={type}
-          options={columnTypes}
-          disabled={disabled}
-          onChange={(next) => change({ type: next as DesignColumn['type'] })}
-        />
-      </td>
-      <td>
-        <Choice
-          isOptional
-          label={nameOf('format')}
-          value={format}
-          options={columnFormats}
-          disabled={disabled}
-          onChange={(next) => change({ format: next })}
-        />
-      </td>
-      <td>
-        <input
-          type="radio"
-          name={radioGroup}
-          aria-label={nameOf('key')}
-          disabled={disabled}
-          checked={primaryKey ?? false}
-          onChange={() => change({ primaryKey: true, nullable: false, unique: false })}
-        />
-      </td>
-      <td>
-        <Checkbox
-          aria-label={nameOf('nullable')}
-          disabled={disabled || primaryKey}
-          checked={!primaryKey && (nullable ?? true)}
-          onChange={(event) => change({ nullable: event.target.checked })}
-        />
-      </td>
-      <td>
-        <Checkbox
-          aria-label={nameOf('unique')}
-          disabled={disabled || primaryKey}
-          checked={!primaryKey && (unique ?? false)}
-          onChange={(event) => change({ unique: event.target.checked })}
-        />
-      </td>
-      <td>
-        <Choice
-          isOptional
-          label={nameOf('references')}
-          value={references}
-          options={names.filter((each) => each !== table.name)}
-          disabled={disabled}
-          onChange={(next) =>
-            edit((design) => updateColumn(design, index, position, referenceTo(design, next)))
-          }
-        />
-      </td>
-      <td>
-        <LinesInput
-          size="xs"
-          spellCheck
-          aria-label={nameOf('purpose')}
-          disabled={disabled}
-          value={description ?? ''}
-          onChange={(event) => change({ description: event.target.value })}
-        />
-      </td>
+      {columnFields.map((field) => (
+        <td key={field}>{cells[field]}</td>
+      ))}
       <td>
         <IconButton
           icon={<X />}

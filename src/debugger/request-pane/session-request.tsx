@@ -4,6 +4,7 @@ import { HttpRequest, type HttpRequestProps } from '../../request/editor/http-re
 import { pruneParameterValues } from '../../request/model/sending/request-values'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import { bodyHistoryOf } from '../session/session-registry'
 import './session-request.css'
 import { SignInBar } from './sign-in-bar'
 
@@ -18,7 +19,7 @@ export interface SessionRequestProps
     | 'messageActions'
     | 'settingsPanel'
   > {
-  session: Pick<DebugSession, 'store' | 'parsed' | 'protocol' | 'variableHome'>
+  session: Pick<DebugSession, 'key' | 'store' | 'parsed' | 'protocol' | 'variableHome'>
 }
 
 /** The editors of an open request, for every protocol; what only one of them has comes as a panel. */
@@ -49,6 +50,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
         {...panels}
         protocol={protocol}
         document={parsed.doc}
+        historyId={bodyHistoryOf(session.key)}
         onParametersChange={(parameters) =>
           store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
         }

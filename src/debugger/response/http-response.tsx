@@ -54,6 +54,7 @@ const cutTexts = {
   size: 'responseError.cutSize',
   time: 'responseError.cutTime',
   stop: 'responseError.cutStop',
+  lost: 'responseError.cutLost',
 } as const
 const noEntries: readonly ConsoleEntry[] = []
 
@@ -102,7 +103,7 @@ export function HttpResponse(props: HttpResponseProps) {
         statusText: [response.status ?? t('debug.stateComplete'), response.statusText]
           .filter(Boolean)
           .join(' '),
-        timeText: `${response.durationMs ?? 0} ms`,
+        timeText: response.durationMs === undefined ? undefined : `${response.durationMs} ms`,
         sizeText: `${size} B`,
       }
 

@@ -1,4 +1,5 @@
 import { onDocumentGone } from '../../documents/on-document-gone'
+import { forgetHistory } from '../../editor/document-history'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import type { DraftDirtyTracker } from './draft-tracker'
 import type { LiveSession } from './live-session'
@@ -20,11 +21,15 @@ export const registerSession = (key: string, session: LiveSession): void => {
   sessions.set(key, session)
 }
 
+/** Names the undo history of its body. */
+export const bodyHistoryOf = (key: string): string => `body:${key}`
+
 /** Ends all that runs in a session: its tab was closed. */
 export function closeDebugSession(key: string): void {
   const session = liveSession(key)
   sessions.delete(key)
   session?.end()
+  forgetHistory(bodyHistoryOf(key))
 }
 
 onDocumentGone((gone) => {

@@ -47,5 +47,7 @@ export default function SessionDocumentation(props: SessionDocumentationProps) {
     }
     return true
   }
-  return <ProtocolDocumentationEditor operation={operation} onSave={save} onClose={onClose} />
+  return (
+    <ProtocolDocumentationEditor operation={operation} name={session.key} onSave={save} onClose={onClose} />
+  )
 }

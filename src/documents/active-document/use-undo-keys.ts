@@ -15,8 +15,8 @@ const directions: Record<string, 'undo' | 'redo'> = {
   'mod+y': 'redo',
 }
 
-/** Who writes, or answers a question, means those keys otherwise. */
-const others = `${textFields}, [role="dialog"], [role="alertdialog"]`
+/** Who writes, or answers a question, means those keys otherwise. The tools around a document ask nothing. */
+const others = `${textFields}, [role="dialog"]:not([aria-modal="false"]), [role="alertdialog"]`
 
 /** In what belongs to the document, text fields included: their own undo would be one more edit of it. */
 export function goBackOnKey(documentId: string, event: KeyboardEvent | ReactKeyboardEvent): void {

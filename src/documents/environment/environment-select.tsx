@@ -82,7 +82,7 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
         <span>
           {current
             ? appearance === 'chip'
-              ? shortUrl(current.url)
+              ? shortUrl(current.url) || current.name
               : withoutSlash(current.url)
             : defaultText}
         </span>

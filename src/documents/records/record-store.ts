@@ -29,6 +29,7 @@ export type RecordKind =
   | 'conversation'
   | 'composed'
   | 'published'
+  | 'form'
   | 'aside'
 
 /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */

@@ -3,6 +3,7 @@ import { FileCheck2, Info, RotateCcw, X } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { GoneList } from '../../ui-kit/gone-list'
 import { IconButton } from '../../ui-kit/icon-button'
 import type { editor } from '../monaco/monaco'
 import { DiffCodeEditor } from './diff-code-editor'
@@ -13,6 +14,8 @@ export interface PatchDiffPaneProps {
   /** The document before and after the change. */
   base: string
   result: string
+  /** What it has deleted. */
+  gone?: readonly string[]
   onRevert: () => void
   revertDisabled?: boolean
   revertHint?: string
@@ -31,6 +34,7 @@ export function PatchDiffPane({
   summary,
   base,
   result,
+  gone = [],
   onRevert,
   revertDisabled,
   revertHint,
@@ -55,13 +59,15 @@ export function PatchDiffPane({
         </Button>
         <IconButton icon={<X />} label={t('patchDiff.closeDiff')} onClick={onClose} />
       </header>
-      <DiffCodeEditor {...texts} options={options} />
+      {/* Above the texts: below them nobody would see why the button does nothing. */}
       {revertHint && (
         <p role="status">
           <Info size={14} aria-hidden />
           {revertHint}
         </p>
       )}
+      <GoneList parts={gone} />
+      <DiffCodeEditor {...texts} options={options} />
     </section>
   )
 }

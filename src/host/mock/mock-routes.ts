@@ -1,12 +1,8 @@
 import { METHODS } from 'node:http'
+import { isJsonLines } from '../../base/media-type'
 import { recordOf } from '../../base/record'
 import type { MockOptions } from '../../bridge/services/mock'
-import {
-  type DocumentedResponse,
-  documentedResponse,
-  isStreamedMedia,
-  responseWith,
-} from '../../openapi/documented-response'
+import { type DocumentedResponse, documentedResponse, responseWith } from '../../openapi/documented-response'
 import { exampleMaker } from '../../openapi/example-value/example-maker'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { operationsOf, type PlacedOperation } from '../../openapi/operations-of'
@@ -113,9 +109,6 @@ export function refuseUnknownOverrides(
 function bodyText(value: unknown, media: string): string | Buffer {
   if (value === undefined) return ''
   if (isFileValue(value)) return sampleBytes(media)
-  if (typeof value === 'string' && !/json/i.test(media)) return value
-  const text = JSON.stringify(value)
-  if (!isStreamedMedia(media)) return text
-  if (/event-stream/i.test(media)) return `data: ${text}\n\n`
-  return `${/json-seq/i.test(media) ? '\u001e' : ''}${text}\n`
+  if (typeof value === 'string' && (isJsonLines(media) || !/json/i.test(media))) return value
+  return JSON.stringify(value)
 }

@@ -24,6 +24,8 @@ paths:
     get: { responses: { 200: { content: { text/plain: { example: rest } } } } }
   /news:
     get: { responses: { 200: { content: { text/event-stream: { itemSchema: { const: 1 } } } } } }
+  /lines:
+    get: { responses: { 200: { content: { application/x-ndjson: { schema: { type: object }, example: [{ a: 1 }, { a: 2 }] } } } } }
   /socket:
     get: { responses: { 101: {} } }
     additionalOperations: { VIEW: { responses: { 200: {} } } }
@@ -57,7 +59,7 @@ test('each operation answers what the document says, below the path of its serve
   const { start } = openMocks()
   const { mock, get } = await start()
   expect(mock).toMatchObject({ basePath: '/v1', requestCount: 0 })
-  expect(mock.routes).toHaveLength(10)
+  expect(mock.routes).toHaveLength(11)
   const json = 'application/json'
   expect(await get('/v1/pets?limit=1')).toEqual([200, json, '["cat"]'])
   expect(await get('/v1/pets', { method: 'POST' })).toEqual([201, 'text/plain', 'made'])
@@ -69,6 +71,7 @@ test('each operation answers what the document says, below the path of its serve
   expect(await get('/v1/pets/7', { method: 'DELETE' })).toEqual([204, null, ''])
   expect(await get('/v1/pets/7', { method: 'HEAD' })).toEqual([200, 'text/plain', ''])
   expect(await get('/v1/news')).toEqual([200, 'text/event-stream', 'data: 1\n\n'])
+  expect(await get('/v1/lines')).toEqual([200, 'application/x-ndjson', '{"a":1}\n{"a":2}\n'])
   const accept = (Accept: string) => get('/v1/others', { headers: { Accept } })
   expect(await accept('*/*')).toEqual([200, 'text/plain', 'other'])
   expect(await accept('text/*;q=0.5, application/vnd.pets+json, */*;q=0.1')).toEqual([200, json, '[1]'])

@@ -1,8 +1,11 @@
+import { isJsonLines } from '../../base/media-type'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { type ReadReference, readerOf } from '../references/resolve-reference'
 import { draftValue, type Use } from './draft-value'
+import { eventText, isEventMedia } from './event-text'
 import { valueFitter } from './fit-value'
+import { jsonLines } from './json-lines'
 import { kindReader } from './kinds'
 import { isXmlMedia, xmlText } from './xml-text'
 
@@ -19,11 +22,14 @@ export interface ExampleMaker {
   /** The documented example of a parameter, a header or a body, fitted to its schema; else one made from that. */
   exampleOf(holder: JsonObject, purpose?: Purpose): unknown
   /**
-   * The example of a body: XML and other texts as they are sent, JSON and forms as values. Of a stream one event.
+   * The example of a body: XML, lines of JSON and other texts as they are sent, JSON and forms as values. Of a stream of
+   * events one.
    *
    * @param media what the document says of this media type
    */
   bodyOf(media: unknown, mediaType: string, side: Use['side']): unknown
+  /** A value as the text that is sent; JSON and forms stay values. */
+  asSent(value: unknown, schema: unknown, mediaType: string): unknown
 }
 
 /** Makes the values of a document's examples: the same for everybody who asks, and valid. */
@@ -51,17 +57,31 @@ export function exampleMaker(document: unknown, read: ReadReference = readerOf(d
     },
     bodyOf(written, mediaType, side) {
       const { itemSchema, ...media } = recordOf(read(written))
-      const isJson = /json/i.test(mediaType)
+      const hasLines = isJsonLines(mediaType)
+      const isJson = !hasLines && /json/i.test(mediaType)
       const documented = documentedExample(media, read)?.value
       // Nothing of a text that is sent as it stands can be held against the schema.
       if (typeof documented === 'string' && !isJson) return documented
       const schema = media.schema ?? itemSchema
+      if (hasLines) {
+        // The schema may be that of each line, or of all of them as a list.
+        const isOfEach = !Array.isArray(maker.valueFor(schema))
+        const lines = Array.isArray(documented) && isOfEach ? documented : [documented]
+        const values = lines.flatMap((example) => maker.exampleOf({ example, schema }, { side }) ?? [])
+        return values.length > 0 ? maker.asSent(values, schema, mediaType) : undefined
+      }
       const isXml = isXmlMedia(mediaType)
       const value = maker.exampleOf(
         { ...media, schema },
-        { side, hasFiles: !isJson && !isXml && !/urlencoded/i.test(mediaType) },
+        { side, hasFiles: !isJson && !isXml && !isEventMedia(mediaType) && !/urlencoded/i.test(mediaType) },
       )
-      return isXml && value !== undefined ? xmlText(value, schema, read) : value
+      return maker.asSent(value, schema, mediaType)
+    },
+    asSent(value, schema, mediaType) {
+      if (value === undefined) return value
+      if (isJsonLines(mediaType)) return jsonLines([value].flat(), mediaType, document)
+      if (isXmlMedia(mediaType)) return xmlText(value, schema, read)
+      return isEventMedia(mediaType) ? eventText(value) : value
     },
   }
   return maker

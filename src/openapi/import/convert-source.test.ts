@@ -44,8 +44,8 @@ test.each([
   expect(converted).toMatchObject({ requestCount, warnings })
 })
 
-test('no request of a published collection is lost', async () => {
-  const text = fixture('express-skeleton.json')
+test('no request of a collection is lost', async () => {
+  const text = fixture('library.json')
   const { document, requestCount } = convertSource('postman', text)
   await writeOpenApi32(document, text)
   const operations = Object.values(document.paths!).flatMap(listOperations)

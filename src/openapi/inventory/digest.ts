@@ -22,7 +22,7 @@ export function groupEndpointsByResource(
 }
 
 /** "POST /orders — Create order [auth,body]" */
-function lineOf({ id, summary, secured, hasRequestBody, protocol }: InventoryEndpoint): string {
+export function lineOf({ id, summary, secured, hasRequestBody, protocol }: InventoryEndpoint): string {
   const flags = [secured && 'auth', hasRequestBody && 'body', protocol !== 'http' && protocol].filter(Boolean)
   return `${id}${summary ? ` — ${summary}` : ''}${flags.length > 0 ? ` [${flags.join()}]` : ''}`
 }

@@ -37,7 +37,14 @@ export const digestFor = (inventory: ApiInventory, question: string): string =>
   writeDigest(inventory, endpointsFor(inventory, question))
 
 /** All endpoints, those first that a question is most about. */
-export function endpointsFor(inventory: ApiInventory, question: string): InventoryEndpoint[] {
+export const endpointsFor = (inventory: ApiInventory, question: string): InventoryEndpoint[] =>
+  ranked(inventory, question).map(({ endpoint }) => endpoint)
+
+/** Only those that have something of the question, the best first. */
+export const findEndpoints = (inventory: ApiInventory, question: string): InventoryEndpoint[] =>
+  ranked(inventory, question).flatMap(({ endpoint, score }) => (score > 0 ? endpoint : []))
+
+function ranked(inventory: ApiInventory, question: string): { endpoint: InventoryEndpoint; score: number }[] {
   const { endpoints } = inventory
   const texts = endpoints.map(({ path, operationId = '', summary = '', tags }) =>
     spoken(`${path} ${operationId} ${summary} ${tags.join(' ')}`),
@@ -70,8 +77,9 @@ export function endpointsFor(inventory: ApiInventory, question: string): Invento
         scores[places.get(id)!]! += 10 * score
     }
   }
-  const ranked = [...scores.keys()].sort((one, other) => scores[other]! - scores[one]!)
-  return ranked.map((index) => endpoints[index]!)
+  return endpoints
+    .map((endpoint, index) => ({ endpoint, score: scores[index]! }))
+    .sort((one, other) => other.score - one.score)
 }
 
 /** Of a question; what is longer has something pasted into it. */

@@ -14,9 +14,9 @@ import { resolveLocalPointer } from '../references/local-reference'
 export function checkOpenApiStructure(document: unknown, before?: unknown): void {
   const known = new Map<string, number>()
   let isCounted = before === undefined
-  for (const problem of structureProblems(document)) {
+  for (const problem of structureProblems(document, before)) {
     if (!isCounted) {
-      for (const old of structureProblems(before)) known.set(old, (known.get(old) ?? 0) + 1)
+      for (const old of structureProblems(before, document)) known.set(old, (known.get(old) ?? 0) + 1)
       isCounted = true
     }
     const left = known.get(problem) ?? 0
@@ -25,7 +25,12 @@ export function checkOpenApiStructure(document: unknown, before?: unknown): void
   }
 }
 
-function* structureProblems(document: unknown): Generator<string> {
+const itemMembers: ReadonlySet<string> = new Set([
+  ...pathItemMethods,
+  ...['additionalOperations', '$ref', 'summary', 'description', 'servers', 'parameters'],
+])
+
+function* structureProblems(document: unknown, other?: unknown): Generator<string> {
   const { openapi, info, paths } = isRecord(document) ? document : {}
   if (
     !textOf(openapi).startsWith('3.') ||
@@ -34,11 +39,17 @@ function* structureProblems(document: unknown): Generator<string> {
   ) {
     yield 'Changes must preserve an OpenAPI 3 document with info and paths.'
   }
+  // What both share has the same faults in both.
+  const shared =
+    ownMember(other, 'components') === ownMember(document, 'components') && ownMember(other, 'paths')
   for (const [path, item] of Object.entries(isRecord(paths) ? paths : {})) {
-    if (path.startsWith('x-')) continue
+    if (path.startsWith('x-') || (isRecord(item) && ownMember(shared, path) === item)) continue
     if (!path.startsWith('/') || !isRecord(item)) {
       yield 'Invalid OpenAPI path item.'
       continue
+    }
+    for (const key of Object.keys(item)) {
+      if (!itemMembers.has(key) && !key.startsWith('x-')) yield `${path} holds "${key}", which no path has.`
     }
     const additional = item.additionalOperations
     if (additional !== undefined && !isRecord(additional)) yield 'additionalOperations must be an object.'

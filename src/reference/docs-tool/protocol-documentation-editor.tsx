@@ -1,6 +1,7 @@
 import { type FormEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { useKeptForm } from '../../documents/records/use-kept-form'
 import type { Operation } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import { SchemaTreeField } from '../../schema-designer/schema-tree-field'
@@ -23,6 +24,8 @@ import './protocol-documentation-editor.css'
 
 interface ProtocolDocumentationEditorProps {
   operation: Operation
+  /** Tells it from others of the document. */
+  name: string
   /** False: it was not saved. A failure's message is shown; in both cases the editor stays. */
   onSave: (updated: Operation) => Promise<unknown>
   onClose: () => void
@@ -31,13 +34,16 @@ interface ProtocolDocumentationEditorProps {
 /** Edits the documentation of one operation that is not plain HTTP: what it is, and the fields of its messages. */
 export default function ProtocolDocumentationEditor({
   operation,
+  name: operationName,
   onSave,
   onClose,
 }: ProtocolDocumentationEditorProps) {
   const { t } = useTranslation()
   const document = useActiveSpec((spec) => spec.document)
+  const documentId = useActiveSpec((spec) => spec.documentId) ?? ''
   const form = useId()
-  const [draft, setDraft] = useState(operation)
+  const kept = useKeptForm(documentId, `documentation ${operationName}`, operation)
+  const { value: draft, change: setDraft } = kept
   const [message, setMessage] = useState(() => (messagesOf(operation).length > 0 ? 0 : undefined))
   const [side, setSide] = useState<ContractSide>('requestSchema')
   const [isSaving, setIsSaving] = useState(false)
@@ -54,12 +60,17 @@ export default function ProtocolDocumentationEditor({
     setDraft(text || name in operation ? { ...draft, [name]: text } : rest)
   }
 
+  function close() {
+    kept.forget()
+    onClose()
+  }
+
   async function save(event: FormEvent) {
     event.preventDefault()
     setIsSaving(true)
     setError('')
     try {
-      if ((await onSave(draft)) !== false) return onClose()
+      if ((await onSave(draft)) !== false) return close()
       setError(t('protocolDocs.saveFailed'))
     } catch (reason) {
       setError((reason instanceof Error && reason.message) || t('protocolDocs.saveFailed'))
@@ -71,14 +82,14 @@ export default function ProtocolDocumentationEditor({
     <Modal
       open
       size="lg"
-      onClose={() => !isSaving && onClose()}
+      onClose={() => !isSaving && close()}
       title={t('protocolDocs.edit')}
       description={t('protocolDocs.hint')}
       closeOnInteractOutside={false}
       bodyClassName="kr-protocol-docs"
       footer={
         <>
-          <Button variant="ghost" disabled={isSaving} onClick={onClose}>
+          <Button variant="ghost" disabled={isSaving} onClick={close}>
             {t('common.cancel')}
           </Button>
           <Button variant="primary" type="submit" form={form} loading={isSaving}>

@@ -33,6 +33,7 @@ export function useProtocolDocsEditor(): { edit: (location: EndpointLocation) =>
         <ProtocolDocumentationEditor
           key={`${current.documentId}:${current.method}:${current.path}`}
           operation={current.operation}
+          name={`${current.method} ${current.path}`}
           onClose={() => setCurrent(null)}
           onSave={async (updated) => write(current, updated)}
         />

@@ -19,6 +19,8 @@ export interface MultiBodyProps {
   /** The media type; empty or "None" for no body. */
   contentType?: string
   onChange: (text: string, contentType: string) => void
+  /** Names the request: what was typed can be undone after a look at another one. */
+  historyId?: string
   readOnly?: boolean
   /** The environment whose variables form fields offer. */
   serverId?: string
@@ -29,6 +31,7 @@ export function MultiBody({
   value,
   contentType = '',
   onChange,
+  historyId,
   readOnly = false,
   serverId = '',
 }: MultiBodyProps) {
@@ -106,6 +109,7 @@ export function MultiBody({
           mode={formats.find((format) => format.type === type)?.mode ?? 'text'}
           schema={schema}
           value={value}
+          historyId={historyId && `${historyId}:${type}`}
           readOnly={readOnly}
           onChange={(text) => onChange(text, type)}
         />

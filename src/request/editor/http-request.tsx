@@ -41,6 +41,8 @@ export interface HttpRequestProps {
   values?: ParameterValues
   onValuesChange?: (values: ParameterValues) => void
   body?: string
+  /** Names the request, for the history of its body. */
+  historyId?: string
   contentType?: string
   /** "None" stands for no body. */
   onBodyChange?: (body: string, contentType: string) => void
@@ -73,6 +75,7 @@ export function HttpRequest({
   url,
   serverId = '',
   document,
+  historyId,
   readOnly = false,
   parameters = noParameters,
   onParametersChange = ignore,
@@ -143,6 +146,7 @@ export function HttpRequest({
               value={body}
               contentType={contentType}
               onChange={onBodyChange}
+              historyId={historyId}
               readOnly={readOnly}
               serverId={serverId}
             />

@@ -1,4 +1,4 @@
-import { isJsonLines, isJsonType } from '../../base/media-type'
+import { isJsonType } from '../../base/media-type'
 import { isRecord, recordOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
@@ -26,19 +26,11 @@ export function bodyExample(
     const rows = documentedFormRows(mediaType.schema, example, document)
     return { body: rows.length > 0 ? JSON.stringify(rows) : '', bodyType }
   }
-  const isText =
-    isJsonLines(bodyType) ||
-    /json|xml/i.test(bodyType) ||
-    documentedExample(mediaType, readerOf(document)) !== undefined
+  const isText = /json|xml/i.test(bodyType) || documentedExample(mediaType, readerOf(document)) !== undefined
   const shown = isText ? exampleMaker(document).bodyOf(mediaType, bodyType, 'request') : undefined
   return { body: shown === undefined ? '' : bodyText(shown, bodyType, document), bodyType }
 }
 
 function bodyText(example: unknown, bodyType: string, document: OpenApiDocument): string {
-  if (typeof example === 'string' && !isJsonType(bodyType)) return example
-  if (!isJsonLines(bodyType)) return exactJson(example, document, 2)
-  return [example]
-    .flat()
-    .map((line) => `${exactJson(line, document)}\n`)
-    .join('')
+  return typeof example === 'string' && !isJsonType(bodyType) ? example : exactJson(example, document, 2)
 }

@@ -250,6 +250,13 @@ test('a parameter that somebody is still writing is in no request, and stays in 
 test.each([
   ['application/x-ndjson', { example: '{"a":1}\n{"a":2}\n' }, '{"a":1}\n{"a":2}\n'],
   ['application/jsonl', { example: [{ a: 1 }, { a: 2 }] }, '{"a":1}\n{"a":2}\n'],
+  ['application/x-ndjson', { schema: { type: 'object' }, example: '{"a":1}\n' }, '{"a":1}\n'],
+  [
+    'application/x-ndjson',
+    { schema: { type: 'object' }, example: [{ a: 1 }, { a: 2 }] },
+    '{"a":1}\n{"a":2}\n',
+  ],
+  ['application/x-ndjson', { schema: { type: 'array', items: { const: 1 }, minItems: 2 } }, '1\n1\n'],
   ['application/problem+json', { example: 'x' }, '"x"'],
   ['text/plain', { example: 'x' }, 'x'],
 ])('an example of %s is sent as its type wants it', (type, media, body) => {

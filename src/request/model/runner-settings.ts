@@ -15,18 +15,8 @@ export interface RunnerSettings {
   protocolVersion: 'http1' | 'http2' | 'auto'
 }
 
-/** As the host wants to hear of it. */
-export const buildRunner = ({
-  timeoutMs,
-  strictSSL,
-  followRedirects,
-  maxRedirects,
-  disableCookies,
-  protocolVersion,
-}: Omit<RunnerSettings, 'maxStreamMs' | 'maxEvents' | 'maxResponseSize'>) => ({
-  timeout: { request: timeoutMs },
-  requester: { strictSSL, followRedirects, maxRedirects, disableCookies, protocolVersion },
-})
+/** What decides how HTTP is spoken; the rest are limits, which hold for all protocols. */
+export type HttpSettings = Omit<RunnerSettings, 'timeoutMs' | 'maxStreamMs' | 'maxEvents' | 'maxResponseSize'>
 
 /** In bytes: more than this no answer may have. */
 export const largestResponse = 32 * 1024 * 1024

@@ -65,78 +65,90 @@ export function RequestSettings({ value, onChange, protocol, disabled = false }:
       </span>,
     )
 
+  const controls: Record<keyof RunnerSettings, ReactNode> = {
+    timeoutMs: row(
+      'timeout',
+      number('timeoutMs', {
+        min: 0,
+        max: longestTimeoutMs,
+        unit: 'ms',
+        ariaLabel: text('timeoutAria'),
+        disabled,
+      }),
+    ),
+    maxStreamMs: row(
+      'stream',
+      number('maxStreamMs', {
+        min: 1,
+        max: longestTimeoutMs,
+        unit: 'ms',
+        ariaLabel: text('streamAria'),
+        disabled,
+      }),
+    ),
+    maxEvents: row(
+      'events',
+      number('maxEvents', { min: 1, max: 100_000, ariaLabel: text('events'), disabled }),
+    ),
+    maxResponseSize: row(
+      'responseSize',
+      <SettingNumberInput
+        value={inMegabytes(value.maxResponseSize)}
+        min={1 / megabyte}
+        max={32}
+        step="any"
+        unit="MB"
+        setting="maxResponseSize"
+        ariaLabel={text('responseSizeAria')}
+        disabled={disabled}
+        onCommit={(size) => change({ maxResponseSize: Math.round(size * megabyte) })}
+      />,
+    ),
+    protocolVersion: row(
+      'httpVersion',
+      <Select
+        ariaLabel={text('httpVersion')}
+        value={value.protocolVersion}
+        disabled={disabled || !onDesktop}
+        options={httpVersions.map((version) => ({ label: text('httpVersionAuto'), ...version }))}
+        onValueChange={(version) => change({ protocolVersion: version as RunnerSettings['protocolVersion'] })}
+      />,
+    ),
+    followRedirects: toggle('followRedirects', 'followRedirects', !onDesktop),
+    maxRedirects:
+      value.followRedirects &&
+      row(
+        'maxRedirects',
+        number('maxRedirects', {
+          min: 0,
+          max: mostRedirects,
+          ariaLabel: text('maxRedirects'),
+          disabled: disabled || !onDesktop,
+        }),
+      ),
+    strictSSL: toggle('tls', 'strictSSL', isHttp && !onDesktop),
+    disableCookies: toggle('cookies', 'disableCookies', !onDesktop),
+  }
+
   return (
     <>
       <SettingsSectionLabel>{text('limitsTitle')}</SettingsSectionLabel>
       <SettingsCard>
-        {row(
-          'timeout',
-          number('timeoutMs', {
-            min: 0,
-            max: longestTimeoutMs,
-            unit: 'ms',
-            ariaLabel: text('timeoutAria'),
-            disabled,
-          }),
-        )}
-        {['sse', 'grpc', 'a2a'].includes(protocol) &&
-          row(
-            'stream',
-            number('maxStreamMs', {
-              min: 1,
-              max: longestTimeoutMs,
-              unit: 'ms',
-              ariaLabel: text('streamAria'),
-              disabled,
-            }),
-          )}
-        {protocol !== 'http' &&
-          row('events', number('maxEvents', { min: 1, max: 100_000, ariaLabel: text('events'), disabled }))}
-        {row(
-          'responseSize',
-          <SettingNumberInput
-            value={inMegabytes(value.maxResponseSize)}
-            min={1 / megabyte}
-            max={32}
-            step="any"
-            unit="MB"
-            setting="maxResponseSize"
-            ariaLabel={text('responseSizeAria')}
-            disabled={disabled}
-            onCommit={(size) => change({ maxResponseSize: Math.round(size * megabyte) })}
-          />,
-        )}
+        {controls.timeoutMs}
+        {['sse', 'grpc', 'a2a'].includes(protocol) && controls.maxStreamMs}
+        {protocol !== 'http' && controls.maxEvents}
+        {controls.maxResponseSize}
       </SettingsCard>
-      {protocol === 'graphql' && <SettingsCard>{toggle('tls', 'strictSSL')}</SettingsCard>}
+      {protocol === 'graphql' && <SettingsCard>{controls.strictSSL}</SettingsCard>}
       {isHttp && (
         <>
           <SettingsSectionLabel>{text('transportTitle')}</SettingsSectionLabel>
           <SettingsCard>
-            {row(
-              'httpVersion',
-              <Select
-                ariaLabel={text('httpVersion')}
-                value={value.protocolVersion}
-                disabled={disabled || !onDesktop}
-                options={httpVersions.map((version) => ({ label: text('httpVersionAuto'), ...version }))}
-                onValueChange={(version) =>
-                  change({ protocolVersion: version as RunnerSettings['protocolVersion'] })
-                }
-              />,
-            )}
-            {toggle('followRedirects', 'followRedirects', !onDesktop)}
-            {value.followRedirects &&
-              row(
-                'maxRedirects',
-                number('maxRedirects', {
-                  min: 0,
-                  max: mostRedirects,
-                  ariaLabel: text('maxRedirects'),
-                  disabled: disabled || !onDesktop,
-                }),
-              )}
-            {toggle('tls', 'strictSSL', !onDesktop)}
-            {toggle('cookies', 'disableCookies', !onDesktop)}
+            {controls.protocolVersion}
+            {controls.followRedirects}
+            {controls.maxRedirects}
+            {controls.strictSSL}
+            {controls.disableCookies}
           </SettingsCard>
           {!onDesktop && (
             <Notice className="kr-request-settings-notice" title={t('request.settings.desktopOnly')}>

@@ -37,12 +37,17 @@ export function openField(parent: Element, text: string, first: FieldOptions, ow
     reported = [...reported, changed].slice(-mostReports)
     owner.onChange(changed)
   }
-  const replaceText = (insert: string) =>
+  const replaceText = (insert: string) => {
+    const { from, to } = view.state.selection.main
+    const { length } = view.state.doc
     view.dispatch({
-      changes: { from: 0, to: view.state.doc.length, insert },
+      changes: { from: 0, to: length, insert },
+      // Who has pasted over all of it goes on behind it.
+      ...(to - from === length && { selection: { anchor: insert.length } }),
       annotations: fromOwner.of(true),
       filter: false,
     })
+  }
 
   /** An input method writes its drafts into the text; the owner gets the outcome alone. */
   function finishComposition() {

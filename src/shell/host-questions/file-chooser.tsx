@@ -1,14 +1,12 @@
-import { File, Folder } from 'lucide-react'
-import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
+import { Folder } from 'lucide-react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FolderEntry, ShellQuestion } from '../../bridge/services/shell'
-import { timeText } from '../../locales/written'
-import { formatBytes } from '../../platform/updates/amounts'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { TextInput } from '../../ui-kit/text-input'
-import { findTyped, useTypedText } from '../../ui-kit/type-ahead'
+import { FileList } from './file-list'
 import { FolderPath } from './folder-path'
 import { useFolder } from './use-folder'
 import { isAbsolute, joinPath, parentPath, visibleEntries } from './visible-entries'
@@ -30,7 +28,6 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   const [replacing, setReplacing] = useState(false)
   const list = useRef<HTMLDivElement>(null)
   const nameField = useRef<HTMLInputElement>(null)
-  const typedText = useTypedText()
 
   const { listing, error, setError, show, open, remember } = useFolder(question.folder, () => {
     setChosen([])
@@ -79,58 +76,12 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     return isAbsolute(named) ? named : joinPath(path, named)
   }
 
-  function choose(index: number, event: { shiftKey: boolean; ctrlKey: boolean; metaKey: boolean }) {
-    const entry = entries[index]
-    if (!entry) return
-    const several = kind === 'open-files' && question.multiple
-    if (several && event.shiftKey) {
-      const range = entries.slice(Math.min(cursor, index), Math.max(cursor, index) + 1)
-      setChosen([...new Set([...chosen, ...range.filter(({ folder }) => !folder).map(({ path }) => path)])])
-    } else if (several && (event.ctrlKey || event.metaKey)) {
-      setChosen(
-        chosen.includes(entry.path) ? chosen.filter((path) => path !== entry.path) : [...chosen, entry.path],
-      )
-    } else setChosen([entry.path])
+  function choose(paths: string[], entry: FolderEntry, index: number) {
+    setChosen(paths)
     setCursor(index)
     setReplacing(false)
     if (kind !== 'save-file') setName('')
     else if (!entry.folder) setName(entry.name)
-  }
-
-  function go(entry: FolderEntry | undefined) {
-    if (entry?.folder) void open(entry.path)
-    else void accept()
-  }
-
-  function press(event: KeyboardEvent) {
-    // A path begins, and goes on in its field.
-    if (event.key === '/' || event.key === '~') {
-      nameField.current?.focus()
-      return nameField.current?.select()
-    }
-    const steps: Record<string, number> = {
-      ArrowDown: cursor + 1,
-      ArrowUp: cursor - 1,
-      Home: 0,
-      End: entries.length - 1,
-      PageDown: cursor + 10,
-      PageUp: cursor - 10,
-    }
-    const step = steps[event.key]
-    if (step !== undefined) {
-      const index = Math.max(0, Math.min(entries.length - 1, step))
-      choose(index, event)
-      list.current?.children[index]?.scrollIntoView({ block: 'nearest' })
-    } else if (event.key === 'Enter') go(entries[cursor])
-    else if (event.key === 'Backspace' && listing?.parent) void open(listing.parent)
-    else {
-      const text = typedText(event)
-      const found = text ? findTyped(text, entries, (entry) => entry.name, cursor) : undefined
-      if (found === undefined) return
-      choose(found, { shiftKey: false, ctrlKey: false, metaKey: false })
-      list.current?.children[found]?.scrollIntoView({ block: 'nearest' })
-    }
-    event.preventDefault()
   }
 
   const acceptLabel = { 'open-files': 'open', 'open-folder': 'chooseFolder', 'save-file': 'save' }[kind]
@@ -200,36 +151,21 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
       </nav>
       <div className="kr-file-chooser-folder">
         <FolderPath listing={listing} onOpen={(path) => void open(path)} onError={setError} />
-        <div
-          ref={list}
-          className="kr-file-chooser-list"
-          role="listbox"
-          tabIndex={0}
-          aria-label={t('fileChooser.files', { folder: listing?.path ?? '' })}
-          aria-multiselectable={kind === 'open-files' && question.multiple}
-          aria-activedescendant={entries[cursor] && `kr-file-${cursor}`}
-          onKeyDown={press}
-        >
-          {entries.map((entry, index) => (
-            <div
-              key={entry.path}
-              id={`kr-file-${index}`}
-              role="option"
-              tabIndex={-1}
-              aria-selected={chosen.includes(entry.path)}
-              data-cursor={index === cursor || undefined}
-              onClick={(event: MouseEvent) => choose(index, event)}
-              onDoubleClick={() => go(entry)}
-              onKeyDown={undefined}
-            >
-              {entry.folder ? <Folder aria-hidden="true" /> : <File aria-hidden="true" />}
-              <span>{entry.name}</span>
-              <small>{timeText(entry.modifiedAt, 'day')}</small>
-              <small>{entry.folder ? '' : formatBytes(entry.sizeBytes)}</small>
-            </div>
-          ))}
-          {listing && entries.length === 0 && <p>{t('fileChooser.empty')}</p>}
-        </div>
+        <FileList
+          list={list}
+          listing={listing}
+          entries={entries}
+          several={kind === 'open-files' && question.multiple}
+          chosen={chosen}
+          cursor={cursor}
+          onChoose={choose}
+          onEnter={(entry) => void (entry?.folder ? open(entry.path) : accept())}
+          onUp={(folder) => void open(folder)}
+          onPath={() => {
+            nameField.current?.focus()
+            nameField.current?.select()
+          }}
+        />
         {(error || replacing) && (
           <p className="kr-file-chooser-message" role="alert">
             {error ?? t('fileChooser.replaceWarning', { name: name.trim() })}

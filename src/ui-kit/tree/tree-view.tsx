@@ -4,7 +4,6 @@ import {
   type MouseEvent,
   type ReactNode,
   type Ref,
-  useCallback,
   useEffect,
   useId,
   useImperativeHandle,
@@ -13,26 +12,19 @@ import {
   useRef,
   useState,
 } from 'react'
-import type { TreeMetadata, TreeMove, TreeNode } from '../../base/tree'
+import type { TreeMetadata, TreeNode } from '../../base/tree'
 import { classNames } from '../class-names'
 import { readingKey } from '../reading-direction'
-import {
-  canDragNode,
-  canDropNode,
-  type DropPosition,
-  type DropResult,
-  type DropRules,
-  dropNode,
-  type MovePatch,
-} from './drop-rules'
 import { indexNodes, lineage } from './node-index'
 import { rowAt } from './row-element'
+import { useRowFocus } from './use-row-focus'
+import { type RowMenu, useRowMenu } from './use-row-menu'
+import { type RowMoves, useRowMoves } from './use-row-moves'
 import './tree.css'
-import { type OpenTreeMenu, TreeContextMenu, type TreeMenuItem } from './tree-context-menu'
+import { TreeContextMenu } from './tree-context-menu'
 import { defaultTreeLabels, type TreeLabels, withName } from './tree-labels'
 import { type TreeRowRenderers, TreeViewRow } from './tree-row'
 import { TreeSearchRow } from './tree-search-row'
-import { useRowDrag } from './use-row-drag'
 import { useTreeExpansion } from './use-tree-expansion'
 import { useTreeKeys } from './use-tree-keys'
 import { useVirtualRows } from './use-virtual-rows'
@@ -51,9 +43,11 @@ export interface TreeViewHandle<M extends TreeMetadata = TreeMetadata> {
   locateNode(test: (node: TreeNode<M>) => boolean): TreeNode<M> | undefined
 }
 
-export interface TreeViewProps<M extends TreeMetadata = TreeMetadata> extends TreeRowRenderers<M> {
+export interface TreeViewProps<M extends TreeMetadata = TreeMetadata>
+  extends TreeRowRenderers<M>,
+    RowMoves<M>,
+    RowMenu<M> {
   ref?: Ref<TreeViewHandle<M>>
-  nodes: TreeNode<M>[]
   onSelect?(node: TreeNode<M>): void
   onExpandedChange?(ids: string[]): void
   defaultExpandedIds?: string[]
@@ -75,16 +69,6 @@ export interface TreeViewProps<M extends TreeMetadata = TreeMetadata> extends Tr
   /** "doc" builds every row, so that the page's own search finds them. */
   variant?: 'default' | 'doc' | (string & {})
   showIndentGuides?: boolean
-  draggable?: boolean
-  /** A metadata member; nodes stay within the branch that has the same value of it. */
-  dragGroupKey?: string
-  onReorder?(move: TreeMove<M>): void
-  onMove?(nodes: TreeNode<M>[], moved: TreeNode<M>, parentId: string | null): void
-  canDrag?(node: TreeNode<M>): boolean
-  canDrop?(dragged: TreeNode<M>, target: TreeNode<M>, position: DropPosition): boolean
-  contextMenuItems?(node: TreeNode<M>): TreeMenuItem<M>[]
-  onContextMenuOpen?(place: { node: TreeNode<M>; x: number; y: number }): void
-  onPatch?(patch: MovePatch[], change: { node: TreeNode<M>; type: 'reorder' }): void
   theme?: string
   virtualized?: boolean | 'auto'
 }
@@ -93,7 +77,7 @@ const rowHeights = { xs: 24, sm: 28, md: 32 }
 const virtualFrom = 500
 
 export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewProps<M>) {
-  const { nodes, variant = 'default', virtualized = 'auto', draggable = false } = props
+  const { nodes, variant = 'default', virtualized = 'auto' } = props
   const size = props.size && props.size in rowHeights ? props.size : 'sm'
   const labels = useMemo(() => ({ ...defaultTreeLabels, ...props.labels }), [props.labels])
   const containerId = useId()
@@ -114,46 +98,27 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
   const { viewHeight, measure, ...range } = useVirtualRows(container, rows.length, rowHeight)
   const { start, end } = isVirtual ? range : { start: 0, end: rows.length }
 
-  const [selectedId, setSelectedId] = useState<string | null>(null)
-  const [focusedId, setFocusedId] = useState<string | null>(null)
-  // Who comes by keyboard begins at what is chosen.
-  const focusedAt = rowIndex.get(focusedId ?? '') ?? rowIndex.get(selectedId ?? '') ?? -1
-  const tabStopAt = focusedAt >= start && focusedAt < end ? focusedAt : start
-
-  // What another query finds starts at the top.
+  // What another query finds starts at the top, until one of its rows is asked for.
   useLayoutEffect(() => {
     container.current!.scrollTop = 0
   }, [shownQuery])
 
-  const [reveal, setReveal] = useState<{ id: string; focus: boolean } | null>(null)
-  // A row that is not built yet is scrolled to first; this runs again once `start` has followed.
-  useLayoutEffect(() => {
-    if (!reveal || query !== shownQuery) return
-    const at = rowIndex.get(reveal.id)
-    if (at !== undefined) {
-      const row = rowElement(container.current!, reveal.id)
-      if (!row) {
-        container.current!.scrollTop = at * rowHeight
-        return measure()
-      }
-      if (reveal.focus) row.focus({ preventScroll: true })
-      row.scrollIntoView({ block: 'nearest' })
-    }
-    setReveal(null)
-  }, [reveal, query, shownQuery, rowIndex, rowHeight, start, measure])
-
-  // The row with the focus may leave the page, scrolled away or deleted: the tree keeps the focus for it.
-  const hasFocus = useRef(false)
-  useLayoutEffect(() => {
-    if (hasFocus.current && !container.current!.contains(document.activeElement)) {
-      container.current!.focus({ preventScroll: true })
-    }
+  const { focusedId, showRow, focusRow, focusHandlers } = useRowFocus(container, {
+    rowIndex,
+    rowHeight,
+    start,
+    measure,
+    isCurrent: query === shownQuery,
   })
+  const [selectedId, setSelectedId] = useState<string | null>(null)
+  // Who comes by keyboard begins at what is chosen.
+  const focusedAt = rowIndex.get(focusedId ?? '') ?? rowIndex.get(selectedId ?? '') ?? -1
+  const tabStopAt = focusedAt >= start && focusedAt < end ? focusedAt : start
 
   const openWayTo = (id: string) => {
     const ancestors = lineage(index, id).slice(1).reverse()
     expansion.open(ancestors.map((node) => node.id))
-    setReveal({ id, focus: false })
+    showRow(id)
   }
 
   useImperativeHandle(props.ref, () => ({
@@ -192,42 +157,8 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
     if (firstFound) activate(firstFound.node.id)
   }, [opensFirst, query, shownQuery])
 
-  const rules: DropRules<M> = {
-    nodes,
-    index,
-    draggable,
-    dragGroupKey: props.dragGroupKey,
-    canDrag: props.canDrag,
-    canDrop: props.canDrop,
-  }
-  const applyDrop = (result: DropResult<M> | null) => {
-    if (result?.kind === 'move') props.onMove?.(result.nodes, result.moved, result.parentId)
-    if (result?.kind !== 'reorder') return
-    props.onReorder?.(result.move)
-    if (result.patch.length > 0) props.onPatch?.(result.patch, { node: result.move.moved, type: 'reorder' })
-  }
-  const { drag, handlers: dragHandlers } = useRowDrag(rules, applyDrop)
-
-  /** What dragging does with the pointer: one place up or down among the siblings. */
-  const moveByKey = (id: string, step: 1 | -1) => {
-    const { node, parentId } = index.get(id)!
-    const siblings = parentId === null ? nodes : index.get(parentId)!.node.children!
-    const neighbour = siblings[siblings.indexOf(node) + step]
-    const position = step > 0 ? 'after' : 'before'
-    if (neighbour && canDropNode(rules, id, neighbour.id, position)) {
-      applyDrop(dropNode(rules, id, neighbour.id, position))
-    }
-  }
-
-  const [menu, setMenu] = useState<OpenTreeMenu | null>(null)
-  const closeMenu = useCallback(() => setMenu(null), [])
-  const hasMenu = Boolean(props.contextMenuItems || props.onContextMenuOpen)
-  const openMenu = (row: { id: string; element: HTMLElement }, x: number, y: number) => {
-    const { node } = index.get(row.id)!
-    if (!props.contextMenuItems) return props.onContextMenuOpen?.({ node, x, y })
-    const items = props.contextMenuItems(node)
-    if (items.length > 0) setMenu({ node, items, x, y, row: row.element })
-  }
+  const { drag, handlers: dragHandlers, canDrag, moveByKey } = useRowMoves(props, index)
+  const { menu, openMenu, closeMenu, hasMenu } = useRowMenu(props, index)
 
   const onClick = (event: MouseEvent) => {
     const row = rowAt(event)
@@ -256,8 +187,7 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
     const to = rows[destinationOf(event, row ? rowIndex.get(row.id)! : focusedAt) ?? -1]
     if (!to) return
     event.preventDefault()
-    setFocusedId(to.node.id)
-    setReveal({ id: to.node.id, focus: true })
+    focusRow(to.node.id)
   }
 
   /** Whether the row had a use for the key. */
@@ -278,7 +208,7 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
       openMenu(row, box.left + 24, box.bottom)
       return true
     }
-    if (draggable && event.altKey && (key === 'ArrowUp' || key === 'ArrowDown')) {
+    if (props.draggable && event.altKey && (key === 'ArrowUp' || key === 'ArrowDown')) {
       moveByKey(row.id, key === 'ArrowUp' ? -1 : 1)
       return true
     }
@@ -312,7 +242,7 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
                   onChange: expansion.setQuery,
                   onLeave() {
                     const first = firstFound ?? rows[0]
-                    if (first) setReveal({ id: first.node.id, focus: true })
+                    if (first) focusRow(first.node.id)
                   },
                   onEnter: () => setOpensFirst(true),
                 }
@@ -344,14 +274,7 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
         onClick={onClick}
         onContextMenu={onContextMenu}
         onKeyDown={onKeyDown}
-        onFocus={(event) => {
-          hasFocus.current = true
-          const row = rowAt(event)
-          if (row) setFocusedId(row.id)
-        }}
-        onBlur={() => {
-          hasFocus.current = false
-        }}
+        {...focusHandlers}
         {...dragHandlers}
       >
         {isVirtual && <div style={{ height: start * rowHeight }} />}
@@ -370,7 +293,7 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
               dragOverPosition={row.node.id === drag.dragOverId ? drag.dragOverPosition : null}
               query={shownQuery}
               showIndentGuides={props.showIndentGuides ?? true}
-              canDrag={canDragNode(rules, row.node)}
+              canDrag={canDrag(row.node)}
               hasMenu={hasMenu}
               isMenuOpen={row.node.id === menu?.node.id}
               labels={labels}
@@ -403,9 +326,6 @@ function stayInView(viewHeight: number, builtHeight: number): CSSProperties {
   const edge = Math.min(0, viewHeight - builtHeight)
   return { position: 'sticky', top: edge, bottom: edge }
 }
-
-const rowElement = (container: HTMLElement, id: string) =>
-  container.querySelector<HTMLElement>(`[role="treeitem"][data-node-id="${CSS.escape(id)}"]`)
 
 /** Level by level. */
 function findNearestToRoots<M extends TreeMetadata>(

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import type { LiveConversation } from '../../assistant/live-conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
+import type { LostParts } from '../../chat/model/proposal/lost-parts'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { PreviewPane } from '../preview/preview-pane'
@@ -17,6 +18,8 @@ interface DocumentPreviewProps {
   conversation: LiveConversation
   preview: SpecPreview
 }
+
+const namesOf = ({ whole, parts }: LostParts) => [...whole, ...parts]
 
 /** The operations at which the documents of this session were left. */
 const readUpTo = new Map<string, string>()
@@ -62,6 +65,7 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
       diff={
         diffView && {
           ...diffView,
+          gone: namesOf(diffView.lost),
           revertHint: preview.revertHint,
           onRevert: revertDiff,
           onClose: () => stage.setState({ diffView: null, revertHint: '' }),
@@ -71,6 +75,8 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
         proposalPreview && {
           ...proposalPreview,
           spec: proposalPreview.yaml,
+          gone: namesOf(proposalPreview.lost),
+          isDeleting: proposalPreview.lost.whole.length > 0,
           revisionText,
           onRevisionTextChange: (revisionText: string) => stage.setState({ revisionText }),
           onSendRevision: sendRevision,

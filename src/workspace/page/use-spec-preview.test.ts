@@ -69,7 +69,10 @@ test('a proposal shows its first operation; the document then returns to its own
   const { stage, result } = open(tab)
   result.current.previewRef.current = viewer('get /pets', 'post /orders')
   await wait(80)
-  const proposal = { cardId: '', summary: '', yaml: '', affectedRefs: ['POST /orders', 'GET /pets'] }
+  const proposal = {
+    ...{ cardId: '', summary: '', yaml: '', affectedRefs: ['POST /orders', 'GET /pets'] },
+    lost: { whole: [], parts: [] },
+  }
   act(() => stage.setState({ proposalPreview: proposal }))
   act(() => stage.setState({ proposalPreview: null }))
   expect(shown()).toEqual(['get /pets', 'post /orders', 'get /pets'])

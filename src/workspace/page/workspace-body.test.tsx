@@ -103,17 +103,22 @@ test('a conversation goes on while another one is shown, and what was being writ
 
 test('a proposal is shown beside the conversation, and sent back with a wish', async () => {
   await open('proposals')
-  const proposal = { cardId: 'card 7', summary: 'Add orders', yaml: 'The proposal', affectedRefs: [] }
+  const lost = { whole: ['GET /orders'], parts: ['Pet nickname'] }
+  const proposal = { cardId: 'card 7', summary: 'Add orders', yaml: 'The proposal', affectedRefs: [], lost }
   const { stage } = openConversation('shop', 'proposals')
   await act(async () => stage.setState({ proposalPreview: proposal }))
   expect(await screen.findByText('The proposal')).toBeTruthy()
+  expect(screen.getAllByRole('deletion').map(({ textContent }) => textContent)).toEqual([
+    ...['GET /orders', 'Pet nickname'],
+  ])
+  expect(screen.getByRole('button', { name: 'Apply and delete' })).toBeTruthy()
 
   const wish = screen.getByRole('region', { name: /proposal/i }).querySelector('textarea, input')!
   await userEvent.type(wish, ' Shorter names {Enter}')
   expect(screen.getByText('Revise the proposal "Add orders": Shorter names')).toBeTruthy()
   expect(await screen.findByText('The document')).toBeTruthy()
 
-  const diff = { cardId: 'card 7', summary: 'Add orders', base: '', result: text }
+  const diff = { cardId: 'card 7', summary: 'Add orders', base: '', result: text, lost }
   await act(async () => stage.setState({ diffView: diff }))
   expect(screen.getByText('Changed: Add orders')).toBeTruthy()
   await act(async () => stage.openOperation({ path: '/pets', method: 'get' }))

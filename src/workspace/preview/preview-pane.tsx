@@ -34,6 +34,7 @@ export interface AppliedDiff {
   summary: string
   base: string
   result: string
+  gone?: readonly string[]
   revertHint?: string
   onRevert: () => void
   onClose: () => void

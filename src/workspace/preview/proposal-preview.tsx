@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { GoneList } from '../../ui-kit/gone-list'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextArea } from '../../ui-kit/text-area'
 
@@ -11,6 +12,10 @@ export interface Proposal {
   cardId: string
   /** The document as it would be. */
   spec: unknown
+  /** What it deletes. */
+  gone?: readonly string[]
+  /** Whole endpoints or components are among that. */
+  isDeleting?: boolean
   /** What the user wants to be different. */
   revisionText: string
   onRevisionTextChange: (text: string) => void
@@ -35,6 +40,7 @@ export function ProposalPreview({ proposal, children }: { proposal: Proposal; ch
         </span>
         <IconButton icon={<X />} label={t('preview.closeProposalPreview')} onClick={onClose} />
       </header>
+      <GoneList parts={proposal.gone ?? []} />
       {children}
       <footer>
         <TextArea
@@ -53,8 +59,12 @@ export function ProposalPreview({ proposal, children }: { proposal: Proposal; ch
         <Button variant="ghost" onClick={onClose}>
           {t('common.back')}
         </Button>
-        <Button disabled={actionsDisabled} onClick={() => proposal.onApply(proposal.cardId)}>
-          {t('preview.applyNow')}
+        <Button
+          variant={proposal.isDeleting ? 'danger' : 'secondary'}
+          disabled={actionsDisabled}
+          onClick={() => proposal.onApply(proposal.cardId)}
+        >
+          {t(proposal.isDeleting ? 'aiChat.patch.applyDeleting' : 'preview.applyNow')}
         </Button>
         <Button variant="primary" disabled={actionsDisabled || !revisionText.trim()} onClick={onSendRevision}>
           {t('preview.sendRevision')}

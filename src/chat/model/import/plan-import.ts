@@ -9,6 +9,7 @@ import {
   operationKeyPath,
 } from '../../../openapi/path-item'
 import type { PatchOp } from '../cards'
+import { alignPaths } from './align-paths'
 import { missingComponents, withFreeNames } from './import-components'
 
 /** What another document adds to one that is open. Nothing that stands there is changed. */
@@ -26,7 +27,7 @@ export interface ImportPlan {
 /** @param source where the other document comes from, in a word */
 export function planImport(open: unknown, given: unknown, source: string): ImportPlan {
   const current = recordOf(open)
-  const incoming = withFreeNames(withOwnSecurity(recordOf(given)), current)
+  const incoming = withFreeNames(alignPaths(current, withOwnSecurity(recordOf(given))), current)
   const paths = planPaths(current, incoming)
   const { addedOperations } = paths
   const needsNewVersion = addedOperations.some(

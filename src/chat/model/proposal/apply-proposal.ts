@@ -8,6 +8,7 @@ import type { WorkingTask } from '../chat-session'
 import { touchedEndpoints } from '../reply/endpoint-plan'
 import { applyOps } from './fit-ops'
 import { checkFocusedScope } from './focused-scope'
+import { type LostParts, lostParts } from './lost-parts'
 import { mergeFocusedOps } from './merge-focused-ops'
 import { validatePatchOps } from './patch-ops'
 import { restoreSecrets } from './restore-secrets'
@@ -17,6 +18,7 @@ export interface PatchPreview {
   yaml: string
   /** The operations that are added or changed, as "METHOD /path". */
   affectedRefs: string[]
+  lost: LostParts
 }
 
 const outdated = 'This AI proposal was generated from an older document snapshot.'
@@ -53,16 +55,35 @@ function propose(
   advice: string,
 ): PatchPreview {
   if (baseText && baseText !== text) throw new Error(`${outdated} ${advice}`)
+  const spec = readSpec(text)
+  const { document, ops } = tryProposal(spec.document, given, task)
+  const refs = ops.flatMap(touchedEndpoints).map(({ method, path }) => formatOperationRef(method, path))
+  return {
+    yaml: updateSpec(spec, document),
+    affectedRefs: [...new Set(refs)],
+    lost: lostParts(spec.document, document),
+  }
+}
+
+/** The parsed document with a proposal, and what that came down to; fails when it doesn't fit. */
+export function tryProposal(before: unknown, given: PatchOp[], task?: WorkingTask) {
   validatePatchOps(given)
-  const ops = mergeFocusedOps(given, task, text)
+  const ops = mergeFocusedOps(given, task, before)
   const [violation] = checkFocusedScope(ops, task)
   if (violation) throw new Error(violation.message)
+  const document = applyOps(withHead(before), restoreSecrets(ops, before))
+  checkOpenApiStructure(document, before)
+  return { document, ops }
+}
 
-  const spec = readSpec(text)
-  const document = applyOps(withHead(spec.document), restoreSecrets(ops, spec.document))
-  checkOpenApiStructure(document, spec.document)
-  const refs = ops.flatMap(touchedEndpoints).map(({ method, path }) => formatOperationRef(method, path))
-  return { yaml: updateSpec(spec, document), affectedRefs: [...new Set(refs)] }
+/** Tries one proposal of several on a document; where it fails alone, upon those that stand before it. */
+export function tryAfter(before: unknown, earlier: PatchOp[], ops: PatchOp[], task?: WorkingTask) {
+  try {
+    return tryProposal(before, ops, task)
+  } catch (error) {
+    if (earlier.length === 0) throw error
+    return tryProposal(before, [...earlier, ...ops], task)
+  }
 }
 
 /** What makes an empty text a document. */

@@ -11,7 +11,10 @@ import type { PatchOp } from '../cards'
  */
 export const applyOps = (document: unknown, ops: readonly PatchOp[]): unknown => ops.reduce(applyOp, document)
 
-function applyOp(document: unknown, { op, path: written, value }: PatchOp): unknown {
+function applyOp(document: unknown, change: PatchOp): unknown {
+  const { op, path: written, value } = change
+  const members = membersOf(change)
+  if (members && isRecord(valueAt(document, written))) return applyOps(document, members)
   const path = placeOf(written, document)
   if (op === 'remove') {
     return valueAt(document, path) === undefined ? document : applyOperation(document, { op, path })
@@ -40,6 +43,23 @@ function applyOp(document: unknown, { op, path: written, value }: PatchOp): unkn
   const isThere = valueAt(changed, path) !== undefined
   return applyOperation(changed, { op: isThere ? op : 'add', path, value })
 }
+
+/**
+ * Whoever adds to what holds paths, operations or components adds to it, and takes nothing away: the same change for each
+ * member. Nothing for other changes.
+ */
+function membersOf({ op, path, value }: PatchOp): PatchOp[] | undefined {
+  const isHolder = path.length < 3 && ['paths', 'webhooks', 'components'].includes(path[0]!)
+  if (op !== 'add' || !isHolder || !isRecord(value)) return undefined
+  return Object.entries(value).map(([key, member]) => ({ op, path: [...path, key], value: member }))
+}
+
+/** The changes in their smallest parts, so that two that only meet in a holder are told apart. */
+export const inMembers = (ops: readonly PatchOp[]): PatchOp[] =>
+  ops.flatMap((op) => {
+    const members = membersOf(op)
+    return members ? inMembers(members) : [op]
+  })
 
 /** Where a change is written: a path may only refer to its operations, and "GET" would be none. */
 export function placeOf(written: readonly string[], document: unknown): string[] {

@@ -2,7 +2,6 @@ import { isRecord, type JsonObject, listOf } from '../../../base/record'
 import { ownMember, setMember } from '../../../openapi/document'
 import { valueAt } from '../../../openapi/json-pointer'
 import { findOperation, parameterKey } from '../../../openapi/operations-of'
-import { readSpecTree } from '../../../openapi/parse-spec'
 import { getOperation, operationKeyPath } from '../../../openapi/path-item'
 import type { PatchOp } from '../cards'
 import type { WorkingTask } from '../chat-session'
@@ -12,9 +11,8 @@ import { parseTarget } from './focused-scope'
  * A model that means to change one operation may write its whole path. Taken literally that would wipe out what it left
  * unsaid; instead its operation is merged into the one that stands there, and others are left alone.
  */
-export function mergeFocusedOps(ops: PatchOp[], task: WorkingTask | undefined, text: string): PatchOp[] {
+export function mergeFocusedOps(ops: PatchOp[], task: WorkingTask | undefined, document: unknown): PatchOp[] {
   const target = task?.mode === 'focused' && task.target ? parseTarget(task.target) : undefined
-  const document = target && readSpecTree(text)
   if (!target || !isRecord(document)) return ops
 
   const itemKeys = ['paths', target.path]

@@ -1,7 +1,7 @@
 import { errorText } from '../../../base/error-text'
 import { fingerprint } from '../../../base/fingerprint'
 import { readSpecTree } from '../../../openapi/parse-spec'
-import type { Proposal } from '../cards'
+import type { PatchOp, Proposal } from '../cards'
 import type { WorkingTask } from '../chat-session'
 import {
   type AppliedDiff,
@@ -10,7 +10,7 @@ import {
   type NewRevision,
   recordRevision,
 } from '../document-revisions'
-import { applyProposal, previewProposal } from './apply-proposal'
+import { applyProposal, tryAfter } from './apply-proposal'
 import { detectProposalConflict, type ProposalConflict } from './proposal-conflict'
 
 // What becomes of proposals when the user applies, rejects or takes back one of them. Nothing here is changed in place:
@@ -112,15 +112,19 @@ export function applyPendingProposal(state: ProposalState, cardId: string, summa
   try {
     spec = applyProposal(state.spec, base, ops, scopeOf(patch, state))
   } catch (error) {
-    return refuse('invalid', errorText(error) || 'Cannot apply this proposal.')
+    return refuse('invalid', whyNot(error, state, cardId))
   }
   const after = readSpecTree(spec)
   const before = readSpecTree(state.spec)
   const superseded = new Map<string, ProposalConflict>()
   const others = without(state.pending, cardId)
+  /** Of those that wait on: one may build on another. */
+  const waitingOps: PatchOp[] = []
   for (const [other, waiting] of others) {
-    const conflict = detectProposalConflict(ops, waiting.ops, after, before) ?? misfit(spec, waiting, state)
+    const conflict =
+      detectProposalConflict(ops, waiting.ops, after, before) ?? misfit(after, waitingOps, waiting, state)
     if (conflict) superseded.set(other, conflict)
+    else waitingOps.push(...waiting.ops)
   }
   const next = advance(
     state,
@@ -140,13 +144,29 @@ export function applyPendingProposal(state: ProposalState, cardId: string, summa
   return { ok: true, state: { ...next, appliedDiffs }, superseded }
 }
 
+/** Alone it may make no sense: then it builds on one that stands before it. */
+function whyNot(error: unknown, state: ProposalState, cardId: string): string {
+  const ids = [...state.pending.keys()]
+  const earlier = ids.slice(0, ids.indexOf(cardId)).flatMap((id) => state.pending.get(id)!.ops)
+  const patch = state.pending.get(cardId)!
+  if (earlier.length > 0 && !misfit(readSpecTree(state.spec), earlier, patch, state)) {
+    return 'This proposal builds on another one that still waits. Apply that one first.'
+  }
+  return errorText(error) || 'Cannot apply this proposal.'
+}
+
 const scopeOf = ({ imported }: Proposal, { task }: ProposalState): WorkingTask | undefined =>
   imported ? undefined : task
 
 /** Why a proposal can't be applied to a text that no conflict speaks against. */
-function misfit(spec: string, patch: PendingPatch, state: ProposalState): ProposalConflict | undefined {
+function misfit(
+  document: unknown,
+  earlier: PatchOp[],
+  patch: PendingPatch,
+  state: ProposalState,
+): ProposalConflict | undefined {
   try {
-    previewProposal(spec, spec, patch.ops, scopeOf(patch, state))
+    tryAfter(document, earlier, patch.ops, scopeOf(patch, state))
     return undefined
   } catch (error) {
     const why = errorText(error).replace(/\.$/, '')

@@ -1,6 +1,7 @@
 import { pointerTo, valueAt } from '../../../openapi/json-pointer'
 import { sameValue } from '../../../openapi/text/same-value'
 import type { PatchOp } from '../cards'
+import { inMembers } from './fit-ops'
 
 /** Why a proposal that waits can't be applied any more once another one was. */
 export interface ProposalConflict {
@@ -37,6 +38,14 @@ export function shiftsArrayIndex(
   })
 }
 
+/** Whether a value that takes the place of a whole says the same of one of its parts. */
+function isKept(part: string[], whole: string[], value: unknown, after: unknown): boolean {
+  // Of a list that has grown, all items.
+  const end = part.includes('-') ? part.indexOf('-') : part.length
+  const now = valueAt(after, part.slice(0, end))
+  return isEqual(valueAt(value, part.slice(whole.length, end)), now)
+}
+
 /**
  * What stands between a pending proposal and a document to which another one was just applied.
  *
@@ -48,8 +57,9 @@ export function detectProposalConflict(
   after: unknown,
   before?: unknown,
 ): ProposalConflict | undefined {
-  for (const op of pending) {
-    const conflict = op.path.length > 0 ? conflictOf(applied, op, after, before) : undefined
+  const done = inMembers(applied)
+  for (const op of inMembers(pending)) {
+    const conflict = op.path.length > 0 ? conflictOf(done, op, after, before) : undefined
     if (conflict) return { ...conflict, path: op.path }
   }
   return undefined
@@ -81,6 +91,15 @@ function conflictOf(
   }
   if (path.at(-1) === '-') return undefined
 
+  const covered = applied.find(
+    (change) => op !== 'add' && isBelow(change.path, path) && !isKept(change.path, path, value, after),
+  )
+  if (covered) {
+    return {
+      code: 'target-clobbered',
+      reason: `This proposal would undo a newer applied change: it ${op}s ${pointer} with all that stands there, ${pointerTo(covered.path)} included. Regenerate it against the latest document.`,
+    }
+  }
   const writesOther = (change: PatchOp) =>
     op !== 'remove' &&
     change.op !== 'remove' &&

@@ -11,16 +11,19 @@ import type {
   ValidationCard,
 } from '../cards'
 import { checkPatchOps } from '../proposal/patch-ops'
-import { readActionButton } from './read-action-button'
+import { withPlainMethods } from '../proposal/plain-methods'
+import { type ReadRef, readActionButton, readRef } from './read-action-button'
 import { readDataTable } from './read-data-table'
 
 /** A card as a model wrote it, with what its type has and nothing else; undefined when too little is right. */
-export function normalizeCard(value: unknown): ModelCard | undefined {
+export function normalizeCard(value: unknown, refOf: ReadRef = readRef): ModelCard | undefined {
   const { type } = recordOf(value)
-  return isModelCardType(type) ? readers[type](recordOf(value)) : undefined
+  return isModelCardType(type) ? readers[type](recordOf(value), refOf) : undefined
 }
 
-const readers: { [Type in ModelCard['type']]: (written: JsonObject) => CardOf<Type> | undefined } = {
+const readers: {
+  [Type in ModelCard['type']]: (written: JsonObject, refOf: ReadRef) => CardOf<Type> | undefined
+} = {
   patch: readPatch,
   question: readQuestion,
   summary: readSummary,
@@ -44,7 +47,7 @@ function readPatch({ summary, ops: given, affects }: JsonObject): PatchCard | un
   return {
     type: 'patch',
     summary,
-    ops,
+    ops: ops.map(withPlainMethods),
     affects: { paths: listOf(paths).filter(isFilled), resources: listOf(resources).filter(isFilled) },
   }
 }
@@ -82,9 +85,12 @@ function readValidation({ checks: given }: JsonObject): ValidationCard | undefin
   return checks && { type: 'validation', checks }
 }
 
-function readAction({ title, description, actions: given }: JsonObject): ActionCard | undefined {
+function readAction(
+  { title, description, actions: given }: JsonObject,
+  refOf: ReadRef,
+): ActionCard | undefined {
   const actions = listOf(given)
-    .map(readActionButton)
+    .map((button) => readActionButton(button, refOf))
     .filter((button) => button !== undefined)
   if (!isFilled(title) || actions.length === 0) return undefined
   return { type: 'action', title, ...(isFilled(description) && { description }), actions }

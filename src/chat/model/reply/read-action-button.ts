@@ -13,14 +13,17 @@ import {
 
 const mostRefs = 8
 
-/** "get /pets" as "GET /pets"; nothing for what names no operation. */
-export function readRef(value: unknown): string | undefined {
+/** An operation that a model names, as "METHOD /path"; nothing for what names none. */
+export type ReadRef = (value: unknown) => string | undefined
+
+/** "get /pets" as "GET /pets". */
+export const readRef: ReadRef = (value) => {
   const [, method, path] = (isText(value) && /^(\S+) (\S+)$/.exec(value.trim())) || []
   return isMethodToken(method) && path ? formatOperationRef(method, path) : undefined
 }
 
 /** A button as a model wrote it; nothing when it could do something that no button may. */
-export function readActionButton(value: unknown): ActionButton | undefined {
+export function readActionButton(value: unknown, refOf = readRef): ActionButton | undefined {
   if (!isRecord(value) || !isFilled(value.label) || isText(value.route) === isText(value.action))
     return undefined
   const { label, route, action } = value
@@ -29,7 +32,7 @@ export function readActionButton(value: unknown): ActionButton | undefined {
     return known && ({ label, route: known } satisfies RouteButton)
   }
   const known = buttonActions.find((each) => each === action)
-  const refs = readRefs(value.refs ?? [])
+  const refs = readRefs(value.refs ?? [], refOf)
   const details = known && refs && detailsOf(known, value)
   return (
     details && {
@@ -42,9 +45,9 @@ export function readActionButton(value: unknown): ActionButton | undefined {
   )
 }
 
-function readRefs(value: unknown): string[] | undefined {
+function readRefs(value: unknown, refOf: ReadRef): string[] | undefined {
   if (!Array.isArray(value) || value.length > mostRefs) return undefined
-  const refs = value.map(readRef).filter((ref) => ref !== undefined)
+  const refs = value.map(refOf).filter((ref) => ref !== undefined)
   return refs.length === value.length ? refs : undefined
 }
 

@@ -1,7 +1,7 @@
 import { cutOff, startOf } from '../../../base/clipped'
 import { isFilled, isRecord, type JsonObject } from '../../../base/record'
 import type { DataTableCard, TableCell } from '../cards'
-import { readRef } from './read-action-button'
+import { type ReadRef, readRef } from './read-action-button'
 
 type Column = DataTableCard['columns'][number]
 
@@ -10,7 +10,10 @@ const mostRows = 1000
 const longestCell = 2000
 
 /** Sample data as a model wrote it; nothing where it is no flat table. */
-export function readDataTable({ columns: given, rows: lines, ref, title, caption }: JsonObject) {
+export function readDataTable(
+  { columns: given, rows: lines, ref, title, caption }: JsonObject,
+  refOf: ReadRef = readRef,
+) {
   if (!Array.isArray(given) || !Array.isArray(lines) || lines.length > mostRows) return undefined
   const columns = readColumns(given)
   if (columns.length === 0 || columns.length > mostColumns) return undefined
@@ -18,11 +21,9 @@ export function readDataTable({ columns: given, rows: lines, ref, title, caption
   const rows: TableCell[][] = []
   for (const line of lines) {
     if (!isRecord(line)) continue
-    const cells = columns.map(({ key }) => (Object.hasOwn(line, key) ? line[key] : undefined))
-    if (cells.some((cell) => typeof cell === 'object' && cell !== null)) return undefined
-    rows.push(cells.map(readCell))
+    rows.push(columns.map(({ key }) => readCell(Object.hasOwn(line, key) ? line[key] : undefined)))
   }
-  const shownRef = isFilled(ref) ? readRef(ref) : ''
+  const shownRef = isFilled(ref) ? refOf(ref) : ''
   if (rows.length === 0 || shownRef === undefined) return undefined
   return {
     type: 'data-table',
@@ -54,5 +55,9 @@ function readCell(value: unknown): TableCell {
   if (value === null || typeof value === 'boolean') return value
   // JSON has numbers that are too large to be one here.
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
+  if (Array.isArray(value) && value.every((item) => typeof item !== 'object')) {
+    return cutOff(value.join(', '), longestCell)
+  }
+  if (typeof value === 'object') return cutOff(JSON.stringify(value), longestCell)
   return typeof value === 'string' ? cutOff(value, longestCell) : ''
 }

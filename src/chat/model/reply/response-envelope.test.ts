@@ -87,7 +87,11 @@ test.each<[string, unknown, unknown]>([
       ],
     },
   ],
-  ['a table of objects', table([{ key: 'a' }], { a: {} }), undefined],
+  [
+    'a table of lists and objects',
+    table([{ key: 'a' }], { a: ['x', 1] }, { a: { b: 1 } }),
+    { ...table([{ key: 'a' }]), rows: [['x, 1'], ['{"b":1}']] },
+  ],
   [
     'a table of something that is no operation',
     { ...table([{ key: 'a' }], { a: 1 }), ref: 'pets' },

@@ -1,9 +1,10 @@
 import { extractModelJson } from '../../../ai/model/model-json'
-import { isRecord, type JsonObject, listOf } from '../../../base/record'
+import { isFilled, isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { EndpointLocation } from '../../../openapi/move-operation'
 import type { ModelCard } from '../cards'
 import { mergeEndpointPlans, readPlan } from './endpoint-plan'
 import { normalizeCard } from './normalize-card'
+import type { ReadRef } from './read-action-button'
 
 export interface ToolCall {
   /** The id of a tool, such as "spec.getOperation"; whether there is one, only the harness knows. */
@@ -20,6 +21,8 @@ export interface ResponseEnvelope {
   /** The user asked for more than the operation to which the task is held. */
   scope?: 'api'
   toolCalls?: ToolCall[]
+  /** What was left out, in words for the model. */
+  dropped?: string[]
 }
 
 const mostCards = 20
@@ -27,25 +30,41 @@ const mostToolCalls = 6
 const toolId = /^[a-z][a-z\d]{0,30}(?:\.[\w-]{1,32}){1,4}$/i
 
 /** Reads a reply. What doesn't fit is left out; fails, with a sentence for the model, when nothing is left. */
-export function parseResponseEnvelope(text: string): ResponseEnvelope {
+export function parseResponseEnvelope(text: string, refOf?: ReadRef): ResponseEnvelope {
   const reply = extractModelJson(text)
   if (!isRecord(reply)) throw new Error('The model returned an invalid response envelope.')
   const message = typeof reply.message === 'string' ? reply.message.trim() : ''
-  const cards = listOf(reply.cards)
-    .slice(0, mostCards)
-    .map(normalizeCard)
-    .filter((card) => card !== undefined)
+  const written = listOf(reply.cards)
+  const read = written.slice(0, mostCards).map((card) => normalizeCard(card, refOf))
+  const cards = read.filter((card) => card !== undefined)
   const toolCalls = listOf(reply.toolCalls).slice(0, mostToolCalls).flatMap(readToolCall)
   if (!message && cards.length === 0 && toolCalls.length === 0) {
     throw new Error('The model returned an empty response.')
   }
+  const dropped = [
+    ...read.flatMap((card, index) => faultOf(written[index], card)),
+    ...(written.length > mostCards ? [`every card after the first ${mostCards}`] : []),
+    ...(listOf(reply.toolCalls).length > toolCalls.length
+      ? [`a tool call; at most ${mostToolCalls}, each with the id of a listed tool`]
+      : []),
+  ]
   return {
     message,
     cards,
     plan: mergeEndpointPlans(readPlan(reply.plan)),
     ...(reply.scope === 'api' && { scope: reply.scope }),
     ...(toolCalls.length > 0 && { toolCalls }),
+    ...(dropped.length > 0 && { dropped }),
   }
+}
+
+/** What the user would not see of a card. */
+function faultOf(written: unknown, card: ModelCard | undefined): string[] {
+  const { type, title, actions } = recordOf(written)
+  const name = `${JSON.stringify(type)}${isFilled(title) ? ` "${title}"` : ''}`
+  if (!card) return [`the card ${name}`]
+  const isShort = card.type === 'action' && card.actions.length < listOf(actions).length
+  return isShort ? [`a button of the card ${name}`] : []
 }
 
 function readToolCall(call: unknown): ToolCall[] {

@@ -8,20 +8,24 @@ export interface DesignChange {
   after?: string
 }
 
-export function designColumnText(column: DesignColumn): string {
-  const { type, format, maxLength, primaryKey, nullable, unique, references } = column
-  return [
-    type,
-    format,
-    maxLength && `(${maxLength})`,
-    primaryKey && 'PK',
-    nullable ? 'NULL' : 'NOT NULL',
-    unique && 'UNIQUE',
-    references && `→ ${references}`,
-  ]
+/** What a change tells of a column, in this order; its purpose may be said in other words at any time. */
+const columnWords: {
+  [Key in Exclude<keyof DesignColumn, 'name' | 'description'>]-?: (value: DesignColumn[Key]) => unknown
+} = {
+  type: (type) => type,
+  format: (format) => format,
+  maxLength: (length) => length && `(${length})`,
+  primaryKey: (isKey) => isKey && 'PK',
+  nullable: (isNullable) => (isNullable ? 'NULL' : 'NOT NULL'),
+  unique: (isUnique) => isUnique && 'UNIQUE',
+  references: (table) => table && `→ ${table}`,
+}
+
+export const designColumnText = (column: DesignColumn): string =>
+  Object.entries(columnWords)
+    .map(([key, word]) => (word as (value: unknown) => unknown)(column[key as keyof DesignColumn]))
     .filter(Boolean)
     .join(' ')
-}
 
 /** What has changed from one design to the next; without an old one every table is new. */
 export function designChanges(old: DatabaseDesign | undefined, next: DatabaseDesign): DesignChange[] {

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { EntityColumn, JsonType } from './entity'
 import { componentName, type FlattenSchema, typesOf } from './flatten-schema'
-import { physicalName } from './naming'
+import { snakeCase } from './naming'
 
 const jsonTypes: ReadonlySet<unknown> = new Set(['string', 'integer', 'number', 'boolean', 'object', 'array'])
 const mostEnumValues = 100
@@ -20,11 +20,12 @@ export function columnFromProperty(
   const listed = isRecord(schema.items) && componentName(schema.items)
   return {
     name,
-    columnName: physicalName(name) || name,
+    columnName: snakeCase(name) || name,
     jsonType: isReference ? 'integer' : typeOf(schema),
     ...(isReference && { format: 'int64' }),
     ...(typeof format === 'string' && { format }),
     ...(typeof maxLength === 'number' && maxLength >= 1 && { maxLength: Math.floor(maxLength) }),
+    ...limitsOf(schema),
     primaryKey,
     nullable: !primaryKey && !(isRequired && !acceptsNull(property) && !acceptsNull(schema)),
     unique: schema.unique === true || schema['x-unique'] === true,
@@ -46,6 +47,13 @@ function typeOf(schema: JsonObject): JsonType {
   if (isRecord(schema.properties)) return 'object'
   if (Array.isArray(schema.enum)) return typeof schema.enum[0] === 'number' ? 'number' : 'string'
   return 'unknown'
+}
+
+const limiting = 'pattern minLength minimum maximum exclusiveMinimum exclusiveMaximum multipleOf'.split(' ')
+
+function limitsOf(schema: JsonObject): Pick<EntityColumn, 'limits'> {
+  const limits = limiting.flatMap((key) => (schema[key] === undefined ? [] : [[key, schema[key]]]))
+  return limits.length > 0 ? { limits: Object.fromEntries(limits) } : {}
 }
 
 function acceptsNull(schema: unknown): boolean {

@@ -1,4 +1,6 @@
+import type { JsonObject } from '../../../base/record'
 import type { LiveColumn } from '../live/live-table'
+import { withoutEmoji } from './naming'
 
 export type JsonType = 'string' | 'integer' | 'number' | 'boolean' | 'object' | 'array' | 'unknown'
 
@@ -17,6 +19,8 @@ export interface DataModelEntity {
   columns: EntityColumn[]
   compositePrimaryKey?: string[]
   compositeIndexes?: CompositeIndex[]
+  /** Two references that say all about a row; whether each pair stands there once, the document doesn't tell. */
+  repeatablePair?: string[]
   junction?: JunctionInfo
 }
 
@@ -30,6 +34,8 @@ export interface EntityColumn {
   jsonType: JsonType
   format?: string
   maxLength?: number
+  /** What else the schema says of its values, such as a pattern or the smallest number. */
+  limits?: JsonObject
   primaryKey: boolean
   /** A key that the schema does not have: it is there so that others can point to it. */
   isAdded?: true
@@ -72,7 +78,7 @@ export function withTableNames(
   typed: TableOverrides,
 ): DataModelEntity[] {
   return entities.map((entity) => {
-    const tableName = Object.hasOwn(typed, entity.id) && typed[entity.id]!.trim()
+    const tableName = Object.hasOwn(typed, entity.id) && withoutEmoji(typed[entity.id]!.trim())
     if (!tableName || tableName === entity.tableName) return entity
     return { ...entity, tableName, isQualified: undefined }
   })

@@ -7,7 +7,7 @@ import { columnFromProperty, textOf } from './entity-column'
 import { type FlattenSchema, namedSchemas, schemaFlattener, typesOf } from './flatten-schema'
 import { detectJunctions } from './junctions'
 import { namesApart } from './names-apart'
-import { defaultTableName, inlineEntityName } from './naming'
+import { defaultTableName, freeName, inlineEntityName, withoutEmoji } from './naming'
 import { alignReferences, withReferencedKeys } from './reference-keys'
 
 /** A document may describe more; link tables come on top. */
@@ -43,7 +43,7 @@ export function readDataModel(doc: unknown): DataModel {
 export const extractEntities = (doc: unknown): DataModelEntity[] => readDataModel(doc).entities
 
 const tableNameFor = (name: string, schema: JsonObject): string =>
-  textOf(schema['x-table-name']) ?? defaultTableName(name)
+  withoutEmoji(textOf(schema['x-table-name']) ?? '') || defaultTableName(name)
 
 interface Candidate extends Pick<DataModelEntity, 'id' | 'name' | 'source' | 'ref'> {
   schema: unknown
@@ -129,11 +129,16 @@ function entityFromSchema(
   if (!isRecord(schema.properties)) return
   const required = new Set(Array.isArray(schema.required) ? schema.required : [])
   const columns = new Map<string, EntityColumn>()
+  const taken = new Set<string>()
   for (const [name, property] of Object.entries(schema.properties)) {
     if (columns.size >= mostColumns) break
     if (!name.trim()) continue
     const column = columnFromProperty(name, property, required.has(name), flatten)
-    if (!columns.has(column.columnName)) columns.set(column.columnName, column)
+    // "userId" and "user_id" are one column, but not two long names that only begin alike.
+    if (columns.has(column.columnName)) continue
+    const columnName = freeName(column.columnName, (name) => taken.has(name.toLowerCase()))
+    taken.add(columnName.toLowerCase())
+    columns.set(column.columnName, { ...column, columnName })
   }
   if (columns.size === 0) return
 

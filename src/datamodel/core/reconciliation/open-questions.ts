@@ -27,8 +27,13 @@ export function openQuestions(
       const message = `${entity.id} has the same table name as ${twin.id}, which the table is made of.`
       ask('table_shared', 'info', message, entity.tableName)
     }
-    if (!entity.junction) continue
     const table = entity.tableName
+    if (entity.repeatablePair && !liveTable(table)) {
+      const pair = entity.repeatablePair.join(', ')
+      const message = `Can the same pair of ${pair} stand in ${table} more than once? If not, add a unique index on both.`
+      ask('pair_may_repeat', 'info', message, table)
+    }
+    if (!entity.junction) continue
     const { leftTable, rightTable, derivedFrom } = entity.junction
     ask(
       'junction_table_inferred',

@@ -1,5 +1,5 @@
 import type { DataModelEntity, EntityColumn } from '../entities/entity'
-import { clampRowCount, sampleInstant, sampleTime, sampleUuid } from '../sample-rows'
+import { clampRowCount, columnValues } from '../sample-rows'
 import { comparedText, type DialectId, sqlStringLiteral } from './dialects'
 import { lengthOf, primaryKeyNames, type StoredColumn, storedColumns } from './stored-columns'
 import type { TablePlan } from './table-plan'
@@ -53,10 +53,11 @@ function rowsOf(plan: TablePlan, entity: DataModelEntity, count: number, keys: W
   /** What an enforced reference can hold. */
   const knownKeys = ({ column }: StoredColumn) =>
     plan.foreignKey(entity, column) && (keys.get(column.refEntityId!) ?? [])
-  const total = Math.min(
-    count,
-    differentRows(entity, columns, (stored) => (isToSelf(stored) ? undefined : knownKeys(stored)?.length)),
-  )
+  const literals = new Map(columns.map((stored) => [stored, plainLiterals(plan.dialectId, stored, count)]))
+  /** How many rows differ in the column; all where it points to its own table. */
+  const differing = (stored: StoredColumn) =>
+    isToSelf(stored) ? count : (knownKeys(stored) ?? literals.get(stored)!).length
+  const total = Math.min(count, differentRows(entity, columns, differing))
 
   const written: string[] = []
   keys.set(entity.id, written)
@@ -64,7 +65,8 @@ function rowsOf(plan: TablePlan, entity: DataModelEntity, count: number, keys: W
   for (let number = 1; number <= total; number++) {
     const literalFor = (stored: StoredColumn): string | undefined => {
       const known = knownKeys(stored)
-      if (!known) return plainValue(plan.dialectId, stored, number, total)
+      const own = literals.get(stored)!
+      if (!known) return own[(number - 1) % own.length]
       const place = (number + 1) % (isToSelf(stored) ? total : known.length || 1)
       if (known[place] !== undefined) return known[place]
       if (stored.isNullable) return 'NULL'
@@ -83,66 +85,66 @@ function rowsOf(plan: TablePlan, entity: DataModelEntity, count: number, keys: W
 function differentRows(
   entity: DataModelEntity,
   columns: StoredColumn[],
-  keyCount: (stored: StoredColumn) => number | undefined,
+  differing: (stored: StoredColumn) => number,
 ): number {
   const uniqueLists = [
     primaryKeyNames(entity),
     ...entity.columns.filter(({ unique }) => unique).map(({ columnName }) => [columnName]),
     ...(entity.compositeIndexes ?? []).filter(({ unique }) => unique).map((index) => index.columns),
   ]
-  const differing = uniqueLists
+  const counts = uniqueLists
     .map((names) => columns.filter(({ column }) => names.includes(column.columnName)))
     .filter((list) => list.length > 0)
-    .map((list) => Math.max(...list.map((stored) => keyCount(stored) ?? differentValues(stored))))
-  return Math.min(...differing)
+    .map((list) => Math.max(...list.map(differing)))
+  return Math.min(...counts)
 }
 
-/** How many values the column's rule gives. */
-function differentValues({ column, type }: StoredColumn): number {
-  const allowed = allowedTexts(column)
-  if (allowed.length > 0) return allowed.length
-  if (column.jsonType === 'boolean') return typeof column.example === 'boolean' ? 1 : 2
-  if (column.jsonType === 'object' || column.jsonType === 'array') return 1
-  return /CHAR/.test(type) ? 10 ** Math.min(9, lengthOf(type)) - 1 : Number.POSITIVE_INFINITY
-}
-
-const allowedTexts = ({ jsonType, enumValues = [] }: EntityColumn): string[] =>
-  jsonType === 'string'
-    ? [...new Map(enumValues.map(String).map((value) => [comparedText(value), value])).values()]
-    : []
-
-function plainValue(dialectId: DialectId, stored: StoredColumn, number: number, count: number): string {
+/** What the rows of a column hold in turn, as it is written in SQL; each different from the others. */
+function plainLiterals(dialectId: DialectId, stored: StoredColumn, count: number): string[] {
   const { column, type, isNullable } = stored
-  const { jsonType, format, example } = column
+  const { jsonType } = column
   const text = (value: string) => (dialectId === 'sqlserver' ? 'N' : '') + sqlStringLiteral(value, dialectId)
-  const fitting = (value: string) =>
-    text(type.startsWith('ENUM') ? value : cut(value, lengthOf(type) || longestText, column.unique && number))
-  if (column.refEntityId !== undefined && jsonType === 'integer') return String(((number + 1) % count) + 1)
-  if (/BLOB|VARBINARY/.test(type)) return isNullable ? 'NULL' : emptyBytes[dialectId]
-  if (jsonType === 'string') {
-    const allowed = allowedTexts(column)
-    const formatted = type.startsWith('ENUM') ? undefined : formattedText(format, number - 1)
-    if (allowed.length > 0 && !formatted) return fitting(allowed[(number - 1) % allowed.length]!)
-    if (formatted) return (dialectId === 'oracle' ? (oracleLiteral[format!] ?? '') : '') + text(formatted)
+  const numbers = Array.from({ length: count }, (_, row) => row + 1)
+  if (column.refEntityId !== undefined && jsonType === 'integer')
+    return numbers.map((number) => String(((number + 1) % count) + 1))
+  if (/BLOB|VARBINARY/.test(type)) return [isNullable ? 'NULL' : emptyBytes[dialectId]]
+  if (jsonType === 'object' || jsonType === 'array')
+    return [isNullable ? 'NULL' : text(jsonType === 'array' ? '[]' : '{}')]
+  if (column.primaryKey && jsonType !== 'string') return numbers.map(String)
+
+  const values = columnValues(storable(stored), count).map((value) => {
+    if (typeof value === 'boolean') return String(Number(value))
+    if (typeof value === 'number') return String(Number(value.toFixed(2)))
+    const moment = momentText(column, String(value))
+    if (moment === undefined) return text(String(value))
+    return (dialectId === 'oracle' ? (oracleLiteral[column.format!] ?? '') : '') + text(moment)
+  })
+  return [...new Map(values.map((value) => [comparedText(value), value])).values()]
+}
+
+/** The column with what its type in the database has no room for left out. */
+function storable({ column, type }: StoredColumn): EntityColumn {
+  const { jsonType, format, example, maxLength = Number.POSITIVE_INFINITY } = column
+  if (jsonType === 'integer' || jsonType === 'number') {
+    const most = jsonType === 'number' ? 1e14 : format === 'int64' ? Number.MAX_SAFE_INTEGER : 2 ** 31 - 1
+    return Math.abs(Number(example)) <= most ? column : { ...column, example: undefined }
   }
-  if (column.primaryKey) return String(number)
-  switch (jsonType) {
-    case 'boolean':
-      return Number(typeof example === 'boolean' ? example : number % 2 === 0).toString()
-    case 'integer': {
-      const value = typeof example === 'number' ? Math.trunc(example) + number : Number.NaN
-      const most = format === 'int64' ? Number.MAX_SAFE_INTEGER : 2 ** 31 - 1
-      return String(Math.abs(value) <= most ? value : 10 * number + 1)
-    }
-    case 'number': {
-      const value = typeof example === 'number' ? example + number : Number.NaN
-      return Math.abs(value) < 1e14 ? String(Number(value.toFixed(2))) : (1.5 * number + 0.99).toFixed(2)
-    }
-    case 'object':
-    case 'array':
-      return isNullable ? 'NULL' : text(jsonType === 'array' ? '[]' : '{}')
-    default:
-      return fitting(sampleText(column, number))
+  return /CHAR|TEXT|CLOB/.test(type)
+    ? { ...column, maxLength: Math.min(maxLength, lengthOf(type) || longestText) }
+    : column
+}
+
+/** Databases know no letters in moments, and no time zones. */
+function momentText({ jsonType, format }: EntityColumn, value: string): string | undefined {
+  if (jsonType !== 'string') return undefined
+  switch (format) {
+    case 'date':
+      return value
+    case 'date-time':
+    case 'timestamp':
+      return value.slice(0, 19).replace(/t/i, ' ')
+    case 'time':
+      return value.slice(0, 8)
   }
 }
 
@@ -155,35 +157,4 @@ const oracleLiteral: Record<string, string> = {
   date: 'DATE ',
   'date-time': 'TIMESTAMP ',
   timestamp: 'TIMESTAMP ',
-}
-
-function formattedText(format: string | undefined, index: number): string | undefined {
-  switch (format) {
-    case 'uuid':
-      return sampleUuid(index + 1)
-    case 'date':
-      return sampleInstant(index).slice(0, 10)
-    case 'date-time':
-    case 'timestamp':
-      return sampleInstant(index).replace('T', ' ')
-    case 'time':
-      return sampleTime(index)
-  }
-}
-
-function sampleText({ columnName, example, unique }: EntityColumn, number: number): string {
-  if (typeof example === 'string' && example.trim()) return number === 1 ? example : `${example} ${number}`
-  if (typeof example === 'number' || typeof example === 'boolean') {
-    return unique ? `${example} ${number}` : String(example)
-  }
-  const words = columnName.split(/[_\s]+/).filter(Boolean)
-  const label = words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ')
-  return `${label || 'Value'} ${number}`
-}
-
-/** What must stay different keeps its number at the end. */
-function cut(text: string, length: number, number: number | false): string {
-  if (text.length <= length) return text
-  const end = number === false ? '' : String(number)
-  return text.slice(0, length - end.length).replace(/[\uD800-\uDBFF]$/, '') + end
 }

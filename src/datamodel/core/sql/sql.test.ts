@@ -127,10 +127,12 @@ test('names of constraints are short, plain and different', () => {
   const names = createTables('mysql', [entity]).statements.flatMap(
     (statement) => /CONSTRAINT `(.*?)`/.exec(statement)?.[1] ?? [],
   )
-  expect(names).toEqual([
-    `fk_sales_orders_of_the_year_${'x'.repeat(32)}`,
-    `fk_sales_orders_of_the_year_${'x'.repeat(32)}_2`,
-  ])
+  expect(names).toHaveLength(2)
+  for (const name of names) expect(name).toMatch(/^fk_sales_orders_of_the_year_x{23}_\w{8}$/)
+  // A live database may have them already, and knows no numbers that change with the document.
+  const [, second] = names
+  const alone = createTables('mysql', [table(long, [id, to('b', long)])])
+  expect(alone.sql).toContain(`CONSTRAINT \`${second}\``)
 })
 
 test('a second table of the same name is left out, with a note that stays a note', () => {

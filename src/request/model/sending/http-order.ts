@@ -2,7 +2,6 @@ import { isRecord, type JsonObject } from '../../../base/record'
 import type { Operation } from '../../../openapi/document'
 import { setOperation } from '../../../openapi/path-item'
 import { isFormType } from '../form-rows'
-import { buildRunner } from '../runner-settings'
 import { scopeValues } from '../variables'
 import { formPairs } from './form-pairs'
 import type { ParsedOperation } from './parsed-operation'
@@ -17,6 +16,7 @@ import { isResolvedByHost, type RequestContext } from './request-context'
 export function httpOrder(request: PreparedRequest, context: RequestContext, parsed: ParsedOperation) {
   const { variables, auth, baseUrl, isLiteral } = context
   const { settings, scripts, bodyType } = context.request
+  const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize, ...requester } = settings
   const { op } = parsed
   const { url: address, method, headers, cookies, query, payload } = request
   const url = new URL(address)
@@ -46,12 +46,9 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
       query,
       body: Array.isArray(payload) ? formPairs(payload, bodyType, parsed) : payload,
     },
-    timeoutMs: settings.timeoutMs,
-    maxStreamMs: settings.maxStreamMs,
-    maxEvents: settings.maxEvents,
-    maxResponseSize: settings.maxResponseSize,
+    ...{ timeoutMs, maxStreamMs, maxEvents, maxResponseSize },
     ...(isOpen && auth.type !== 'none' && { auth }),
-    runner: buildRunner(settings),
+    runner: { requester },
   }
 }
 

@@ -1,6 +1,7 @@
 import { FileSearch, Inbox } from 'lucide-react'
 import { Button } from '../../button'
 import { EmptyState } from '../../empty-state'
+import { GoneList } from '../../gone-list'
 import { Notice } from '../../notice'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../splitter'
 import { Tabs } from '../../tabs'
@@ -24,6 +25,9 @@ export default function Layout() {
             The server closed the connection before it answered.
           </Notice>
         </div>
+      </Specimen>
+      <Specimen title="What goes">
+        <GoneList parts={['POST /customers', 'Customer', 'GET /orders 404']} />
       </Specimen>
       <Specimen title="Tabs">
         <Tabs

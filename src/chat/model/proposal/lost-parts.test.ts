@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { lostParts } from './lost-parts'
+
+const responses = { 200: { description: 'OK' }, 404: { description: 'None' } }
+const shop = {
+  openapi: '3.2.0',
+  info: { title: 'Shop', version: '1', description: 'Sells' },
+  security: [{ key: [] }],
+  paths: {
+    '/customers': {
+      parameters: [{ name: 'tenant', in: 'header' }],
+      get: {
+        responses,
+        parameters: [{ name: 'limit', in: 'query' }, { $ref: '#/components/parameters/Page' }],
+      },
+      post: { responses, security: [] },
+    },
+    '/shared': { $ref: '#/components/pathItems/Shared' },
+  },
+  components: {
+    schemas: { Customer: { properties: { name: {}, nickname: {} } }, Order: {} },
+    pathItems: { Shared: { put: { responses } } },
+  },
+}
+const { paths, components } = shop
+const customers = paths['/customers']
+
+test.each<[string, object, string[], string[]]>([
+  ['nothing', {}, [], []],
+  [
+    'a path written anew with one operation',
+    { paths: { ...paths, '/customers': { get: customers.get } } },
+    ['POST /customers'],
+    ['/customers parameters'],
+  ],
+  ['all paths', { paths: {} }, ['GET /customers', 'POST /customers', 'PUT /shared'], []],
+  ['what a path refers to', { components: { ...components, pathItems: {} } }, ['Shared'], []],
+  [
+    'a schema, and a property of another',
+    { components: { ...components, schemas: { Customer: { properties: { name: {} } } } } },
+    ['Order'],
+    ['Customer nickname'],
+  ],
+  [
+    'a response, a parameter and who may call it',
+    {
+      paths: {
+        ...paths,
+        '/customers': {
+          ...customers,
+          get: { responses: { 200: responses[200] }, parameters: [customers.get.parameters[1]] },
+          post: { responses },
+        },
+      },
+    },
+    [],
+    ['GET /customers limit', 'GET /customers 404', 'POST /customers security'],
+  ],
+  [
+    'what holds for all',
+    { info: { title: 'S', version: '1' }, security: [] },
+    [],
+    ['info description', 'security key'],
+  ],
+])('tells what goes with %s', (_, change, whole, parts) => {
+  expect(lostParts(shop, { ...shop, ...change })).toEqual({ whole, parts })
+})

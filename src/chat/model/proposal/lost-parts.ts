@@ -1,0 +1,105 @@
+import { isRecord, isText, type JsonObject, listOf, recordOf } from '../../../base/record'
+import { ownMember } from '../../../openapi/document'
+import type { EndpointLocation } from '../../../openapi/move-operation'
+import { formatOperationRef } from '../../../openapi/operation-ref'
+import { operationsOf } from '../../../openapi/operations-of'
+import { isStandardMethod } from '../../../openapi/path-item'
+
+/** What a document had before a change and has no more, in words for a list. */
+export interface LostParts {
+  /** Operations as "METHOD /path", and components by their names. */
+  whole: string[]
+  /** What went out of something that stays: "GET /pets 404", "Pet nickname", "info description". */
+  parts: string[]
+}
+
+/**
+ * Finds what a change takes away. A value takes the place of all that stood there: whoever writes a path anew with one
+ * operation deletes the others, and need not say so.
+ */
+export function lostParts(before: unknown, after: unknown): LostParts {
+  const members = (name: string) => [ownMember(before, name), ownMember(after, name)] as const
+  const operations = operationsLost(before, after)
+  const components = componentsLost(...members('components'))
+  const others = Object.keys(recordOf(before)).filter((name) => name !== 'paths' && name !== 'components')
+  return {
+    whole: [...operations.whole, ...components.whole],
+    parts: [
+      ...operations.parts,
+      ...components.parts,
+      ...others.flatMap((name) =>
+        ownMember(after, name) === undefined ? name : below(name, missingFrom(...members(name))),
+      ),
+    ],
+  }
+}
+
+const below = (holder: string, names: string[]) => names.map((name) => `${holder} ${name}`)
+
+function operationsLost(before: unknown, after: unknown): LostParts {
+  const lost: LostParts = { whole: [], parts: [] }
+  const [old, left] = [before, after].map((document) => recordOf(ownMember(document, 'paths')))
+  if (ownMember(before, 'paths') === ownMember(after, 'paths')) return lost
+  const refOf = ({ method, path }: EndpointLocation) => formatOperationRef(method, path)
+  const kept = new Map(operationsOf(after).map((placed) => [refOf(placed), placed.operation]))
+  for (const placed of operationsOf(before)) {
+    const ref = refOf(placed)
+    const now = kept.get(ref)
+    if (now) lost.parts.push(...below(ref, missingWithin(placed.operation, now)))
+    else lost.whole.push(ref)
+  }
+  for (const [path, item] of Object.entries(old!)) {
+    const now = ownMember(left, path)
+    const ofAll = now === undefined ? [] : missingWithin(recordOf(item), recordOf(now))
+    lost.parts.push(
+      ...below(
+        path,
+        ofAll.filter((name) => !isStandardMethod(name)),
+      ),
+    )
+  }
+  return lost
+}
+
+function componentsLost(before: unknown, after: unknown): LostParts {
+  const lost: LostParts = { whole: [], parts: [] }
+  if (before === after) return lost
+  for (const [kind, members] of Object.entries(recordOf(before))) {
+    const left = ownMember(after, kind)
+    lost.whole.push(...missingFrom(members, left))
+    if (kind !== 'schemas' || members === left) continue
+    for (const [name, schema] of Object.entries(recordOf(members))) {
+      const now = ownMember(left, name)
+      const [old, properties] = [schema, now].map((each) => ownMember(each, 'properties'))
+      if (now !== undefined) lost.parts.push(...below(name, missingFrom(old, properties)))
+    }
+  }
+  return lost
+}
+
+/** What an operation or a path lacks, and its lists. */
+const missingWithin = (before: JsonObject, after: JsonObject): string[] => [
+  ...missingFrom(before, after),
+  ...['parameters', 'responses', 'security'].flatMap((name) => missingInside(before[name], after[name])),
+]
+
+/** Of something that is gone as a whole, its holder tells. */
+const missingInside = (before: unknown, after: unknown): string[] =>
+  after === undefined ? [] : missingFrom(before, after)
+
+/** The members of an object, or the items of a list, that are gone. */
+function missingFrom(before: unknown, after: unknown): string[] {
+  if (before === after) return []
+  if (isRecord(before)) return Object.keys(before).filter((name) => ownMember(after, name) === undefined)
+  const left = new Set(listOf(after).map(nameOfItem))
+  return listOf(before)
+    .map(nameOfItem)
+    .filter((name) => !left.has(name))
+}
+
+/** Items may have moved in their list. */
+function nameOfItem(item: unknown): string {
+  if (!isRecord(item)) return String(item)
+  const { name, url, $ref } = item
+  return [name, url, $ref].find(isText) ?? Object.keys(item).join(' ')
+}
