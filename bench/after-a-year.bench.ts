@@ -69,7 +69,7 @@ async function fill({ documents, requests, conversations, designs }: Amount): Pr
   const store = await documentStoreOf(app.page)
   await store.call('openPaths', paths)
   const ids = (await store.state()).documents.map(({ id }) => id)
-  const records = Array.from({ length: requests }, (_, index) => {
+  const records: [string, unknown][] = Array.from({ length: requests }, (_, index) => {
     const documentId = ids[index % Math.min(busy, documents)]!
     const request = createScratchRequest(documentId, 'http', {
       now: index,
