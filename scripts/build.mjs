@@ -74,6 +74,12 @@ export const buildDevMcp = (outDir = join(root, 'build/dev-mcp')) =>
 export async function buildSpecprobe(outDir = join(root, 'build/page/specprobe')) {
   await bundle({
     ssr: { noExternal: true },
+    resolve: {
+      alias: {
+        './proxy-script': join(root, 'scripts/no-proxy-script.mjs'),
+        './old-bundle': join(root, 'scripts/no-old-bundle.mjs'),
+      },
+    },
     build: {
       outDir,
       emptyOutDir: true,

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import puppeteer, { type Browser, type CDPSession, type Page, type Protocol } from 'puppeteer-core'
 import type { WindowState } from '../bridge/services/desktop'
+import type { SignInPage } from '../host/shell'
 import type { BrowserProcess } from './browser-process'
 import { hostname } from './page-server'
 import { signIn } from './sign-in'
@@ -173,8 +174,8 @@ export class AppWindow {
     await this.page.bringToFront()
   }
 
-  async signIn(url: string, callback: string, stopped: AbortSignal): Promise<string | null> {
-    return signIn(this.browser, { url, callback, over: await this.#bounds() }, stopped)
+  async signIn(page: SignInPage, stopped: AbortSignal): Promise<string | null> {
+    return signIn(this.browser, { ...page, over: await this.#bounds() }, stopped)
   }
 
   /** The real paths of files that the page keeps under a ticket. */

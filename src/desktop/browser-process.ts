@@ -87,6 +87,12 @@ const flags = [
   '--disable-dev-shm-usage',
 ]
 
+/**
+ * Nothing leaves by itself: a browser asks its maker's servers for updates, variations and the time, with what it knows of
+ * the machine. What is wanted of the network the host asks for; only this machine is reached past a proxy.
+ */
+const nowhere = 'nowhere.invalid'
+
 /** After that a browser obeys nobody: a company can forbid it to. */
 const longestSilenceMs = 30_000
 
@@ -110,7 +116,8 @@ export class BrowserProcess {
     const args = [
       ...flags,
       `--app=${address}`,
-      `--host-resolver-rules=MAP *.localhost 127.0.0.1:${port}`,
+      `--host-resolver-rules=MAP *.localhost 127.0.0.1:${port}, MAP ${nowhere} ~NOTFOUND`,
+      `--proxy-server=http://${nowhere}`,
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
       ...(headless ? ['--headless=new', '--hide-scrollbars', '--mute-audio', '--window-size=1280,800'] : []),

@@ -60,9 +60,9 @@ From another machine, run this there first. The same link then works in its brow
     minimize: async () => (await window)?.minimize(),
     toggleMaximize: async () => (await window)?.toggleMaximize(),
     close: () => quit(),
-    async signIn(url, callback, stopped) {
+    async signIn(page, stopped) {
       if (!window) throw new Error('There is no window to sign in with. Authorize in the system browser.')
-      return (await window).signIn(url, callback, stopped)
+      return (await window).signIn(page, stopped)
     },
     filePaths: async (ticket, count) =>
       (await (await window)?.filePaths(ticket, count)) ?? Array(count).fill(''),

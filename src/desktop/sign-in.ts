@@ -1,5 +1,7 @@
 import type { Browser, Protocol } from 'puppeteer-core'
 import { onAbort } from '../host/abort-signals'
+import { credentialsOf } from '../host/network/choose-proxy'
+import type { SignInPage } from '../host/shell'
 
 /**
  * Shows a page of the web in a window of its own, apart from the application's data, until it is sent on to the
@@ -7,10 +9,13 @@ import { onAbort } from '../host/abort-signals'
  */
 export async function signIn(
   browser: Browser,
-  { url, callback, over }: { url: string; callback: string; over: Protocol.Browser.Bounds },
+  { url, callback, proxy, over }: SignInPage & { over: Protocol.Browser.Bounds },
   stopped: AbortSignal,
 ): Promise<string | null> {
-  const context = await browser.createBrowserContext()
+  // The application's own pages reach nobody.
+  const context = await browser.createBrowserContext({
+    proxyServer: proxy ? `${proxy.protocol}//${proxy.host}` : 'direct://',
+  })
   try {
     const page = await context.newPage({ type: 'window', windowBounds: centered(over) })
     const protocol = await page.createCDPSession()
@@ -25,7 +30,21 @@ export async function signIn(
         await protocol.send('Fetch.continueRequest', { requestId }).catch(() => {})
       })
     })
-    await protocol.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+    let isKnown = false
+    protocol.on('Fetch.authRequired', async ({ requestId, authChallenge }) => {
+      const [username, password] = (proxy && credentialsOf(proxy)?.split(/:(.*)/s)) ?? []
+      // Asked twice, it has refused them.
+      const answers = authChallenge.source === 'Proxy' && username && !isKnown
+      isKnown ||= Boolean(answers)
+      const authChallengeResponse = answers
+        ? ({ response: 'ProvideCredentials', username, password } as const)
+        : ({ response: 'Default' } as const)
+      await protocol.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {})
+    })
+    await protocol.send('Fetch.enable', {
+      patterns: [{ resourceType: 'Document' }],
+      handleAuthRequests: Boolean(proxy),
+    })
     // Not awaited before the arrival: a server that knows the user may answer with nothing but the callback.
     const failed = protocol.send('Page.navigate', { url }).then(({ errorText }) => {
       if (errorText) throw new Error(`The authorization page could not be opened: ${errorText}`)

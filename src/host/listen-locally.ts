@@ -1,5 +1,4 @@
-import type { Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Server } from 'node:net'
 
 /** Opens a server to this machine alone, on a free port where none is given. Answers its address. */
 export function listenLocally(server: Server, port = 0): Promise<string> {

@@ -1,5 +1,14 @@
 import type { WindowState } from '../bridge/services/desktop'
 
+/** A page of the web where somebody signs in. */
+export interface SignInPage {
+  url: string
+  /** Where it sends its user on to. */
+  callback: string
+  /** Its way to the network. */
+  proxy: URL | undefined
+}
+
 /** What the host needs of the program that shows its windows. */
 export interface Shell {
   /** Opens an http or https address in the system's browser. False when the system would not. */
@@ -14,10 +23,10 @@ export interface Shell {
   /** Closes the window after it has written what was pending, and with the last window the program. */
   close(): Promise<void>
   /**
-   * Shows a web page in a window of its own until it is sent on to `callback`. Answers the address with which it
-   * arrives there, or null when the user closes the window.
+   * Shows it in a window of its own until it is sent on. Answers the address with which it arrives there, or null when
+   * the user closes the window.
    */
-  signIn(url: string, callback: string, stopped: AbortSignal): Promise<string | null>
+  signIn(page: SignInPage, stopped: AbortSignal): Promise<string | null>
   /** Real paths of the files that a window keeps under a ticket; "" where none is known. */
   filePaths(ticket: string, count: number): Promise<string[]>
 }

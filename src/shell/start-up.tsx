@@ -2,11 +2,13 @@ import { createRoot } from 'react-dom/client'
 import { bootstrapWorkspace } from '../documents/use-document-store'
 import { useVariablesStore } from '../documents/variables/variables-store'
 import { i18n } from '../locales/i18n'
+import { fetchPicture } from '../platform/fetch-picture'
 import { showSavedFile } from '../platform/files/show-saved-file'
 import { writeEverything } from '../platform/last-writes'
 import { i18nReady } from '../platform/texts-ready'
 import { followDocuments } from '../tools/mock/follow-documents'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
+import { fetchPicturesBy } from '../ui-kit/markdown/asked-pictures'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
 import { useThemeStore } from '../ui-kit/theme/theme-store'
@@ -29,6 +31,8 @@ export async function startUp() {
       throw new Error('The page could not reach the program behind it.')
     void i18nReady.then(translateLateNotice)
     receiveQuestions()
+    // The window itself reaches nobody but us.
+    if (window.protocolApi) fetchPicturesBy(fetchPicture)
     // A document, an export or any other download.
     window.shellApi?.onSaved(({ path }) => showSavedFile(path))
     returnToLastPlace()

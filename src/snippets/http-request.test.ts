@@ -28,6 +28,8 @@ test.each<[Partial<SnippetParameter>, string]>([
   [{ value: 'a b&c' }, '?ids=a%20b%26c'],
   [{ value: 'a b&c', allowReserved: true }, '?ids=a b&c'],
   [{ value: '\ud800' }, '?ids=%EF%BF%BD'],
+  [{ in: 'querystring', value: { id: 1, tags: ['a', 'b'] } }, '?id=1&tags=a&tags=b'],
+  [{ in: 'querystring', value: '{"id":1}' }, '?%7B%22id%22%3A1%7D'],
   [{ value: null }, ''],
 ])('the query of %j is %s', (parameter, query) => {
   expect(get(parameter).url).toBe(`http://a.b/p/{ids}${query}`)

@@ -1,7 +1,15 @@
 import { fillTemplate } from '../openapi/path-template'
-import type { SnippetBody, SnippetRequest, SnippetSecurity } from './request'
+import type { SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
 import { type Pair, sanitizeHeaderValue, serializeParameter } from './serialize-parameter'
-import { cookieName, encodeComponent, encodeCookieComponent, encodeValue } from './text'
+import {
+  cookieName,
+  encodeComponent,
+  encodeCookieComponent,
+  encodeIllegal,
+  encodeValue,
+  isStructure,
+  valueToText,
+} from './text'
 
 interface BuiltRequest {
   url: string
@@ -26,7 +34,11 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
   const sentIn = (place: Credential['place']) =>
     credentials.flatMap((credential) => (credential?.place === place ? [credential.pair] : []))
 
-  const query = [...inPlace('query', 'querystring').flatMap(serializeParameter), ...sentIn('query')]
+  const query = [
+    ...(request.typedQuery ? [request.typedQuery] : []),
+    ...assignments([...inPlace('query').flatMap(serializeParameter), ...sentIn('query')]),
+    ...inPlace('querystring').map(wholeQuery),
+  ].filter(Boolean)
   const cookies = [...inPlace('cookie').flatMap(serializeParameter), ...sentIn('cookie')]
   const headers = [...request.headers.flatMap(serializeParameter), ...sentIn('header')]
   if (cookies.length > 0) headers.push(['Cookie', assignments(cookies).join('; ')])
@@ -35,13 +47,27 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
   const url = joinSnippetUrl(request.baseUrl, path)
   const separator = url.includes('?') ? '&' : '?'
   return {
-    url: query.length > 0 ? url + separator + assignments(query).join('&') : url,
+    url: query.length > 0 ? url + separator + query.join('&') : url,
     headers,
     body: request.body,
   }
 }
 
 const assignments = (pairs: Pair[]): string[] => pairs.map(([name, value]) => `${name}=${value}`)
+
+/** A parameter that is the whole query: a form, or a text such as JSON, which has no name there. */
+function wholeQuery({ value }: SnippetParameter): string {
+  if (value === undefined || value === null) return ''
+  if (!isStructure(value)) {
+    const text = valueToText(value)
+    // A form is written already; JSON is one value.
+    return /^[\w.%+-]+=/.test(text) ? encodeIllegal(text) : encodeValue(text)
+  }
+  const fields = Object.entries(value).flatMap(([name, item]) =>
+    serializeParameter({ name, in: 'query', value: item }),
+  )
+  return assignments(fields).join('&')
+}
 
 function joinSnippetUrl(baseUrl: string, path: string): string {
   if (/^https?:\/\//i.test(path)) return path

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { recordOf } from '../base/record'
 import type { OpenApiDocument } from '../openapi/document'
+import { generate } from './generate'
 import { normalize, type OperationToSample } from './normalize'
 import { isFileValue } from './text'
 
@@ -161,4 +162,32 @@ test.each([
   const options = petsWith({ parameters: [{ $ref }] }, { components })
   expect(() => normalize(options)).toThrow(problem)
   expect(normalize({ ...options, softRefMode: true }).parameters).toEqual([])
+})
+
+test('kinds are told apart by names that schemas have, and others that lead nowhere are no matter', () => {
+  const mapping = { dog: 'elsewhere.yaml#/Dog', cat: 'Cat' }
+  const properties = { kind: { type: 'string' } }
+  const schemas = {
+    Pet: { type: 'object', required: ['kind'], properties, discriminator: { propertyName: 'kind', mapping } },
+    Cat: { allOf: [{ $ref: '#/components/schemas/Pet' }] },
+  }
+  const requestBody = { content: { 'application/json': { schema: { $ref: '#/components/schemas/Pet' } } } }
+  expect(normalize(petsWith({ requestBody }, { components: { schemas } })).body?.value).toEqual({
+    kind: 'cat',
+  })
+})
+
+test('whoever listens to a stream does so without a limit', () => {
+  const responses = { 200: { content: { 'text/event-stream': {} } } }
+  expect(normalize(petsWith({ responses })).timeoutMs).toBe(0)
+})
+
+test('a part of a form has the headers that the document asks for', () => {
+  const headers = { 'X-Scanner': { required: true, schema: { const: 'desk' } } }
+  const schema = { type: 'object', properties: { scan: {} } }
+  const content = { 'multipart/form-data': { schema, encoding: { scan: { headers } } } }
+  const request = normalize(petsWith({ requestBody: { content } }))
+  expect(generate({ language: 'shell', client: 'curl', request })).toContain(
+    `;type=application/octet-stream;headers="X-Scanner: desk"'`,
+  )
 })

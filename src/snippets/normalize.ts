@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../base/record'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
+import { documentedResponse, isStreamedMedia } from '../openapi/documented-response'
 import { sampleFile } from '../openapi/example-value/draft-value'
 import { type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
 import { findOperation, operationParameters, operationServers } from '../openapi/operations-of'
@@ -12,7 +13,7 @@ import {
   strictReaderOf,
 } from '../openapi/references/resolve-reference'
 import type { FieldEncoding, SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
-import { encodeIllegal, isFileValue, isStructure, jsonText, nonBlankText } from './text'
+import { encodeIllegal, isFileValue, isStructure, jsonText, nonBlankText, valueToText } from './text'
 
 export interface OperationToSample {
   document: OpenApiDocument
@@ -60,6 +61,8 @@ export function normalize(options: OperationToSample): SnippetRequest {
     parameters,
     headers: parameters.filter((parameter) => parameter.in === 'header'),
     body: bodyOf(operation, read, maker),
+    // Whoever listens does so until the end.
+    ...(isStreamedMedia(documentedResponse(operation, document)?.media) && { timeoutMs: 0 }),
     security: securityOf(
       document,
       signInWays(document, operation)[options.signIn ?? 0],
@@ -122,7 +125,7 @@ function bodyOf(operation: JsonObject, read: ReadReference, maker: ExampleMaker)
   const value = isFile(mediaType, media, read)
     ? sampleFile
     : withoutPaths(maker.bodyOf(media, mediaType, 'request'))
-  const encoding = formEncoding(media, read)
+  const encoding = formEncoding(media, read, maker)
   return { mediaType, value, ...(encoding && { encoding }) }
 }
 
@@ -134,14 +137,25 @@ function isFile(mediaType: string, media: JsonObject, read: ReadReference): bool
 }
 
 /** What a document says of the fields of a form. Of several types for a field the first one will do. */
-export function formEncoding(media: JsonObject, read: ReadReference): SnippetBody['encoding'] {
+export function formEncoding(
+  media: JsonObject,
+  read: ReadReference,
+  maker?: ExampleMaker,
+): SnippetBody['encoding'] {
   const encoding = Object.entries(recordOf(media.encoding)).flatMap(([name, written]) => {
-    const { contentType, style, explode } = recordOf(read(written))
+    const { contentType, style, explode, headers } = recordOf(read(written))
+    const sent = Object.entries(maker ? recordOf(headers) : {})
+      .filter(([header]) => !/^content-type$/i.test(header))
+      .map(([header, each]) => [
+        header,
+        valueToText(maker?.exampleOf(recordOf(read(each)), { name: header, side: 'request' })),
+      ])
     const mediaType = /^[\w.+-]+\/[\w.+-]+(?=\s*(?:[,;]|$))/.exec(textOf(contentType).trim())?.[0]
     const field: FieldEncoding = {
       ...(mediaType && { mediaType }),
       ...(nonBlankText(style) && { style: nonBlankText(style) }),
       ...(typeof explode === 'boolean' && { explode }),
+      ...(sent.length > 0 && { headers: Object.fromEntries(sent) }),
     }
     return Object.keys(field).length > 0 ? [[name, field] as const] : []
   })

@@ -39,6 +39,8 @@ export interface Part {
   /** Of a text that is not plain. */
   type?: string
   file?: PartFile
+  /** Only where the document asks for more than the name and the type; most clients can't send them. */
+  headers?: Pair[]
 }
 
 export interface PartFile {
@@ -99,7 +101,10 @@ function bodyOf(request: SnippetRequest, method: string, { emptyBody, anyMethod 
   if (!anyMethod && ['GET', 'HEAD'].includes(method)) return { kind: 'none' }
   const { body } = request
   if (isMultipartBody(request)) {
-    const parts = fieldsOf(body).map(([name, value, type]) => partOf(name, value, type))
+    const parts = fieldsOf(body).map(([name, value, type, headers]) => ({
+      ...partOf(name, value, type),
+      ...(headers && { headers: Object.entries(headers) }),
+    }))
     return { kind: 'multipart', parts }
   }
   const mediaType = requestContentType(request)
@@ -139,18 +144,18 @@ function bodyText(request: SnippetRequest, body: SnippetBody): string {
   return typeof value === 'string' ? value : jsonText(value, 2)
 }
 
-type Field = [name: string, value: unknown, mediaType?: string]
+type Field = [name: string, value: unknown, mediaType?: string, headers?: FieldEncoding['headers']]
 
 /** A field for each member of a form; a list repeats its field, unless the document has another style for it. */
 export function fieldsOf({ value, encoding }: SnippetBody): Field[] {
   if (!isStructure(value)) return []
   return Object.entries(value).flatMap(([name, items]): Field[] => {
-    const { mediaType, ...style }: FieldEncoding = ownMember(encoding, name) ?? {}
+    const { mediaType, headers, ...style }: FieldEncoding = ownMember(encoding, name) ?? {}
     return Object.keys(style).length > 0 && typeof items === 'object'
       ? serializeParameter({ name, in: 'query', value: items, ...style, allowReserved: true }).map(
           ([key, text]) => [key, text],
         )
-      : [items].flat().map((item) => [name, item, mediaType])
+      : [items].flat().map((item) => [name, item, mediaType, headers])
   })
 }
 

@@ -5,6 +5,8 @@ export interface SnippetRequest {
   baseUrl: string
   /** A template with {name} placeholders, or an absolute URL that replaces the base URL. */
   path: string
+  /** A query as somebody has typed it; those of the parameters follow. */
+  typedQuery?: string | undefined
   /** Those of the headers too; targets read headers from `headers` only. */
   parameters: SnippetParameter[]
   headers: SnippetParameter[]
@@ -35,6 +37,8 @@ export interface SnippetBody {
 
 export interface FieldEncoding extends Pick<SnippetParameter, 'style' | 'explode'> {
   mediaType?: string | undefined
+  /** Of the field's part in a multipart form. */
+  headers?: Record<string, string> | undefined
 }
 
 export interface SnippetSecurity {

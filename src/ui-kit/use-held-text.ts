@@ -1,4 +1,4 @@
-import { type ChangeEvent, useEffect, useId, useRef, useState } from 'react'
+import { type ChangeEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { HeldEdit } from '../base/held-edits'
 import { asTypedIn } from './text-fields'
 
@@ -23,12 +23,20 @@ export function useHeldText(value: string, onCommit: (text: string) => unknown) 
   const field = useId()
   const [draft, setDraft] = useState(() => asWritten(value))
   const { text, begun, isTyping, isRejected } = draft
-  if (draft.value !== value) {
-    // An owner who has taken the text may have cut off its blanks; any other new value wins over what is being typed.
-    setDraft(isTyping && value === text.trim() ? { ...draft, value } : asWritten(value))
-  }
+  /** What the owner has taken and not shown yet: more may have been typed before it does. */
+  const given = useRef<string[]>([])
+  // It may have cut off the blanks.
+  const answered = given.current.findLastIndex((each) => each === value || each.trim() === value)
+  // Any other new value wins over what is being typed.
+  if (draft.value !== value) setDraft(isTyping && answered >= 0 ? { ...draft, value } : asWritten(value))
+  useLayoutEffect(() => void given.current.splice(0, answered < 0 ? Infinity : answered + 1), [value])
 
-  const commit = (typed = text) => typed === value || asTypedIn(field, () => onCommit(typed) !== false)
+  function commit(typed = text): boolean {
+    if (typed === (given.current.at(-1) ?? value)) return true
+    const isAccepted = asTypedIn(field, () => onCommit(typed) !== false)
+    if (isAccepted) given.current.push(typed)
+    return isAccepted
+  }
   const latest = useRef(commit)
   latest.current = commit
   const [held] = useState(() => new HeldEdit(() => void latest.current()))

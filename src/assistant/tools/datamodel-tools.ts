@@ -2,13 +2,13 @@ import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { captureCatalogSnapshot } from '../../datamodel/connections/catalog-snapshot'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
-import { readDataModel } from '../../datamodel/core/entities/extract-entities'
 import { markdownReport } from '../../datamodel/core/reconciliation/markdown-report'
 import { mermaidErDiagram } from '../../datamodel/core/reconciliation/mermaid-diagram'
 import { reconcileDataModel } from '../../datamodel/core/reconciliation/reconcile'
 import type { MigrationStep } from '../../datamodel/core/reconciliation/reconciliation'
 import { deploymentScript } from '../../datamodel/core/sql/deployment-script'
 import { type DialectId, sqlDialects } from '../../datamodel/core/sql/dialects'
+import { designedDialect, modelOf, savedDesign } from '../../datamodel/designs/saved-model'
 import {
   type AssistantTool,
   attempt,
@@ -34,6 +34,13 @@ async function parsedDocument({ readSpec }: ToolContext): Promise<JsonObject> {
   return document
 }
 
+/** The tables that the user sees, and where they come from. */
+function modelFor(document: JsonObject, { documentId }: ToolContext, dialect: DialectId) {
+  const design = savedDesign(documentId, dialect)
+  const model = design ? 'The design that the user has saved.' : 'Derived from the schemas of the document.'
+  return { model, ...modelOf(document, design) }
+}
+
 /** The connected database as it is now; one that can't be read whole is no evidence, and the model is told why. */
 async function liveDatabase() {
   const { status, activeProfile } = useDatabaseConnectionStore.getState()
@@ -49,15 +56,16 @@ async function liveDatabase() {
 async function reconcile(args: JsonObject, context: ToolContext) {
   const doc = await parsedDocument(context)
   const { profile, snapshot, databaseError } = await liveDatabase()
-  const dialectId = checkDialect(args, profile?.dialect ?? 'mysql')
+  const dialectId = checkDialect(args, profile?.dialect ?? designedDialect(context.documentId) ?? 'mysql')
+  const { model, ...tables } = modelFor(doc, context, dialectId)
   const reconciliation = reconcileDataModel({
-    ...{ doc, dialectId },
+    ...{ doc, dialectId, ...tables, database: profile },
     ...(snapshot && {
       ...{ liveTables: snapshot.tables, liveForeignKeys: snapshot.foreignKeys },
-      ...{ liveViews: snapshot.views, liveIndexes: snapshot.indexes, database: profile },
+      ...{ liveViews: snapshot.views, liveIndexes: snapshot.indexes },
     }),
   })
-  return { reconciliation, ...(databaseError && { databaseError }) }
+  return { reconciliation, model, ...(databaseError && { databaseError }) }
 }
 
 function checkSampleRows(value: unknown): number {
@@ -70,7 +78,7 @@ const dialectParameter = (otherwise: string) => ({
   ...{ type: 'string', enum: databaseDialects },
   description: `Target SQL dialect; ${otherwise} when omitted.`,
 })
-const liveDialect = dialectParameter('that of the connected database, else mysql,')
+const liveDialect = dialectParameter('that of the connected database, of the saved design or else mysql')
 
 /** The SQL of a result goes to the user on a card: a model that writes it down would change it. */
 async function attemptSql(
@@ -116,7 +124,7 @@ export const datamodelTools: AssistantTool[] = [
       },
     }),
     description:
-      'Derives the relational model (tables, columns, foreign keys, many-to-many link tables) from the current OpenAPI schemas and reconciles it with the connected read-only database, if there is one. Returns authoritative facts in four layers: "observed" (live orphan tables, enforced and live-only foreign keys), "modeled" (for each table its status missing, drift, matched or extra, pairs of modeled and live columns, diffs, the API operations concerned, and the modeled edges), "proposed" (an ordered additive migration plan with blockedBy and SQL) and "inferred" (derived link tables, open questions, safeguards). Call it before you answer any request to generate tables or SQL from the APIs, to map relationships, to compare with a live database, or to judge which tables and APIs a change affects. Ground every table, column, relationship and statement in its result; never invent DDL. Read-only: the SQL is generated and never run.',
+      'Takes the tables that the user has designed and saved, or else derives them (columns, foreign keys, many-to-many link tables) from the current OpenAPI schemas, as "model" says, and reconciles them with the connected read-only database, if there is one. Returns authoritative facts in four layers: "observed" (live orphan tables, enforced and live-only foreign keys), "modeled" (for each table its status missing, drift, matched or extra, pairs of modeled and live columns, diffs, the API operations concerned, and the modeled edges), "proposed" (an ordered additive migration plan with blockedBy and SQL) and "inferred" (derived link tables, open questions, safeguards). Call it before you answer any request to generate tables or SQL from the APIs, to map relationships, to compare with a live database, or to judge which tables and APIs a change affects. Ground every table, column, relationship and statement in its result; never invent DDL. Read-only: the SQL is generated and never run.',
     run: (args, context) =>
       attemptSql(toolText('datamodel.reconcile'), async () => {
         const { reconciliation, ...problem } = await reconcile(args, context)
@@ -153,7 +161,7 @@ export const datamodelTools: AssistantTool[] = [
     risk: 'read',
     argsHint: `{ dialect?: ${dialectsHint}, sampleRows?: number }`,
     parameters: parametersOf({
-      dialect: dialectParameter('mysql'),
+      dialect: dialectParameter('that of the saved design or else mysql'),
       sampleRows: {
         ...{ type: 'integer', minimum: 0, maximum: 50, default: 0 },
         description:
@@ -161,15 +169,15 @@ export const datamodelTools: AssistantTool[] = [
       },
     }),
     description:
-      'Writes one idempotent, forward-only SQL deployment script for a fresh database from the current schemas: CREATE TABLE IF NOT EXISTS in the order of the foreign keys, secondary indexes, and sample rows if wanted ("sampleRows" 0 to 50, default 0; link tables are never filled). It does not compare with a live database; for the migration of an existing one use datamodel.reconcile. The user sees the SQL in a card, so never repeat it in the message. It is never run.',
+      'Writes one idempotent, forward-only SQL deployment script for a fresh database, from the saved design or else the current schemas: CREATE TABLE IF NOT EXISTS in the order of the foreign keys, secondary indexes, and sample rows if wanted ("sampleRows" 0 to 50, default 0; link tables are never filled). It does not compare with a live database; for the migration of an existing one use datamodel.reconcile. The user sees the SQL in a card, so never repeat it in the message. It is never run.',
     run: (args, context) =>
       attemptSql(toolText('datamodel.deployment'), async () => {
         const doc = await parsedDocument(context)
-        const dialect = checkDialect(args, 'mysql')
+        const dialect = checkDialect(args, designedDialect(context.documentId) ?? 'mysql')
         const sampleRows = checkSampleRows(args.sampleRows)
-        const { entities, leftOut } = readDataModel(doc)
+        const { model, entities, leftOut } = modelFor(doc, context, dialect)
         const { sql, ...counts } = deploymentScript(dialect, entities, { sampleRows, leftOut })
-        return { output: { dialect, ...counts, shown: true, sql }, dialect, sql }
+        return { output: { dialect, model, ...counts, shown: true, sql }, dialect, sql }
       }),
   },
 ]

@@ -27,18 +27,22 @@ const curl = (state: Partial<RequestState>) =>
 
 test('the program sends what the request would: address, values, credentials, and every digit', () => {
   const program = curl({
-    url: 'https://a.example/pets/{id}?page=1&tag=a&tag=b',
+    url: 'https://a.example/pets/{id}?page=1&tag=a&flag&tag=b',
     parameters: [
+      { name: 'sid', in: 'cookie', example: 'a b=c%20' },
       { name: 'id', in: 'path', example: 7 },
       { name: 'page', in: 'query', example: 2 },
     ],
     auth: { type: 'bearer', token: '{{token}}' },
     body: '{"n": 9007199254740993}',
   })
-  expect(program).toContain("'https://a.example/pets/7?page=2&tag=a&tag=b'")
+  expect(program).toContain("'https://a.example/pets/7?tag=a&flag&tag=b&page=2'")
+  expect(program).toContain("'Cookie: sid=a b=c%20'")
   expect(program).toContain("'Authorization: Bearer {{token}}'")
   expect(program).toContain(`'{"n": 9007199254740993}'`)
   expect(program).toContain("'Content-Type: application/json'")
+  expect(program).not.toContain('--path-as-is')
+  expect(curl({ url: 'https://a.example/a/../b' })).toMatch(/--path-as-is.*\/a\/\.\.\/b'/s)
 })
 
 test('a form sends its fields', () => {

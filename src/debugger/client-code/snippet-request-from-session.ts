@@ -9,6 +9,9 @@ import { filledAuth } from '../../request/model/auth/documented-auth'
 import { type FormFieldRow, isFormType, parseFormRows } from '../../request/model/form-rows'
 import { requestError } from '../../request/model/request-error'
 import { documentedMedia, type ParsedOperation } from '../../request/model/sending/parsed-operation'
+import { isSameQueryValue, queryOf } from '../../request/model/sending/query-rows'
+import { queryWithout, typedQuery } from '../../request/model/sending/request-address'
+import { requestCookies } from '../../request/model/sending/request-headers'
 import type { RequestState } from '../../request/model/sending/request-state'
 import type { Translate } from '../../request/model/translate'
 import { formEncoding } from '../../snippets/normalize'
@@ -27,12 +30,20 @@ export function snippetRequestFromSession(
 ): SnippetRequest {
   const state = store.getState()
   const { url, parameters, settings, auth } = state
-  const { origin, path, search } = addressOf(url, t)
+  const { origin, path } = addressOf(url, t)
 
   const { path: pathValues = {}, cookie = {}, ...given } = requestValues()
-  const query = { ...queryOf(search), ...given.query } as Record<string, string>
+  const typed = queryOf(url)
+  const query = Object.fromEntries(
+    Object.entries(given.query ?? {}).filter(([name, value]) => !isSameQueryValue(value, typed.get(name))),
+  ) as Record<string, string>
   const headers = { ...given.header, ...extraHeaders(state.headersText, t) } as Record<string, string>
   applyBrowserAuth(filledAuth(auth, parsed), headers, query, t)
+  // As they are sent: nobody has asked for another spelling.
+  const cookies = Object.entries(requestCookies(parameters, cookie)).map(
+    ([name, value]) => `${name}=${value}`,
+  )
+  if (cookies.length > 0) headers.Cookie = [headers.Cookie ?? [], cookies].flat().join('; ')
 
   const entriesOf = (place: string, values: Record<string, unknown>): SnippetParameter[] =>
     Object.entries(values).map(([name, value]) => {
@@ -45,11 +56,8 @@ export function snippetRequestFromSession(
     method: state.requestMethod,
     baseUrl: origin,
     path,
-    parameters: [
-      ...entriesOf('path', pathValues),
-      ...entriesOf('query', query),
-      ...entriesOf('cookie', cookie),
-    ],
+    typedQuery: queryWithout(typedQuery(url) ?? '', Object.keys(query)),
+    parameters: [...entriesOf('path', pathValues), ...entriesOf('query', query)],
     headers: entriesOf('header', headers),
     body: bodyOf(state, protocol === 'graphql' ? 'application/json' : state.bodyType, parsed, t),
     security: [],
@@ -62,17 +70,8 @@ function addressOf(url: string, t: Translate) {
     throw requestError('invalid_request', t('debug.errors.invalidBaseUrl'))
   }
   // Not the parser's path, which has placeholders encoded.
-  return { origin: parsed.origin, path: splitUrl(url)?.path ?? parsed.pathname, search: parsed.searchParams }
+  return { origin: parsed.origin, path: splitUrl(url)?.path ?? parsed.pathname }
 }
-
-/** A name that occurs several times gives a list. */
-const queryOf = (search: URLSearchParams) =>
-  Object.fromEntries(
-    [...new Set(search.keys())].map((name) => {
-      const values = search.getAll(name)
-      return [name, values.length > 1 ? values : values[0]]
-    }),
-  )
 
 function extraHeaders(text: string, t: Translate): Record<string, string> {
   const headers = tryJson(text.trim() || '{}')
@@ -90,8 +89,10 @@ function bodyOf(
 ): SnippetRequest['body'] {
   if (!body) return undefined
   if (isFormType(mediaType)) {
-    const encoding = formEncoding(documentedMedia(parsed, mediaType), readerOf(parsed.doc))
-    return { mediaType, value: formOf(parseFormRows(body)), encoding }
+    const rows = parseFormRows(body)
+    const own = rows.flatMap((row) => (row.mediaType ? [[row.key, { mediaType: row.mediaType }]] : []))
+    const documented = formEncoding(documentedMedia(parsed, mediaType), readerOf(parsed.doc))
+    return { mediaType, value: formOf(rows), encoding: { ...documented, ...Object.fromEntries(own) } }
   }
   // Only to find mistakes: parsing would round long numbers.
   if (isJsonType(mediaType) && !hasBraces(body) && tryJson(body) === undefined) {

@@ -54,6 +54,7 @@ const cutTexts = {
   size: 'responseError.cutSize',
   time: 'responseError.cutTime',
   stop: 'responseError.cutStop',
+  lost: 'responseError.cutLost',
 } as const
 const noEntries: readonly ConsoleEntry[] = []
 

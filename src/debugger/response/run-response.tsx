@@ -34,6 +34,6 @@ export function RunResponse({ store, protocol }: RunResponseProps) {
     submit?.()
     setSettings(settings)
   }
-  const isLargest = store.getState().settings?.maxResponseSize >= largestResponse
+  const isLargest = (run.response?.size ?? 0) >= largestResponse
   return <HttpResponse {...run} protocol={protocol} onGetRest={submit && !isLargest ? getRest : undefined} />
 }

@@ -214,6 +214,9 @@ test('a copied address or command lands in the fields of the request', async () 
     'https://b.example/images/{key}?format=svg',
     { key: 'typed' },
   ])
+  // It lies on the document's server again, and follows the environment from then on.
+  paste('https://a.example/v1/images/9')
+  expect(state()).toMatchObject({ url: 'https://a.example/v1/images/{key}', serverOverrideId: null })
 })
 
 test('the variables of the chosen environment apply wherever a request goes', async () => {
@@ -297,13 +300,17 @@ test('what has come of an answer is in view while it runs, and stays when it is 
   expect(pick(state(), 'state', 'error', 'running')).toEqual(['Stopped', '', false])
   expect(state().result).toMatchObject({ body: 'ab', cut: 'stop' })
 
-  const running = begin()
-  await soon(60)
-  const error = { code: 'maxResponseSize', message: 'x' }
-  answer({ success: false, error: 'x', result: { error } })
-  await running
-  expect(pick(state(), 'state', 'error')).toEqual(['Failed', ''])
-  expect(state().result).toMatchObject({ body: 'ab', cut: 'size' })
+  for (const [message, cut, code] of [
+    ['x', 'size', 'maxResponseSize'],
+    ['The connection broke off (ECONNRESET)', 'lost'],
+  ]) {
+    const running = begin()
+    await soon(60)
+    answer({ success: false, error: message, result: { error: { code, message } } })
+    await running
+    expect(pick(state(), 'state', 'error')).toEqual(['Failed', ''])
+    expect(state().result).toMatchObject({ body: 'ab', cut })
+  }
 })
 
 const gone = { method: 'POST', url: 'https://a.example/v1/signed', headers: {} }

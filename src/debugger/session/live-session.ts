@@ -4,15 +4,15 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
-import { splitUrl } from '../../openapi/server-url'
 import { sameValue } from '../../openapi/text/same-value'
 import { clearJournal, readJournal } from '../../request/draft-journal'
 import { followDocument } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
 import { readPasted, withPasted } from '../../request/model/pasted-request'
 import { realAddress } from '../../request/model/real-address'
-import { isValidBaseUrl, relativeRequestPath, withMovedPath } from '../../request/model/request-url'
+import { isValidBaseUrl, withMovedPath } from '../../request/model/request-url'
 import { parameterKey } from '../../request/model/saved-debug-request'
+import { chooseServer, serverOf } from '../../request/model/sending/request-server'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
@@ -139,10 +139,15 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
       const pasted = protocol === 'http' || protocol === 'sse' ? readPasted(text) : undefined
       if (!pasted) return false
       const state = store.getState()
-      const home = baseUrl() || splitUrl(state.url)?.origin
-      const isElsewhere = relativeRequestPath(pasted.url, home) === pasted.url
+      const { activeServerId } = environments()
+      const choice = { protocol, servers: servers(), activeServerId }
+      const usual = chooseServer({ ...choice, serverOverrideId: null })
+      const chosen = chooseServer({ ...choice, serverOverrideId: state.serverOverrideId })
+      const liesOn = (server?: ServerRow) => server !== undefined && serverOf(pasted.url, [server]) === server
       const edited = withPasted(state, pasted, 'path' in target ? target.path : '')
-      store.setState({ ...edited, serverOverrideId: isElsewhere ? '' : state.serverOverrideId })
+      // Elsewhere it is the request's own, which no environment moves.
+      const serverOverrideId = liesOn(chosen) ? state.serverOverrideId : liesOn(usual) ? null : ''
+      store.setState({ ...edited, serverOverrideId })
       return true
     },
     settleAddress() {

@@ -87,18 +87,26 @@ function useAddress(
   return {
     url: now ? now.text : relativeRequestPath(url, base),
     onUrlChange(text: string) {
+      const { setUrl, serverOverrideId: chosen } = store.getState()
+      if (!base && chosen === '' && text.startsWith('/')) {
+        // A path alone leads back to the servers that the request has left.
+        setTyped(undefined)
+        setUrl(text)
+        store.setState({ serverOverrideId: null })
+        return
+      }
       const resolved = resolveRequestUrl(
         text,
         base,
         protocol,
         (wanted) => variables.findLast(({ name }) => name === wanted)?.value,
       )
-      const serverOverrideId = now ? now.serverOverrideId : store.getState().serverOverrideId
+      const serverOverrideId = now ? now.serverOverrideId : chosen
       const home = now ? now.home : (base ?? splitUrl(url)?.origin)
       const isElsewhere = isAbsoluteUrl(resolved) && relativeRequestPath(resolved, home) === resolved
       setTyped({ text, url: resolved, base, home, serverOverrideId })
       store.setState({ serverOverrideId: isElsewhere ? '' : serverOverrideId })
-      store.getState().setUrl(resolved)
+      setUrl(resolved)
     },
     onUrlPaste: paste,
     onUrlBlur() {

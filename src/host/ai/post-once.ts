@@ -2,7 +2,8 @@ import { type AiTransport, abortError, httpResponse, UnreachableError } from '..
 import type { TransportOptions } from '../../request/model/transport-options'
 import { withinTime } from '../abort-signals'
 import { failureText } from '../network/failure-text'
-import { openFetch, readText } from '../network/open-fetch'
+import { openFetch } from '../network/open-fetch'
+import { readText } from '../network/read-text'
 
 const largestAnswer = 20 * 2 ** 20
 

@@ -110,6 +110,5 @@ function bodyText(value: unknown, media: string): string | Buffer {
   if (value === undefined) return ''
   if (isFileValue(value)) return sampleBytes(media)
   if (typeof value === 'string' && (isJsonLines(media) || !/json/i.test(media))) return value
-  const text = JSON.stringify(value)
-  return /event-stream/i.test(media) ? `data: ${text}\n\n` : text
+  return JSON.stringify(value)
 }

@@ -2,11 +2,14 @@ import { readFile } from 'node:fs/promises'
 import { RequestFailure } from './request-failure'
 import type { ClientCertificate, Transport } from './transport'
 
+/** What the user shows a server: a pair, or a bundle of both. */
+export type OwnCertificate =
+  { cert: Buffer; key: Buffer; passphrase?: string } | { pfx: Buffer; passphrase?: string }
+
 export interface Certificates {
   /** To trust beside the usual ones. */
   trusted?: Buffer
-  /** What the user shows the server: a pair, or a bundle of both. */
-  own?: { cert: Buffer; key: Buffer; passphrase?: string } | { pfx: Buffer; passphrase?: string }
+  own?: OwnCertificate
 }
 
 /** What the user has set up for the server; nothing when the usual certificates do. */
@@ -34,7 +37,12 @@ function certificateFor(url: URL, certificates: readonly ClientCertificate[]): C
     .sort((a, b) => weight(b) - weight(a))[0]
 }
 
-async function readClientCertificate({ pfxPath, certPath, keyPath, passphrase }: ClientCertificate) {
+async function readClientCertificate({
+  pfxPath,
+  certPath,
+  keyPath,
+  passphrase,
+}: ClientCertificate): Promise<OwnCertificate> {
   const secret = passphrase ? { passphrase } : {}
   if (pfxPath) return { pfx: await readFile(pfxPath), ...secret }
   const cert = await readFile(certPath!)

@@ -1,5 +1,6 @@
 import { Agent, type Dispatcher, ProxyAgent } from 'undici'
-import { chooseProxy } from './choose-proxy'
+import { asksProxy, chooseProxy, proxyAuthorization } from './choose-proxy'
+import { openLine } from './open-line'
 import { secureOptions } from './secure-options'
 import type { Transport } from './transport'
 
@@ -9,14 +10,24 @@ const patience = { headersTimeout: 0, bodyTimeout: 0 }
 /** The way to one server. Whoever opens it destroys it. */
 export async function openDispatcher(url: URL, transport: Transport): Promise<Dispatcher> {
   const proxy = await chooseProxy(url, transport.proxy)
-  const secure = { ...(await secureOptions(url, transport)), timeout: 0 }
-  if (!proxy) return new Agent({ ...patience, connect: secure })
+  if (!proxy)
+    return new Agent({ ...patience, connect: { ...(await secureOptions(url, transport)), timeout: 0 } })
+  if (!asksProxy(url, proxy)) {
+    return new Agent({
+      ...patience,
+      connect: ({ protocol, host }, connected) => {
+        openLine(new URL(`${protocol}//${host}`), proxy, transport).then(
+          (socket) => connected(null, socket),
+          (error) => connected(error, null),
+        )
+      },
+    })
+  }
   return new ProxyAgent({
     ...patience,
-    uri: proxy.href,
-    // Many proxies open tunnels for https only.
+    uri: proxy.origin,
+    token: proxyAuthorization(proxy),
     proxyTunnel: false,
-    requestTls: secure,
-    proxyTls: { timeout: 0 },
+    proxyTls: { ...(await secureOptions(proxy, transport)), timeout: 0 },
   })
 }

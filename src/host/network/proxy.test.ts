@@ -34,6 +34,13 @@ HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settin
     { http: 'http://a:80', https: 'http://b:443', bypass: ['*.corp', '<local>'] },
   ],
   [
+    'Windows that follows a script',
+    readWindowsProxy(
+      '    AutoConfigURL    REG_SZ    http://proxy.corp/a.pac\n    ProxyEnable    REG_DWORD    0x0\n',
+    ),
+    { script: 'http://proxy.corp/a.pac', bypass: [] },
+  ],
+  [
     'GNOME',
     readGnomeProxy(`org.gnome.system.proxy ignore-hosts ['localhost', '127.0.0.0/8']
 org.gnome.system.proxy mode 'manual'
@@ -54,6 +61,8 @@ test.each([
   ['127.0.0.0/8, ::1', 'http://127.0.0.1:3000/', true],
   ['169.254/16', 'http://169.255.0.1/', false],
   ['::1', 'http://[::1]:80/', true],
+  ['[::1]', 'http://[::1]:80/', true],
+  ['10.*', 'http://10.1.2.3/', true],
   ['192.168.*', 'http://192.168.0.7/', true],
   ['<local>', 'http://intranet/', true],
 ])('the entry %j lets %s skip the proxy: %s', async (bypass, url, isDirect) => {

@@ -4,6 +4,8 @@ import { promisify } from 'node:util'
 export interface SystemProxy {
   http?: string
   https?: string
+  /** Where a script lies that chooses for each address. */
+  script?: string
   /** Hosts that are reached directly. */
   bypass: string[]
 }
@@ -55,16 +57,20 @@ export function readMacProxy(text: string): SystemProxy {
     value(`${kind}Enable`) === '1'
       ? `http://${value(`${kind}Proxy`)}:${value(`${kind}Port`) ?? 80}`
       : undefined
+  const socks = address('SOCKS')?.replace(/^http/, 'socks5')
   const exceptions = /ExceptionsList : <array> \{([^}]*)\}/.exec(text)?.[1] ?? ''
   return {
-    http: address('HTTP'),
-    https: address('HTTPS'),
+    http: address('HTTP') ?? socks,
+    https: address('HTTPS') ?? socks,
+    ...(value('ProxyAutoConfigEnable') === '1' && { script: value('ProxyAutoConfigURLString') }),
     bypass: [...exceptions.matchAll(/\d+ : (.+)/g)].map(([, host]) => host!),
   }
 }
 
 export function readWindowsProxy(text: string): SystemProxy {
   const value = (name: string) => new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.+?)\\s*$`, 'm').exec(text)?.[1]
+  const script = value('AutoConfigURL')
+  if (script) return { script, bypass: [] }
   if (Number(value('ProxyEnable')) !== 1) return { bypass: [] }
   // One server for all, or "http=a:80;https=b:80".
   const server = value('ProxyServer') ?? ''
@@ -72,9 +78,10 @@ export function readWindowsProxy(text: string): SystemProxy {
     const host = server.includes('=') ? new RegExp(`(?:^|;)${kind}=([^;]+)`).exec(server)?.[1] : server
     return host ? host.replace(/^(?!https?:\/\/)/, 'http://') : undefined
   }
+  const socks = server.includes('=') ? address('socks')?.replace(/^http/, 'socks5') : undefined
   return {
-    http: address('http'),
-    https: address('https'),
+    http: address('http') ?? socks,
+    https: address('https') ?? socks,
     bypass: (value('ProxyOverride') ?? '').split(';'),
   }
 }
@@ -82,14 +89,16 @@ export function readWindowsProxy(text: string): SystemProxy {
 export function readGnomeProxy(text: string): SystemProxy {
   const value = (schema: string, name: string) =>
     new RegExp(`^org\\.gnome\\.system\\.proxy${schema} ${name} '?(.*?)'?$`, 'm').exec(text)?.[1]
+  if (value('', 'mode') === 'auto') return { script: value('', 'autoconfig-url'), bypass: [] }
   if (value('', 'mode') !== 'manual') return { bypass: [] }
   const address = (schema: string) => {
     const host = value(schema, 'host')
     return host ? `http://${host}:${value(schema, 'port')}` : undefined
   }
+  const socks = address('.socks')?.replace(/^http/, 'socks5')
   return {
-    http: address('.http'),
-    https: address('.https') ?? address('.http'),
+    http: address('.http') ?? socks,
+    https: address('.https') ?? address('.http') ?? socks,
     bypass: [...(value('', 'ignore-hosts') ?? '').matchAll(/'([^']*)'/g)].map(([, host]) => host!),
   }
 }

@@ -4,7 +4,8 @@ import type { OAuth2ExtraParameter, OAuth2Token } from '../../request/model/auth
 import type { Routed } from '../../request/model/transport-options'
 import { withinTime } from '../abort-signals'
 import { failureText } from '../network/failure-text'
-import { openFetch, readText } from '../network/open-fetch'
+import { openFetch } from '../network/open-fetch'
+import { readText } from '../network/read-text'
 
 const largestAnswer = 1024 * 1024
 

@@ -3,6 +3,7 @@ import { createServer } from 'node:net'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
+import { readPasted, withPasted } from '../../request/model/pasted-request'
 import { parameterKey, parameterKeys } from '../../request/model/saved-debug-request'
 import { httpOrder } from '../../request/model/sending/http-order'
 import { callContext } from '../../request/model/sending/operation-call'
@@ -92,7 +93,7 @@ async function sendEdited(url: string, edits: Partial<RequestState>, variables: 
   const anything = { document: { paths: { '/': { get: {} } } }, place: { path: '/', method: 'get' } }
   const { context, parsed } = callContext({ ...anything, serverUrl: url, variables }, englishText)
   const request = { ...context.request, url, bodyType: '', ...edits }
-  const edited = await withGenerated({ ...context, request })
+  const edited = await withGenerated({ ...context, request, auth: request.auth })
   const order = httpOrder(prepareRequest(edited), edited, parsed)
   const answer = await engine.send(
     { ...order, sessionId: 'one', network: {} },
@@ -113,7 +114,7 @@ const addresses =
   /a%20b /a=b /a&b /a$b /~a /a|b /a[1] /a% /a%zz /%E4 /a.b /a-b_c /a%00 /%7Euser ? /? ?? ?wsdl /x?wsdl ?a= ?a=1+2
   ?a=1%2B2 ?a=b=c ?a=1&a=2 ?a=1&b=2&a=3 ?b&a ?&a=1&&b=2& ?a[]=1&a[]=2 ?a[b]=c ?q='x' ?a=%zz ?a=% ?a=%E4 ?a=1;b=2
   ?x=a/b?c ?a=b%20c ?url=http://x.y/z?a=b ?a=| ?a=^ ?a=\` ?a=%00 ?=1 ?= ?a#frag #frag /a#b?c ?a=* ?a=~ ?a=(1) ?a=$1
-  ?a=, ?a=: ?a=@ ?a=! ?a=\\ ?a=%2C&b=, ?%61=1 ?a%5B%5D=1 ?a=%0A ?A=%c3%a4 ?a.b=1 ?a=1& ?a? ?a=%7B%7D ?$filter=a%20eq%20'b'
+  ?a={b} ?a={%22b%22:{%22c%22:[1]}} ?a=, ?a=: ?a=@ ?a=! ?a=\\ ?a=%2C&b=, ?%61=1 ?a%5B%5D=1 ?a=%0A ?A=%c3%a4 ?a.b=1 ?a=1& ?a? ?a=%7B%7D ?$filter=a%20eq%20'b'
   ?a=1&A=2 ?a=+ ?a=%2f ?a=//b ?a=../b`.split(/\s+/)
 
 const methods = 'GET POST PUT PATCH DELETE HEAD OPTIONS TRACE QUERY PURGE M-SEARCH PROPFIND REPORT'.split(' ')
@@ -184,6 +185,46 @@ test.skipIf(!isInstalled)('200 requests leave as the plainest client sends them,
   for (const typed of requests) {
     const theirs = await heard(typed, byCommandLine)
     expect.soft(await heard(typed, byUs), JSON.stringify(typed).slice(0, 200)).toBe(theirs)
+  }
+})
+
+/** As people copy them; HOST stands for the address of the server. */
+const commands = String.raw`
+curl 'HOST/a?x=1&y=a%20b&z&w=1+2' -X PATCH
+curl -d 'a=1&b=x+y' HOST
+curl -d '{"a":1}' HOST
+curl -d '[1]' HOST
+curl -d 'a' HOST
+curl -d 'a=1&a=2&=3&c' HOST
+curl --data-urlencode 'q=x y&z=ä' HOST
+curl --data-raw '@x' HOST
+curl --data-binary $'a\nb\r\n' HOST
+curl -G -d 'q=1+2' 'HOST/s?p=0'
+curl -H 'Content-Type: application/json' -d $'{"a":"it\'s\\n"}' HOST
+curl -H 'Content-Type: application/json;charset=UTF-8' --data-raw '{"a": 1}' HOST --compressed
+curl --json '{"a":1}' -X PUT HOST
+curl -X DELETE HOST -d '{"a":1}' -H 'Content-Type: application/json'
+curl -u me:pa:ss HOST
+curl -H 'Authorization: Token x' HOST
+curl --oauth2-bearer tok -e http://r.example/ -r 0-10 HOST
+curl -b 'a=1; b="x y"; c' HOST
+curl -b 'a=1; b="x y"' HOST
+curl --path-as-is HOST/a/../b//
+curl -H "X-Q: a\"b" -H 'X-S: a'"'"'b' -I HOST
+`
+  .trim()
+  .split('\n')
+
+test.skipIf(!isInstalled)('a command that is pasted into the address sends what it says', async () => {
+  const { host, requests: recorded } = await startRecorder()
+  const heard = () => recorded.splice(0).map((request) => comparable(request, {}))
+  for (const written of commands) {
+    const command = written.replace('HOST', `http://${host}`)
+    await promisify(execFile)('bash', ['-c', command.replace('curl', 'curl --silent --noproxy "*"')])
+    const theirs = heard()
+    const pasted = withPasted({ parameters: [], values: {}, url: '' }, readPasted(command)!)
+    await sendEdited(pasted.url!, pasted)
+    expect.soft(heard(), written).toEqual(theirs)
   }
 })
 

@@ -40,6 +40,18 @@ const cases: [name: string, ReturnType<typeof verifiers.header>, AuthConfig, Aut
     { type: 'apikey', key: 'X-Key', value: '{{secret}}' },
     { type: 'apikey', key: 'X-Key', value: 'abc', in: 'query' },
   ],
+  [
+    'API key in the address',
+    verifiers.query('a key', 'zoë+b/c=&d'),
+    { type: 'apikey', key: 'a key', value: 'zoë+b/c=&d', in: 'query' },
+    { type: 'apikey', key: 'a key', value: 'zoë+b/c=&e', in: 'query' },
+  ],
+  [
+    'OAuth 2.0 in the address',
+    verifiers.query('access_token', 'ab+c=='),
+    desktop('oauth2', { accessToken: 'ab+c==', addTokenTo: 'queryParams' }),
+    desktop('oauth2', { accessToken: 'ab+c==' }),
+  ],
   ...(['MD5', 'SHA-256'] as const).map((algorithm): (typeof cases)[number] => [
     `digest with ${algorithm}`,
     verifiers.digest(algorithm, 'ann', 'abc'),

@@ -7,7 +7,17 @@ import { expect, test } from 'vitest'
 import type { ProtocolSendOptions } from '../../bridge/services/protocol'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
-import { bodyOf, echo, fixture, identity, listen, serve, serveProxy, serveSecurely } from './test/servers'
+import {
+  bodyOf,
+  echo,
+  fixture,
+  identity,
+  listen,
+  serve,
+  serveProxy,
+  serveSecurely,
+  serveSocks,
+} from './test/servers'
 import { digest, guardedBy } from './test/verifiers'
 
 const engine = useEngine()
@@ -317,4 +327,29 @@ test('a proxy carries plain and secure requests, but none that are to skip it', 
   expect(fallback.warnings).toEqual([
     'Custom CA certificates, client certificates, or a proxy require HTTP/1.1; HTTP/2 negotiation was disabled for this request.',
   ])
+})
+
+test('requests take turns through proxies of every kind and past them, and each finds its way', async () => {
+  const { send } = openProtocol(engine)
+  const plain = await serve((_, response) => response.end('plain'))
+  const secure = await serveSecurely((_, response) => response.end('secure'))
+  const [proxy, secureProxy, socks] = [await serveProxy(), await serveProxy('https'), await serveSocks()]
+  const by = (url?: string) => ({
+    proxy: url
+      ? { mode: 'custom' as const, url, username: 'me', password: 'a%41 %' }
+      : { mode: 'off' as const },
+    tls: { caEnabled: true, caCertPath: fixture('certificate.pem') },
+  })
+  const ways = [by(secureProxy.url), by(), by(`socks5://${socks.host}`), by(proxy.url)]
+  const answers = []
+  for (const network of [...ways, ...ways])
+    for (const url of [plain, secure]) {
+      const { result, error } = await send(url, { network })
+      answers.push(result?.response?.body ?? result?.error?.message ?? error)
+    }
+  const round = ['by proxy', 'secure', 'plain', 'secure', 'plain', 'secure', 'by proxy', 'secure']
+  expect(answers).toEqual([...round, ...round])
+  const credentials = `Basic ${btoa('me:a%41 %')}`
+  expect([...secureProxy.seen, ...proxy.seen].filter((line) => !line.endsWith(` ${credentials}`))).toEqual([])
+  expect(new Set(socks.seen)).toEqual(new Set(['me:a%41 % 127.0.0.1']))
 })

@@ -3,7 +3,8 @@ import { isRecord } from '../../base/record'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { Routed } from '../../request/model/transport-options'
-import { openFetch, readText } from '../network/open-fetch'
+import { openFetch } from '../network/open-fetch'
+import { readText } from '../network/read-text'
 
 const largestSchema = 32 * 1024 * 1024
 

@@ -1,12 +1,11 @@
 import type { IncomingMessage, RequestOptions } from 'node:http'
-import { isIP } from 'node:net'
-import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
+import type { ConnectionOptions } from 'node:tls'
 import { type RawData, WebSocket } from 'ws'
 import { isRecord } from '../../base/record'
 import type { Base64Data, WebSocketOpenOptions } from '../../bridge/services/session'
 import { onAbort } from '../abort-signals'
 import { chooseProxy } from '../network/choose-proxy'
-import { openTunnel } from '../network/open-tunnel'
+import { openLine } from '../network/open-line'
 import { secureOptions } from '../network/secure-options'
 import { type Transport, transportFrom } from '../network/transport'
 import type { OpenSession } from './session'
@@ -97,18 +96,12 @@ async function wayTo(
   url: URL,
   transport: Transport,
 ): Promise<ConnectionOptions & Pick<RequestOptions, 'createConnection'>> {
-  const isSecure = url.protocol === 'https:'
-  const secure = await secureOptions(url, transport)
   const proxy = await chooseProxy(url, transport.proxy)
-  if (!proxy) return secure
-  // An address of numbers is no name.
-  const servername = isIP(url.hostname.replace(/[[\]]/g, '')) ? '' : url.hostname
-  const target = `${url.hostname}:${url.port || (isSecure ? 443 : 80)}`
+  if (!proxy) return secureOptions(url, transport)
   return {
-    ...secure,
     createConnection: (_, connected) => {
-      openTunnel(proxy, target).then(
-        (socket) => connected(null, isSecure ? connectSecurely({ ...secure, socket, servername }) : socket),
+      openLine(url, proxy, transport).then(
+        (socket) => connected(null, socket),
         (error) => connected(error, undefined as never),
       )
       return undefined

@@ -2,7 +2,8 @@ import { FormData as OwnFormData } from 'undici'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import { longestAnswer } from '../../openapi/judge/verdict'
 import type { Outgoing, OutgoingBody } from '../../snippets/outgoing'
-import { openFetch, readText } from '../network/open-fetch'
+import { openFetch } from '../network/open-fetch'
+import { readText } from '../network/read-text'
 
 const patienceMs = 30_000
 

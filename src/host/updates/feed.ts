@@ -1,5 +1,6 @@
 import { isRecord } from '../../base/record'
 import type { UpdateChannel } from '../../bridge/services/auto-update'
+import type { Ask } from '../network/ask-as-set'
 
 /** What a feed says about the newest version of a channel. */
 export interface Release {
@@ -19,11 +20,17 @@ export const signedText = ({ version, sha512 }: Pick<Release, 'version' | 'sha51
   `korrindal ${version} ${sha512}`
 
 /** A feed is a folder on the web with one file per channel, and the packages beside it. */
-export async function readFeed(feed: string, channel: UpdateChannel, signal: AbortSignal): Promise<Release> {
+export async function readFeed(
+  feed: string,
+  channel: UpdateChannel,
+  { ask, signal }: { ask: Ask; signal: AbortSignal },
+): Promise<Release> {
   const address = new URL(`${channel}.json`, feed.endsWith('/') ? feed : `${feed}/`)
-  const response = await fetch(address, { signal, headers: { 'cache-control': 'no-cache' } })
-  if (!response.ok) throw new Error(`The update feed answered ${response.status}.`)
-  const entry: unknown = await response.json()
+  const headers = { 'cache-control': 'no-cache' }
+  const entry = await ask(address, { signal, headers }, async (response): Promise<unknown> => {
+    if (!response.ok) throw new Error(`The update feed answered ${response.status}.`)
+    return response.json()
+  })
   if (!isRecord(entry)) throw new Error('The update feed is not readable.')
   const { version, notes, file, size, sha512, signature } = entry
   if (

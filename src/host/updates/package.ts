@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { tar } from '../../../scripts/tar.mjs'
 import type { UpdateState } from '../../bridge/services/auto-update'
+import type { Ask } from '../network/ask-as-set'
 import { writeWhole } from '../write-whole'
 import { type Release, signedText } from './feed'
 
@@ -14,11 +15,9 @@ export type Progress = NonNullable<UpdateState['progress']>
 export async function downloadPackage(
   { url, size }: Release,
   path: string,
-  signal: AbortSignal,
+  { ask, signal }: { ask: Ask; signal: AbortSignal },
   onProgress: (progress: Progress) => void,
 ): Promise<void> {
-  const response = await fetch(url, { signal })
-  if (!response.ok || !response.body) throw new Error(`The download server answered ${response.status}.`)
   const started = performance.now()
   let transferred = 0
   async function* counted(chunks: AsyncIterable<Uint8Array>) {
@@ -37,7 +36,10 @@ export async function downloadPackage(
     }
   }
   await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-  await pipeline(response.body, counted, createWriteStream(path, { mode: 0o600 }))
+  await ask(url, { signal }, async ({ ok, body, status }) => {
+    if (!ok || !body) throw new Error(`The download server answered ${status}.`)
+    await pipeline(body, counted, createWriteStream(path, { mode: 0o600 }))
+  })
 }
 
 /** What is wrong with a downloaded file: the holder of the private key never published it, or it came differently. */

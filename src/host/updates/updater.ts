@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { UpdateState } from '../../bridge/services/auto-update'
 import { withinTime } from '../abort-signals'
+import { type Ask, askAsSet } from '../network/ask-as-set'
 import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import { isNewer, type Release, readFeed } from './feed'
@@ -22,7 +23,7 @@ export interface UpdateSource {
 
 export interface UpdaterOptions {
   currentVersion: string
-  /** Where the user's choices and the downloads lie. */
+  /** The user's data folder: choices and downloads lie there. */
   folder: string
   source?: UpdateSource
   announce(state: UpdateState): void
@@ -45,7 +46,11 @@ export class Updater {
   /** A check or a download; there is never more than one. */
   #work?: { stop: AbortController; done: Promise<UpdateState> }
 
-  constructor(private readonly options: UpdaterOptions) {}
+  readonly #ask: Ask
+
+  constructor(private readonly options: UpdaterOptions) {
+    this.#ask = askAsSet(options.folder)
+  }
 
   get state(): UpdateState {
     const { skipped, ...settings } = this.#choices
@@ -80,7 +85,10 @@ export class Updater {
     const state = await this.#run({ status: 'checking' }, async (signal) => {
       const patience = withinTime(signal, feedPatienceMs)
       try {
-        const release = await readFeed(source.feed, this.#choices.channel, patience)
+        const release = await readFeed(source.feed, this.#choices.channel, {
+          ask: this.#ask,
+          signal: patience,
+        })
         const offers = isNewer(release.version, currentVersion) && release.version !== this.#choices.skipped
         this.#release = offers ? release : undefined
       } catch (error) {
@@ -102,7 +110,7 @@ export class Updater {
     let told = 0
     void this.#run({ status: 'downloading', progress }, async (signal) => {
       try {
-        await downloadPackage(release, path, signal, (progress) => {
+        await downloadPackage(release, path, { ask: this.#ask, signal }, (progress) => {
           if (performance.now() - told < progressEveryMs) return
           told = performance.now()
           this.#show({ status: 'downloading', progress })

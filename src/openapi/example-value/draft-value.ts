@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import { setMember } from '../document'
 import { fitNumber, numberOr } from './fit-number'
 import { fitText } from './fit-text'
@@ -50,6 +50,9 @@ export function draftValue(
     if (around.has(schema)) return null
     const stated = statedValue(schema)
     if (stated !== undefined) return stated
+    const held = schema.contentSchema
+    if (held !== undefined && /json/i.test(textOf(schema.contentMediaType)))
+      return JSON.stringify(sampleOf(held, name)) ?? ''
     if (holdsBytes(schema) || (use.hasFiles && saysNothing(schema))) return bytes(schema, name)
     around.add(schema)
     const value = around.size > deepest ? emptyValue(schema, name) : composedValue(schema, name)

@@ -3,6 +3,7 @@ import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { type ReadReference, readerOf } from '../references/resolve-reference'
 import { draftValue, type Use } from './draft-value'
+import { eventText, isEventMedia } from './event-text'
 import { valueFitter } from './fit-value'
 import { jsonLines } from './json-lines'
 import { kindReader } from './kinds'
@@ -27,6 +28,8 @@ export interface ExampleMaker {
    * @param media what the document says of this media type
    */
   bodyOf(media: unknown, mediaType: string, side: Use['side']): unknown
+  /** A value as the text that is sent; JSON and forms stay values. */
+  asSent(value: unknown, schema: unknown, mediaType: string): unknown
 }
 
 /** Makes the values of a document's examples: the same for everybody who asks, and valid. */
@@ -65,14 +68,20 @@ export function exampleMaker(document: unknown, read: ReadReference = readerOf(d
         const isOfEach = !Array.isArray(maker.valueFor(schema))
         const lines = Array.isArray(documented) && isOfEach ? documented : [documented]
         const values = lines.flatMap((example) => maker.exampleOf({ example, schema }, { side }) ?? [])
-        return values.length > 0 ? jsonLines(values, mediaType, document) : undefined
+        return values.length > 0 ? maker.asSent(values, schema, mediaType) : undefined
       }
       const isXml = isXmlMedia(mediaType)
       const value = maker.exampleOf(
         { ...media, schema },
-        { side, hasFiles: !isJson && !isXml && !/urlencoded/i.test(mediaType) },
+        { side, hasFiles: !isJson && !isXml && !isEventMedia(mediaType) && !/urlencoded/i.test(mediaType) },
       )
-      return isXml && value !== undefined ? xmlText(value, schema, read) : value
+      return maker.asSent(value, schema, mediaType)
+    },
+    asSent(value, schema, mediaType) {
+      if (value === undefined) return value
+      if (isJsonLines(mediaType)) return jsonLines([value].flat(), mediaType, document)
+      if (isXmlMedia(mediaType)) return xmlText(value, schema, read)
+      return isEventMedia(mediaType) ? eventText(value) : value
     },
   }
   return maker

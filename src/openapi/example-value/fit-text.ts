@@ -1,5 +1,5 @@
 import { fullFormats } from 'ajv-formats/dist/formats'
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, textOf } from '../../base/record'
 import { numberOr } from './fit-number'
 import { formatSamples } from './format-samples'
 import { textsFor } from './named-text'
@@ -20,7 +20,7 @@ export function fitText(value: string | undefined, schema: JsonObject, name: str
     (!pattern || (pattern.matches(text) ?? whenNobodyKnows))
   if (value !== undefined && isFitting(value, true)) return value
 
-  const sample = formatSamples.get(format)
+  const sample = formatSamples.get(/^base64/i.test(textOf(schema.contentEncoding)) ? 'byte' : format)
   const texts = [...(sample === undefined ? [] : [sample]), ...textsFor(name, description)]
   const known = texts.find((text) => isFitting(text))
   if (known !== undefined) return known

@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import { ownMember } from '../document'
-import type { ReadReference } from '../references/resolve-reference'
+import { dereference, isReference, type ReadReference } from '../references/resolve-reference'
 
 export interface KindReader {
   /** The schema that a value has to fit where this one is written. */
@@ -19,6 +19,8 @@ export interface KindReader {
  */
 export function kindReader(document: unknown, read: ReadReference): KindReader {
   const { nameOf, heirsOf, named } = namedSchemas(document, read)
+  /** A mapping may well name what is nowhere to be found: then it tells nothing. */
+  const mappedTo = (target: unknown) => dereference(named(textOf(target)), document)
   const told = new Map<JsonObject, JsonObject>()
   /** Schemas with their own kind told, and what these build on. */
   const kinds = new Set<unknown>()
@@ -43,8 +45,8 @@ export function kindReader(document: unknown, read: ReadReference): KindReader {
     const schema = read(written)
     const field = textOf(propertyName)
     const name = nameOf(schema)
-    const isMeant = (target: string) => target === name || read({ $ref: target }) === schema
-    const key = Object.entries(recordOf(mapping)).find(([, target]) => isMeant(textOf(target)))?.[0] ?? name
+    const key =
+      Object.entries(recordOf(mapping)).find(([, target]) => mappedTo(target) === schema)?.[0] ?? name
     if (!field || key === undefined) return undefined
     const [allowed] = lineOf(schema).flatMap(({ properties }) => {
       const property = recordOf(read(ownMember(properties, field)))
@@ -78,8 +80,10 @@ export function kindReader(document: unknown, read: ReadReference): KindReader {
         const listed = listOf(schema[key])
         if (listed.length > 0) return { ...plain, [key]: listed.map((kind) => marked(kind, discriminator)) }
       }
-      const mapped = Object.values(recordOf(discriminator.mapping)).map((target) => named(textOf(target)))
-      const heirs = (mapped.length > 0 ? mapped : heirsOf(schema)).filter((heir) => isRecord(read(heir)))
+      const mapped = Object.values(recordOf(discriminator.mapping))
+      const isThere = (target: unknown) => !isReference(mappedTo(target))
+      const heirs =
+        mapped.length > 0 ? mapped.filter(isThere).map((target) => named(textOf(target))) : heirsOf(schema)
       const isOwn = heirs.length === 0 || heirs.some((heir) => read(heir) === schema)
       if (!isOwn) return { ...plain, anyOf: heirs.map((heir) => marked(heir, discriminator)) }
     }

@@ -13,6 +13,8 @@ export interface SourceField {
 export interface SourceFormField extends SourceField {
   /** Sends a file: its value is only a path on somebody's disk. */
   isFile?: boolean
+  /** Of its part, where it is said. */
+  mediaType?: string
 }
 
 export type SourceBody =
@@ -62,6 +64,8 @@ export interface SourceRequest {
   pathValues?: SourceField[]
   /** Instead of the query in `url`. */
   query?: SourceField[]
+  /** The same as it is sent. */
+  querystring?: string
   headers: SourceField[]
   body?: SourceBody
   /** Null for a request that does without on purpose; absent when the source doesn't say. */

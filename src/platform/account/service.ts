@@ -1,5 +1,6 @@
 import { granted } from '../../bridge/answers'
 import type { AccountSummary } from '../../bridge/services/account'
+import { fetchPicture } from '../fetch-picture'
 
 /** There is no hosted AI service behind this installation, so there is nothing to retry. */
 export class NoServiceError extends Error {}
@@ -14,7 +15,10 @@ export async function readAccount(): Promise<AccountSummary> {
   const answer = await window.accountApi.summary()
   if (answer.code === 'not_configured') throw new NoServiceError(answer.error)
   if (!answer.account) throw new Error(answer.error)
-  return answer.account
+  const { user } = answer.account
+  // The window itself reaches nobody but us.
+  const avatarUrl = user.avatarUrl && (await fetchPicture(user.avatarUrl).catch(() => undefined))
+  return { ...answer.account, user: { ...user, avatarUrl } }
 }
 
 export async function signOut(): Promise<void> {

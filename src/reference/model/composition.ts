@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { localKeys } from '../../openapi/references/local-reference'
 import { follow, isReference } from '../../openapi/references/resolve-reference'
@@ -36,14 +36,14 @@ export function compositionOptions(schema: unknown, document: unknown): Composit
       return isRecord(target) ? [{ label: value, schema: target, written }] : []
     })
   }
-  const { mapping, propertyName } = isRecord(schema.discriminator) ? schema.discriminator : {}
+  const { propertyName } = recordOf(schema.discriminator)
   const { type, properties, patternProperties, required } = schema
   const shared = hasFields(schema) && { type, properties, patternProperties, required }
   return (schema[kind] as unknown[]).flatMap((member, index) => {
     const target = follow(member, document)
     if (!isRecord(target)) return []
     const label =
-      mappingKey(mapping, member) ??
+      mappingKey(schema, member) ??
       (typeof target.title === 'string' ? target.title : undefined) ??
       discriminatorValue(target, propertyName, document) ??
       componentName(member, document) ??
@@ -54,9 +54,9 @@ export function compositionOptions(schema: unknown, document: unknown): Composit
   })
 }
 
-const mappingKey = (mapping: unknown, member: unknown): string | undefined =>
-  isRecord(mapping) && isReference(member)
-    ? Object.keys(mapping).find((key) => mapping[key] === member.$ref)
+const mappingKey = (schema: JsonObject, member: unknown): string | undefined =>
+  isReference(member)
+    ? subtypes(schema).find(({ written }) => written.$ref === member.$ref)?.value
     : undefined
 
 /** What the discriminator holds in this alternative: `{"kind": "cat", …}`. */

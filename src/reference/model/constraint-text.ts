@@ -38,6 +38,8 @@ const measures = [
   'maxItems',
   'uniqueItems',
   'multipleOf',
+  'contentEncoding',
+  'contentMediaType',
 ]
 
 /** The bounds in the schema's own words, one a line: "[1, 80]" may be a length or a range. */

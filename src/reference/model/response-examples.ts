@@ -1,9 +1,6 @@
-import { isJsonLines } from '../../base/media-type'
 import { isRecord, textOf } from '../../base/record'
 import { type MediaType, ownMember, type Response } from '../../openapi/document'
 import { documentedExample, exampleMaker } from '../../openapi/example-value/example-maker'
-import { jsonLines } from '../../openapi/example-value/json-lines'
-import { isXmlMedia, xmlText } from '../../openapi/example-value/xml-text'
 import { follow, readerOf } from '../../openapi/references/resolve-reference'
 import { displayValue } from './display-value'
 import { preferredMediaEntry } from './media-type'
@@ -32,16 +29,14 @@ interface ResponseExample {
 export function responseExamples(document: unknown, { content }: Response): ResponseExample[] {
   const [type = '', media = {}] = preferredMediaEntry(content) ?? []
   const schema = media.schema ?? ownMember(media, 'itemSchema')
-  const asSent = (value: unknown) => {
-    if (typeof value !== 'object') return displayValue(value)
-    if (isJsonLines(type)) return jsonLines([value].flat(), type, document)
-    return displayValue(isXmlMedia(type) ? xmlText(value, schema, readerOf(document)) : value)
-  }
+  const maker = exampleMaker(document)
+  const asSent = (value: unknown) =>
+    displayValue(typeof value === 'object' ? maker.asSent(value, schema, type) : value)
   const only = (value: unknown) => [{ name: 'default', label: '', body: asSent(value) }]
   if (media.example !== undefined) return only(media.example)
   const named = namedExamples(document, media)
   if (named.length > 0 || schema === undefined)
     return named.map(({ name, label, value }) => ({ name, label, body: asSent(value) }))
   const isThere = follow(schema, document) !== undefined
-  return only(isThere ? exampleMaker(document).bodyOf(media, type, 'answer') : null)
+  return only(isThere ? maker.bodyOf(media, type, 'answer') : null)
 }

@@ -42,6 +42,9 @@ export const fieldSpellings = (media: unknown): FieldSpelling[] =>
   Object.entries(recordOf(ownMember(media, 'encoding'))).flatMap(([name, encoding]) => {
     const { contentType, headers, ...others } = recordOf(encoding)
     const mediaType = textOf(contentType)
-    const ways = [...spelling(others), ...Object.keys(recordOf(headers)).map((header) => `header ${header}`)]
+    const wanted = Object.entries(recordOf(headers)).map(
+      ([header, about]) => `header ${header}${recordOf(about).required === true ? ' (required)' : ''}`,
+    )
+    const ways = [...spelling(others), ...wanted]
     return mediaType || ways.length > 0 ? [{ name, ...(mediaType && { mediaType }), ways }] : []
   })

@@ -12,6 +12,6 @@ export interface DebugResponse {
   /** Of the body in bytes, as it came; absent where it came as text. */
   size?: number
   durationMs?: number
-  /** This is only its beginning: it was too large, took too long, or was stopped. */
-  cut?: 'size' | 'time' | 'stop'
+  /** This is only its beginning: it was too large, took too long, was stopped, or its connection broke off. */
+  cut?: 'size' | 'time' | 'stop' | 'lost'
 }

@@ -6,6 +6,8 @@ export interface FormFieldRow {
   key: string
   value: string
   enabled: boolean
+  /** The media type of its part, where it was copied with one. */
+  mediaType?: string
   /** Sends `files` instead of `value`. */
   file?: boolean
   fileName?: string

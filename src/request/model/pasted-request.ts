@@ -1,10 +1,10 @@
 import { newId } from '../../base/id'
+import { tryJson } from '../../base/try-json'
 import type { Parameter } from '../../openapi/document'
 import { readCurl } from '../../openapi/import/curl/read-curl'
 import { readPairs } from '../../openapi/import/read-address'
-import type { SourceBody, SourceField, SourceRequest } from '../../openapi/import/source-api'
+import type { SourceBody, SourceField, SourceFormField, SourceRequest } from '../../openapi/import/source-api'
 import { Warnings } from '../../openapi/import/warnings'
-import { encodeComponent } from '../../snippets/text'
 import type { AuthConfig } from './auth/auth-config'
 import { type FormFieldRow, isFormType } from './form-rows'
 import { realAddress } from './real-address'
@@ -35,28 +35,37 @@ export function readPasted(text: string): PastedRequest | undefined {
 }
 
 function fromSource(source: SourceRequest): PastedRequest {
-  const { method, url, query = [], headers, body } = source
-  const pairs = query.map(({ name, value }) => `${encodeComponent(name)}=${encodeComponent(value)}`)
+  const { method, url, querystring, headers, body } = source
   const headerValue = (wanted: string) => headers.find(({ name }) => name.toLowerCase() === wanted)?.value
   const auth = authOf(source, headerValue('authorization'))
-  const bodyType = headerValue('content-type') ?? (body && 'mediaType' in body ? body.mediaType : '') ?? ''
-  const settled = ['content-type', 'cookie', ...(auth.type === 'none' ? [] : ['authorization'])]
+  const contentType = headerValue('content-type') ?? (body && 'mediaType' in body ? body.mediaType : '') ?? ''
+  const { bodyType, ...content } = bodyOf(body, contentType)
+  const cookies = (headerValue('cookie') ?? '').split(/;\s*/).filter(Boolean)
+  // One without a value has no row of its own.
+  const areRows = cookies.every((cookie) => /^[^=]+=./s.test(cookie))
+  const settled = [
+    'content-type',
+    ...(areRows ? ['cookie'] : []),
+    ...(auth.type === 'none' ? [] : ['authorization']),
+  ]
+  const kept = headers.filter(({ name }) => !settled.includes(name.toLowerCase()))
   return {
     url:
       (/^[a-z][a-z\d+.-]*:\/\/|^\{\{/i.test(url) ? url : `http://${url}`) +
-      (pairs.length > 0 ? `?${pairs.join('&')}` : ''),
+      (querystring ? `?${querystring}` : ''),
     more: {
       requestMethod: method.toUpperCase(),
       auth,
-      ...bodyOf(body, bodyType),
-      headers: headers.filter(({ name }) => !settled.includes(name.toLowerCase())),
-      cookies: (headerValue('cookie') ?? '')
-        .split(/;\s*/)
-        .filter(Boolean)
-        .map((pair) => {
-          const [, name = '', value = ''] = /^([^=]*)=?(.*)$/s.exec(pair)!
-          return { name, value }
-        }),
+      ...content,
+      bodyType,
+      headers:
+        isFormType(bodyType) || bodyType === contentType
+          ? kept
+          : [...kept, { name: 'Content-Type', value: contentType }],
+      cookies: (areRows ? cookies : []).map((pair) => {
+        const [, name = '', value = ''] = /^([^=]*)=?(.*)$/s.exec(pair)!
+        return { name, value }
+      }),
     },
   }
 }
@@ -85,20 +94,23 @@ function plain(base64: string): string | undefined {
 function bodyOf(body: SourceBody | undefined, bodyType: string): Pick<RequestState, 'body' | 'bodyType'> {
   if (!body) return { body: '', bodyType }
   const type = bodyType.split(';')[0]!.trim()
-  const rows = (fields: readonly (SourceField & { isFile?: boolean })[]) =>
+  const rows = (fields: readonly SourceFormField[]) =>
     JSON.stringify(
       fields.map(
-        ({ name, value, isFile }): FormFieldRow => ({
+        ({ name, value, isFile, mediaType }): FormFieldRow => ({
           ...{ id: newId(), key: name, value, enabled: true },
+          ...(mediaType && { mediaType }),
           ...(isFile && { file: true, files: [] }),
         }),
       ),
     )
   if (body.kind === 'form') return { body: rows(body.fields), bodyType: body.mediaType }
   if (body.kind !== 'text') return { body: '', bodyType }
-  return isFormType(type)
+  if (!isFormType(type)) return { body: body.text, bodyType }
+  // Often the type is only what the command says of everything.
+  return /^[^=&\s{["<]+=[^&]*(?:&[^=&\s]+=[^&]*)*$/.test(body.text)
     ? { body: rows(readPairs(body.text)), bodyType: type }
-    : { body: body.text, bodyType }
+    : { body: body.text, bodyType: tryJson(body.text) === undefined ? 'text/plain' : 'application/json' }
 }
 
 /**
@@ -113,35 +125,44 @@ export function withPasted(
   const { more } = pasted
   const real = realAddress(pasted.url, template)
   const url = real?.url ?? pasted.url
-  const query = [...queryOf(url).keys()].map((name) => ({ name, value: '' }))
-  const given: Record<string, readonly SourceField[]> = {
-    query,
-    ...(more && { header: more.headers, cookie: more.cookies }),
-  }
-  const isSame = (one = '', other = '', location = '') =>
-    location === 'header' ? one.toLowerCase() === other.toLowerCase() : one === other
+  const query = [...queryOf(url)].flatMap(([name, value]) =>
+    [value].flat().map((each) => ({ name, value: each })),
+  )
+  const given = { query, ...(more && { header: more.headers, cookie: more.cookies }) }
 
   const known = withUrlParameters(parameters, url)
-  const added = Object.entries(more ? given : {}).flatMap(([location, fields]) =>
-    location === 'query'
-      ? []
-      : fields
-          .filter(
-            ({ name }) => !known.some((each) => each.in === location && isSame(each.name, name, location)),
-          )
-          .map(({ name }): Parameter => ({ name, in: location, schema: { type: 'string' } })),
+  const others = takeOneByOne(given)
+  for (const parameter of known) others.take(parameter)
+  const added = ['header', 'cookie'].flatMap((location) =>
+    (others.left[location] ?? []).map(
+      ({ name }): Parameter => ({ name, in: location, schema: { type: 'string' } }),
+    ),
   )
   const all = [...known, ...added]
   const next = { ...values }
+  const { left, take } = takeOneByOne(given)
   for (const [place, key] of parameterKeys(all).entries()) {
-    const { in: location = '', name = '', required } = all[place]!
-    const field = given[location]?.find((each) => isSame(each.name, name, location))
+    const parameter = all[place]!
+    const { in: location = '', name = '', required } = parameter
+    const field = take(parameter)
     if (location === 'path' && real && Object.hasOwn(real.values, name)) {
       next[key] = { value: real.values[name], enabled: true }
-    } else if (given[location] && !field && !required)
+    } else if (left[location] && !field && !required)
       next[key] = { value: undefined, ...next[key], enabled: false }
     else if (field && location !== 'query') next[key] = { value: field.value, enabled: true }
   }
   const { headers: _, cookies: __, ...fields } = more ?? {}
   return { ...fields, url, parameters: all, values: rowsAfterAddress(next, all, url, urlBefore) }
+}
+
+/** Of several fields with one name, each row gets the next. */
+function takeOneByOne(given: Record<string, readonly SourceField[]>) {
+  const left = Object.fromEntries(Object.entries(given).map(([location, fields]) => [location, [...fields]]))
+  const take = ({ in: location = '', name = '' }: Parameter): SourceField | undefined => {
+    const spelling = (text: string) => (location === 'header' ? text.toLowerCase() : text)
+    const fields = left[location] ?? []
+    const index = fields.findIndex((field) => spelling(field.name) === spelling(name))
+    return index < 0 ? undefined : fields.splice(index, 1)[0]
+  }
+  return { left, take }
 }

@@ -32,15 +32,17 @@ function formData(body: OutgoingBody, parameters: string[]): string[] {
   const files = parameters.values()
   return [
     'const formData = new FormData();',
-    ...body.parts.map(
-      (part) => `formData.append(${q(part.name)}, ${part.file ? files.next().value : formText(part)});`,
+    ...body.parts.map((part) =>
+      part.file ? `formData.append(${q(part.name)}, ${files.next().value});` : formText(part),
     ),
   ]
 }
 
-/** Only what could be a file has a type in a form. */
-export const formText = ({ text, type }: Part): string =>
-  type ? `new Blob([${q(text)}], { type: ${q(type)} })` : q(text)
+/** Only what could be a file has a type in a form; without a name of its own it would be called "blob". */
+export const formText = ({ name, text, type }: Part): string => {
+  const value = type ? `new Blob([${q(text)}], { type: ${q(type)} }), ${q(name)}` : q(text)
+  return `formData.append(${q(name)}, ${value});`
+}
 
 function bodyExpression(body: OutgoingBody): string | undefined {
   if (body.kind === 'multipart') return 'formData'

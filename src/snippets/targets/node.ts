@@ -88,7 +88,7 @@ function formData(parts: Part[]): string[] {
     'const formData = new FormData();',
     ...parts.flatMap((part) => {
       const { name, file } = part
-      if (!file) return [`formData.append(${q(name)}, ${formText(part)});`]
+      if (!file) return [formText(part)]
       const data = `fileData${++files}`
       return code`
         const ${data} = await readFile(${q(file.path)});

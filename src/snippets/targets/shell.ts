@@ -5,6 +5,7 @@ import {
   fieldsOf,
   headerKey,
   isFormBody,
+  normalizeMethod,
   type OutgoingBody,
   outgoing,
   type Part,
@@ -26,7 +27,9 @@ const noOptions = (words: string[]): string[] =>
 
 export function curl(request: SnippetRequest): string[] {
   const seconds = resolveTimeoutMs(request) / 1000
-  const { method, url, headers, body } = outgoing(request)
+  const isHead = normalizeMethod(request.method) === 'HEAD'
+  // Search servers take their question with GET.
+  const { method, url, headers, body } = outgoing(request, { anyMethod: !isHead })
   const mediaType = requestContentType(request)
   const isTyped = headers.some(([name]) => headerKey(name) === 'content-type')
   const added: Pair[] = 'mediaType' in body && mediaType && !isTyped ? [['Content-Type', mediaType]] : []
@@ -46,6 +49,8 @@ export function curl(request: SnippetRequest): string[] {
       method === 'HEAD' ? '  --head' : `  --request ${quoteShell(method)}`,
       // Else curl takes brackets and braces for a pattern of several addresses.
       ...(/[[\]{}]/.test(url) ? ['  --globoff'] : []),
+      // And takes ".." out of a path.
+      ...(/\/(?:\.|%2e){1,2}(?:[/?#]|$)/i.test(url) ? ['  --path-as-is'] : []),
       `  --url ${quoteShell(url)}`,
       ...[...headers, ...added].map((header) => `  --header ${quoteShell(curlHeader(header))}`),
       ...(body.kind === 'multipart' ? body.parts.map(curlField) : []),
@@ -58,15 +63,18 @@ export function curl(request: SnippetRequest): string[] {
 /** With "--data-binary", a text that begins with "@" names a file to send. */
 const curlData = (text: string): string => (text.startsWith('@') ? '--data-raw' : '--data-binary')
 
-function curlField({ name, text, type, file }: Part): string {
+function curlField({ name, text, type, file, headers = [] }: Part): string {
+  const more = headers.map((header) => `;headers=${curlQuoted(curlHeader(header))}`).join('')
   // What follows would be the field's value, which may name a file to read.
   if (name.includes('='))
     throw new Error('cURL cannot send a form field with "=" in its name; use HTTPie instead')
-  if (!file && type)
-    return `  --form ${quoteShell(`${name}=${curlQuoted(text)};type=${curlMediaType(type)}`)}`
+  if (!file && (type || more)) {
+    const media = type ? `;type=${curlMediaType(type)}` : ''
+    return `  --form ${quoteShell(`${name}=${curlQuoted(text)}${media}${more}`)}`
+  }
   if (!file) return `  --form-string ${quoteShell(`${name}=${text}`)}`
   const [path, fileName] = [file.path, file.name].map(curlFormValue)
-  return `  --form ${quoteShell(`${name}=@${path};filename=${fileName};type=${curlMediaType(file.type)}`)}`
+  return `  --form ${quoteShell(`${name}=@${path};filename=${fileName};type=${curlMediaType(file.type)}${more}`)}`
 }
 
 /** Any other parameter is a word to curl, and some of its words read files. */

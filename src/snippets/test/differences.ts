@@ -53,12 +53,13 @@ function readParts(type = '', body: Buffer): ExpectedPart[] {
       const type = (read(/^content-type: *(.*?)\r?$/im) ?? '').replace(/; ?charset=utf-8$/i, '')
       const fileName = read(/; ?filename="?([^"\r]*)/i)
       const content = Buffer.from(part.slice(end + 4), 'latin1').toString()
+      const name = read(/; ?name=("(?:[^"\\]|\\.)*"|[^\r;]*)/i) ?? decodeURIComponent(encodedName)
       return {
-        name: read(/; ?name=("(?:[^"\\]|\\.)*"|[^\r;]*)/i) ?? decodeURIComponent(encodedName),
+        name,
         // The web's forms know only one kind of line end.
         content: fileName === undefined ? content.replaceAll('\r\n', '\n') : content,
-        // What programs for a page call a text that has a type.
-        ...(fileName === undefined || fileName === 'blob'
+        // Programs for a page can give only files a type: a text is called as its field there.
+        ...(fileName === undefined || fileName === name.replaceAll('"', '')
           ? !/^(text\/plain|$)/.test(type) && { type }
           : { file: { name: fileName, type } }),
       }

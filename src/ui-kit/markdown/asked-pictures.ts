@@ -1,18 +1,26 @@
 // A picture tells the server that it comes from who reads what, and its address can carry away whatever the writer of
 // the text has seen. So one is loaded only when its reader asks for it.
 
-const asked = new Set<string>()
+/** Each picture's address, and where the page finds it. */
+const shown = new Map<string, string>()
 const listeners = new Set<() => void>()
+let fetchPicture = async (address: string): Promise<string> => address
 
-export const askedPictures = (): number => asked.size
+/** @param fetch answers an address that the page itself may load */
+export function fetchPicturesBy(fetch: typeof fetchPicture): void {
+  fetchPicture = fetch
+}
+
+export const askedPictures = (): number => shown.size
 
 export function onPictureAsked(listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
 
-export function askForPicture(address: string): void {
-  asked.add(address)
+export async function askForPicture(address: string): Promise<void> {
+  // One that can't be had shows the words that stand for it.
+  shown.set(address, await fetchPicture(address).catch(() => 'data:,'))
   for (const listener of listeners) listener()
 }
 
@@ -30,7 +38,9 @@ export const onlyAskedPictures = (html: string, label: (host: string) => string)
     const attribute = (name: string) => new RegExp(` ${name}="([^"]*)"`).exec(attributes)?.[1] ?? ''
     const source = attribute('src')
     const address = asText(source)
-    if (asked.has(address) || !/^https?:/i.test(address)) return whole
+    if (!/^https?:/i.test(address)) return whole
+    const found = shown.get(address)
+    if (found) return whole.replace(` src="${source}"`, () => ` src="${found.replaceAll('&', '&amp;')}"`)
     const words = [attribute('alt'), label(new URL(address).host)].filter(Boolean).map(asElement).join(' · ')
     return `<button type="button" data-picture="${source}">${words}</button>`
   })

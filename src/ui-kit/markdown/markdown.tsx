@@ -70,7 +70,7 @@ function Piece({ text, className, math, codeHighlight = true }: MarkdownProps) {
     const picture = clicked.closest('[data-picture]')?.getAttribute('data-picture')
     if (picture) {
       event.preventDefault()
-      return askForPicture(picture)
+      return void askForPicture(picture)
     }
     const fragment = clicked.closest('a')?.getAttribute('href')
     if (!fragment?.startsWith('#')) return

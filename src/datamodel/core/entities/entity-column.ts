@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { EntityColumn, JsonType } from './entity'
 import { componentName, type FlattenSchema, typesOf } from './flatten-schema'
-import { physicalName } from './naming'
+import { snakeCase } from './naming'
 
 const jsonTypes: ReadonlySet<unknown> = new Set(['string', 'integer', 'number', 'boolean', 'object', 'array'])
 const mostEnumValues = 100
@@ -20,7 +20,7 @@ export function columnFromProperty(
   const listed = isRecord(schema.items) && componentName(schema.items)
   return {
     name,
-    columnName: physicalName(name) || name,
+    columnName: snakeCase(name) || name,
     jsonType: isReference ? 'integer' : typeOf(schema),
     ...(isReference && { format: 'int64' }),
     ...(typeof format === 'string' && { format }),

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../base/record'
 import type { LiveColumn } from '../live/live-table'
+import { withoutEmoji } from './naming'
 
 export type JsonType = 'string' | 'integer' | 'number' | 'boolean' | 'object' | 'array' | 'unknown'
 
@@ -18,6 +19,8 @@ export interface DataModelEntity {
   columns: EntityColumn[]
   compositePrimaryKey?: string[]
   compositeIndexes?: CompositeIndex[]
+  /** Two references that say all about a row; whether each pair stands there once, the document doesn't tell. */
+  repeatablePair?: string[]
   junction?: JunctionInfo
 }
 
@@ -75,7 +78,7 @@ export function withTableNames(
   typed: TableOverrides,
 ): DataModelEntity[] {
   return entities.map((entity) => {
-    const tableName = Object.hasOwn(typed, entity.id) && typed[entity.id]!.trim()
+    const tableName = Object.hasOwn(typed, entity.id) && withoutEmoji(typed[entity.id]!.trim())
     if (!tableName || tableName === entity.tableName) return entity
     return { ...entity, tableName, isQualified: undefined }
   })

@@ -99,17 +99,45 @@ test.each<[string, Record<string, object>, string[]]>([
   expect(entitiesOf(schemas).map(outline)).toEqual(expected)
 })
 
-test('what only joins two tables has the pair as its key, or as a unique index beside its own', () => {
-  const line = { order: ref('Order'), product: ref('Product'), created_at: text }
-  const both = { Order: { id }, Product: { id } }
-  const find = (line: object) =>
-    entitiesOf({ ...both, OrderLine: line }).find(({ name }) => name === 'OrderLine')!
-  const pair = ['order', 'product']
-  expect(find(line).compositePrimaryKey).toEqual(pair)
-  expect(find({ id, ...line }).compositeIndexes).toEqual([
-    { columns: pair, unique: true, reason: 'junction' },
-  ])
-  expect(find({ ...line, amount: id }).compositePrimaryKey).toBeUndefined()
+test('only what holds nothing but two references has them as its key: one may visit a shop twice', () => {
+  const pair = { customer: ref('Customer'), shop: ref('Shop') }
+  const keyOf = (properties: object) => {
+    const entities = entitiesOf({ Customer: { id }, Shop: { id }, Visit: properties })
+    const { compositePrimaryKey, compositeIndexes, repeatablePair } = entities.find(
+      ({ name }) => name === 'Visit',
+    )!
+    return { compositePrimaryKey, compositeIndexes, repeatablePair }
+  }
+  const names = Object.keys(pair)
+  expect(keyOf(pair)).toEqual({ compositePrimaryKey: names })
+  expect(keyOf({ id, ...pair, created_at: text })).toEqual({ repeatablePair: names })
+  expect(keyOf({ ...pair, created_at: text })).toEqual({ repeatablePair: names })
+  expect(keyOf({ ...pair, amount: id })).toEqual({})
+  expect(keyOf({ ...pair, id: ref('Customer') })).toEqual({})
+})
+
+test('names are shortened and cleaned first, and made different then', () => {
+  const long = 'veryLongNameOfSomething'.repeat(3)
+  const schemas = {
+    [`${long}One`]: { id, '👍': text, '👎': text, [`${long}A`]: text, [`${long}B`]: text },
+    [`${long}Two`]: { id },
+    名前: Object.fromEntries(['あ', 'い'].map((end) => ['長'.repeat(50) + end, text])),
+  }
+  const entities = entitiesOf(schemas)
+  const lists = [
+    entities.map(({ tableName }) => tableName),
+    ...entities.map(({ columns }) => columns.map(({ columnName }) => columnName)),
+  ]
+  expect(lists.map(({ length }) => length)).toEqual([3, 5, 1, 2])
+  for (const names of lists) {
+    expect(new Set(names).size).toBe(names.length)
+    // The limits of MySQL and Oracle.
+    for (const name of names) {
+      expect(name.length).toBeLessThanOrEqual(64)
+      expect(Buffer.byteLength(name)).toBeLessThanOrEqual(128)
+    }
+  }
+  expect(lists[1]!.slice(1, 3)).toEqual(['_', '__2'])
 })
 
 test('a column may be empty unless it is a key, or required and not nullable', () => {
@@ -183,6 +211,20 @@ test('each body has a table of its own, named after its path', () => {
     'UpdatePetRequest update_pet_requests',
     'UpdateUserIdRequest update_user_id_requests',
   ])
+})
+
+test('what others refer to comes before what nobody does', () => {
+  const names = Array.from({ length: 201 }, (_, index) => `T${String(index).padStart(3, '0')}`)
+  const schemas = Object.fromEntries(names.map((name) => [name, { properties: { id } }]))
+  const users = { properties: { id } }
+  const list = { type: 'array', items: ref('Users') }
+  const paths = { '/users': { get: { responses: { 200: { description: '', schema: list } } } } }
+  const { entities, leftOut } = readDataModel({
+    paths,
+    components: { schemas: { ...schemas, Users: users } },
+  })
+  expect(leftOut.map(({ name }) => name)).toEqual(['T199', 'T200'])
+  expect(entities.at(-1)!.name).toBe('Users')
 })
 
 test('what does not fit is told, and its live tables are no strangers', () => {

@@ -4,26 +4,16 @@ import { follow } from '../../../openapi/references/resolve-reference'
 import { referencingColumns } from '../sql/foreign-keys'
 import { type DataModelEntity, type EntityColumn, keyColumnName } from './entity'
 import { componentName, namedSchemas, typesOf } from './flatten-schema'
-import { fitName, pascalCase, pluralize, singularize, snakeCase } from './naming'
+import { freeName, pascalCase, pluralize, singularize, snakeCase } from './naming'
 import { withKey } from './reference-keys'
 
 const mostLinkTables = 100
 const deepest = 8
 
-const auditColumnNames: ReadonlySet<string> = new Set([
-  'created_at',
-  'updated_at',
-  'deleted_at',
-  'created_on',
-  'updated_on',
-  'deleted_on',
-  'create_time',
-  'update_time',
-  'create_date',
-  'update_date',
-])
+/** "created_at" and the like. */
+const auditColumn = /^(?:created|updated|deleted)_(?:at|on)$|^(?:create|update)_(?:time|date)$/i
 
-/** Marks the tables that only join two others, and adds one for each pair that lists of references join. */
+/** Gives the tables that only join two others their key, and adds one for each pair that lists of references join. */
 export function detectJunctions(doc: unknown, entities: DataModelEntity[]): DataModelEntity[] {
   const schemaIds = new Set(entities.filter(({ source }) => source === 'schema').map(({ id }) => id))
   const marked = entities.map((entity) => markJunction(entity, schemaIds))
@@ -32,8 +22,9 @@ export function detectJunctions(doc: unknown, entities: DataModelEntity[]): Data
   const sides = new Set<string>()
   const linkTables: DataModelEntity[] = []
   for (const { left, right, tags } of links.slice(0, mostLinkTables)) {
-    const table = fitName(`${left.tableName}_${right.tableName}`)
-    if (taken.has(table.toLowerCase())) continue
+    const wanted = `${left.tableName}_${right.tableName}`
+    if (taken.has(wanted.toLowerCase())) continue
+    const table = freeName(wanted, (name) => taken.has(name.toLowerCase()))
     taken.add(table.toLowerCase())
     sides.add(left.id).add(right.id)
     linkTables.push(linkTable(table, left, right, [...tags].sort()))
@@ -45,17 +36,18 @@ function markJunction(entity: DataModelEntity, schemaIds: ReadonlySet<string>): 
   if (entity.source !== 'schema') return entity
   const references = referencingColumns(entity).filter(({ refEntityId }) => schemaIds.has(refEntityId!))
   const targets = [...new Set(references.map(({ refEntityId }) => refEntityId))]
-  const isLinkOnly = entity.columns.every(
+  const isLink = entity.columns.every(
     ({ primaryKey, refEntityId, columnName }) =>
-      primaryKey || refEntityId !== undefined || auditColumnNames.has(columnName.toLowerCase()),
+      primaryKey || refEntityId !== undefined || auditColumn.test(columnName),
   )
-  if (targets.length !== 2 || !isLinkOnly) return entity
+  if (targets.length !== 2 || !isLink || references.some(({ primaryKey }) => primaryKey)) return entity
   const pair = targets.map(
     (target) => references.find(({ refEntityId }) => refEntityId === target)!.columnName,
   )
-  return entity.columns.some(({ primaryKey }) => primaryKey)
-    ? { ...entity, compositeIndexes: [{ columns: pair, unique: true, reason: 'junction' }] }
-    : { ...entity, compositePrimaryKey: pair }
+  // Whoever visits a shop twice has two visits, which differ in their numbers or times.
+  return entity.columns.length === 2
+    ? { ...entity, compositePrimaryKey: pair }
+    : { ...entity, repeatablePair: pair }
 }
 
 interface LinkedPair {
@@ -124,7 +116,8 @@ function linkTable(
   right: DataModelEntity,
   derivedFrom: string[],
 ): DataModelEntity {
-  const columns = [linkColumn(left), linkColumn(right)]
+  const first = linkColumn(left)
+  const columns = [first, linkColumn(right, first.columnName)]
   return {
     id: `junction:${table}`,
     name: pascalCase(singularize(left.tableName)) + pascalCase(singularize(right.tableName)),
@@ -136,8 +129,9 @@ function linkTable(
   }
 }
 
-function linkColumn(side: DataModelEntity): EntityColumn {
-  const columnName = fitName(`${snakeCase(singularize(side.tableName))}_${keyColumnName(side)}`)
+function linkColumn(side: DataModelEntity, taken?: string): EntityColumn {
+  const wanted = `${snakeCase(singularize(side.tableName))}_${keyColumnName(side)}`
+  const columnName = freeName(wanted, (name) => name === taken)
   const [first = '', ...others] = columnName.split('_').filter(Boolean)
   return {
     name: first.toLowerCase() + others.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(''),

@@ -1,8 +1,7 @@
-import { uniqueName } from '../../../base/unique-name'
 import { groupBy } from '../../../openapi/import/group-by'
 import { parseOperationRef } from '../../../openapi/operation-ref'
 import type { DataModelEntity } from './entity'
-import { defaultTableName, inlineEntityName } from './naming'
+import { defaultTableName, freeName, inlineEntityName } from './naming'
 
 /** Gives each entity a table of its own. Names that the document gives itself stay: two may mean one table. */
 export function namesApart(entities: readonly DataModelEntity[]): DataModelEntity[] {
@@ -18,7 +17,7 @@ export function namesApart(entities: readonly DataModelEntity[]): DataModelEntit
   )
   return named.map((entity) => {
     if (!isDerived(entity)) return entity
-    const tableName = uniqueName(entity.tableName, (name) => taken.has(name.toLowerCase()))
+    const tableName = freeName(entity.tableName, (name) => taken.has(name.toLowerCase()))
     taken.add(tableName.toLowerCase())
     return { ...entity, tableName }
   })

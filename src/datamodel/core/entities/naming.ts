@@ -56,10 +56,29 @@ export function singularize(word: string): string {
   return trimmed.replace(/(?<!s)s$/i, '')
 }
 
-/** MySQL takes no longer names for tables and columns. */
+/** MySQL takes no longer names for tables and columns, and Oracle none of more bytes. */
 const longestName = 64
+const mostBytes = 128
 
-export const fitName = (name: string): string => name.slice(0, longestName)
+const bytesOf = (name: string): number =>
+  name.replace(/[\u0800-\uffff]/g, '---').replace(/[\u0080-\u07ff]/g, '--').length
+
+/** MySQL's names know no signs beyond the basic plane, such as emoji. */
+export const withoutEmoji = (name: string): string => name.replace(/[\u{10000}-\u{10ffff}]/gu, '_')
+
+/** A name that every database takes, whole or shortened before its end. */
+export function fitName(name: string, end = ''): string {
+  let start = withoutEmoji(name).slice(0, longestName - end.length)
+  while (bytesOf(start) + end.length > mostBytes) start = start.slice(0, -1)
+  return start + end
+}
+
+/** The wanted name as databases take it, with a number at its end where that is taken. */
+export function freeName(wanted: string, isTaken: (name: string) => boolean): string {
+  let name = fitName(wanted)
+  for (let count = 2; isTaken(name); count++) name = fitName(wanted, `_${count}`)
+  return name
+}
 
 export const physicalName = (text: string): string => fitName(snakeCase(text))
 
@@ -87,7 +106,7 @@ export function inlineEntityName(
 
 /** Under this key a table is the same in the model, the live database and the diagram. */
 export const tableKey = (name: string): string =>
-  name
+  withoutEmoji(name)
     .slice(name.lastIndexOf('.') + 1)
     .replace(/[`"[\]]/g, '')
     .trim()

@@ -1,10 +1,16 @@
 import { groupBy } from '../../../openapi/import/group-by'
-import { type DataModelEntity, type EntityColumn, keyColumnName } from '../entities/entity'
+import { type DataModelEntity, type EntityColumn, keyColumnName, keyColumns } from '../entities/entity'
 import { defaultTableName, physicalName, tableKey } from '../entities/naming'
 import { referencingColumns } from '../sql/foreign-keys'
 import { findReferences } from './find-references'
 import { withLiveKey } from './live-key'
-import { findLiveColumn, type LiveForeignKey, type LiveTable, qualifiedTableName } from './live-table'
+import {
+  findLiveColumn,
+  type LiveColumn,
+  type LiveForeignKey,
+  type LiveTable,
+  qualifiedTableName,
+} from './live-table'
 import { matchTables } from './match-tables'
 
 /**
@@ -27,25 +33,38 @@ export function asLive(
     return { ...withLiveColumns(entity, table, own, matches), tableName }
   })
   const isKeptByKeys = listsKeptByKeys(named, matches, foreignKeys)
-  const keys = new Map(
-    named.flatMap((entity) => {
-      const table = matches.get(entity.id)
-      if (!table && !isNamedLikeView(entity)) return []
-      const name = keyColumnName(entity)
-      const liveKey = table && findLiveColumn(table, name)
-      // To a key that is still to come nothing can point yet.
-      return [[entity.id, liveKey ?? { name, isPrimaryKey: false, isReferable: false }]]
-    }),
-  )
+  const liveKey = liveKeys(named, matches, isNamedLikeView)
   return named.map((entity) => ({
     ...entity,
     columns: entity.columns
       .filter((column) => !isKeptByKeys(entity, column))
       .map((column) => {
-        const liveKey = keys.get(column.refEntityId ?? '')
-        return liveKey ? { ...column, liveKey } : column
+        const key = liveKey(column.refEntityId)
+        return key ? { ...column, liveKey: key } : column
       }),
   }))
+}
+
+/** Finds what stands in references to an entity, where that comes from a live table. */
+function liveKeys(
+  entities: readonly DataModelEntity[],
+  matches: ReadonlyMap<string, LiveTable>,
+  isNamedLikeView: (entity: DataModelEntity) => boolean,
+) {
+  const byId = new Map(entities.map((entity) => [entity.id, entity]))
+  return function liveKey(id = '', met: readonly string[] = []): LiveColumn | undefined {
+    const entity = byId.get(id)
+    if (!entity || met.includes(id)) return
+    const table = matches.get(id)
+    const name = keyColumnName(entity)
+    const column = table && findLiveColumn(table, name)
+    if (column) return column
+    // The key of a new table may itself be a reference.
+    const held = liveKey(keyColumns(entity)[0]?.refEntityId, [...met, id])
+    if (!table && !isNamedLikeView(entity)) return held && { ...held, isReferable: true }
+    // To a key that is still to come nothing can point yet.
+    return { ...held, name, isPrimaryKey: false, isReferable: false }
+  }
 }
 
 /**

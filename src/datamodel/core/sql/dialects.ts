@@ -1,4 +1,5 @@
 import type { EntityColumn } from '../entities/entity'
+import { withoutEmoji } from '../entities/naming'
 import type { LiveTableName } from '../live/live-table'
 
 export type DialectId = 'mysql' | 'sqlserver' | 'oracle'
@@ -112,8 +113,7 @@ export const sqlDialects: Record<DialectId, SqlDialect> = {
   mysql: {
     label: 'MySQL',
     identityType: 'BIGINT AUTO_INCREMENT',
-    // Its names know no signs beyond the basic plane, such as emoji.
-    quoteIdent: (name) => quoteWith('`', '`')(name.replace(/[\u{10000}-\u{10ffff}]/gu, '_')),
+    quoteIdent: (name) => quoteWith('`', '`')(withoutEmoji(name)),
     columnType: (column) => enumType(column) ?? columnType(mysql, column),
   },
   sqlserver: {

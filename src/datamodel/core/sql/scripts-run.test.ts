@@ -65,6 +65,10 @@ const shop = {
       Order: { properties: { id: key, customer } },
       Visit: { properties: { id: key, customer } },
       Note: { properties: { id: key, customer } },
+      // Its number is the customer's, and so is that of the card.
+      Member: { properties: { id: customer } },
+      Card: { properties: { id: { $ref: '#/components/schemas/Member' } } },
+      Stamp: { properties: { id: key, card: { $ref: '#/components/schemas/Card' } } },
     },
   },
 }
@@ -81,8 +85,11 @@ test.skipIf(!hasMariaDb)('MariaDB joins old and new tables to a live key that is
   const reviewed = migrationPlan.flatMap(({ sql }) => sql.map((text) => text.replace(/^-- (?!REVIEW)/gm, '')))
   const { relationships } = reconciled(`${smallerKeys}${reviewed.join(';\n')};`)
   expect(relationships.map(({ id, enforced }) => [id, enforced])).toEqual([
+    ['cards::id->members', true],
+    ['members::id->customers', true],
     ['notes::customer->customers', true],
     ['orders::customer->customers', true],
+    ['stamps::card->cards', true],
     ['visits::customer->customers', true],
   ])
 })

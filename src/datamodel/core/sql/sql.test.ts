@@ -121,16 +121,31 @@ test.each<[string, DataModelEntity, string]>([
   expect(createTable('mysql', entity, [entity])).toContain(expected)
 })
 
+test('on SQL Server, too, any number of rows may have nothing in a unique column', () => {
+  const code = column('code', { unique: true })
+  const entity = {
+    ...table('t', [id, code, column('day', { nullable: false })]),
+    compositeIndexes: [{ columns: ['code', 'day'], unique: true, reason: 'junction' }],
+  }
+  expect(createTable('sqlserver', entity, [entity])).toContain('[code] INT NULL,')
+  expect(secondaryIndexes('sqlserver', [entity]).statements).toEqual([
+    'CREATE UNIQUE INDEX [uq_t_code] ON [t] ([code]) WHERE [code] IS NOT NULL',
+    'CREATE UNIQUE INDEX [uq_t_code_day] ON [t] ([code], [day]) WHERE [code] IS NOT NULL',
+  ])
+})
+
 test('names of constraints are short, plain and different', () => {
   const long = 'sales.orders of the year '.padEnd(70, 'x')
   const entity = table(long, [id, to('a', long), to('b', long)])
   const names = createTables('mysql', [entity]).statements.flatMap(
     (statement) => /CONSTRAINT `(.*?)`/.exec(statement)?.[1] ?? [],
   )
-  expect(names).toEqual([
-    `fk_sales_orders_of_the_year_${'x'.repeat(32)}`,
-    `fk_sales_orders_of_the_year_${'x'.repeat(32)}_2`,
-  ])
+  expect(names).toHaveLength(2)
+  for (const name of names) expect(name).toMatch(/^fk_sales_orders_of_the_year_x{23}_\w{8}$/)
+  // A live database may have them already, and knows no numbers that change with the document.
+  const [, second] = names
+  const alone = createTables('mysql', [table(long, [id, to('b', long)])])
+  expect(alone.sql).toContain(`CONSTRAINT \`${second}\``)
 })
 
 test('a second table of the same name is left out, with a note that stays a note', () => {

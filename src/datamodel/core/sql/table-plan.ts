@@ -1,3 +1,4 @@
+import { fingerprint } from '../../../base/fingerprint'
 import { uniqueName } from '../../../base/unique-name'
 import { type DataModelEntity, type EntityColumn, keyColumnName } from '../entities/entity'
 import type { LiveTableName } from '../live/live-table'
@@ -35,11 +36,17 @@ export interface TablePlan {
   twinOf(entity: DataModelEntity): DataModelEntity | undefined
 }
 
+const longestName = 60
+
+/** What is shortened stays the same when tables with names like it come or go: a live database may have it. */
+const shortened = (name: string): string =>
+  name.length > longestName ? `${name.slice(0, longestName - 9)}_${fingerprint(name)}` : name
+
 /** Gives names that every database takes and that no other constraint or index has. */
 export function constraintNames(): (wanted: string) => string {
   const taken = new Set<string>()
   return (wanted) => {
-    const name = uniqueName(wanted.slice(0, 60).replace(/\W/g, '_'), (name) => taken.has(name.toLowerCase()))
+    const name = uniqueName(shortened(wanted).replace(/\W/g, '_'), (name) => taken.has(name.toLowerCase()))
     taken.add(name.toLowerCase())
     return name
   }

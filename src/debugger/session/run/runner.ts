@@ -1,12 +1,17 @@
 import { errorText } from '../../../base/error-text'
 import { i18n } from '../../../locales/i18n'
 import type { DebugResponse } from '../../../request/model/debug-response'
-import { classifyRequestError, requestError } from '../../../request/model/request-error'
+import {
+  classifyRequestError,
+  type RequestErrorKind,
+  requestError,
+} from '../../../request/model/request-error'
 import { encodeMessage } from '../../../request/model/sending/encode-message'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import { parseMessage } from '../../../request/model/sending/parse-message'
 import { isA2aStreaming } from '../../../request/model/sending/prepare-a2a'
 import { filledIn, isSessionProtocol, withGenerated } from '../../../request/model/sending/request-context'
+import type { SentRequest } from '../../../request/model/sent-request'
 import type { Runner } from '../debug-session'
 import { createAwaitedReply } from './awaited-reply'
 import type { Connection } from './connection'
@@ -15,6 +20,13 @@ import { createEventQueue } from './event-queue'
 import { type RequestSource, requestContext } from './request-context'
 import { createRun, type Run } from './run'
 import { startRequest } from './start-request'
+
+/** Failures that leave the beginning of an answer. */
+const cutBy: Partial<Record<RequestErrorKind, DebugResponse['cut']>> = {
+  timeout: 'time',
+  response_size: 'size',
+  network_error: 'lost',
+}
 
 const noAnswer = { result: null, sent: null, scriptReport: null, consoleEntries: [] }
 
@@ -64,8 +76,8 @@ export function createRunner(source: RequestSource): Runner {
       const code = classifyRequestError(error, own.signal.aborted)
       own.end()
       store.setState({ connected: false, state: code === 'timeout' ? 'Timed out' : 'Failed' })
-      const cut = code === 'timeout' ? 'time' : code === 'response_size' ? 'size' : undefined
-      if (own.hasBegun && cut) return cutAnswer(cut)
+      const cut = cutBy[code]
+      if (own.hasBegun && cut) return cutAnswer(cut, own.sent)
       reportRunError(store, messageOf(error, code), code, own.sent)
     } finally {
       if (isCurrent()) store.setState({ running: false })
@@ -79,8 +91,8 @@ export function createRunner(source: RequestSource): Runner {
   }
 
   /** What has come of an answer stays in view. */
-  function cutAnswer(cut: DebugResponse['cut']) {
-    store.setState(({ result }) => ({ result: result && { ...result, cut }, sent: null, warnings: [] }))
+  function cutAnswer(cut: DebugResponse['cut'], sent: SentRequest | null = null) {
+    store.setState(({ result }) => ({ result: result && { ...result, cut }, sent, warnings: [] }))
   }
 
   /** Uses the open connection; a failure of it is shown, and the connection stays. */

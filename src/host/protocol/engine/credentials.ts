@@ -2,6 +2,7 @@ import { createPrivateKey } from 'node:crypto'
 import { isRecord } from '../../../base/record'
 import type { AuthConfig } from '../../../request/model/auth/auth-config'
 import { AuthCapabilityTable } from '../../../request/model/auth/capability-table'
+import { encodeComponent } from '../../../snippets/text'
 import { RequestFailure } from '../../network/request-failure'
 
 /** What a request is signed with, in the signing library's own words. */
@@ -47,6 +48,14 @@ export function credentialsOf(auth: AuthConfig, fill: (text: string) => string):
   const needed = [...(required[kind.type] ?? []), ...(kind.type === 'oauth1' ? [secret] : [])]
   const missing = needed.find((name) => !String(fields[name] ?? '').trim())
   if (missing) throw new RequestFailure(`The authentication has no ${missing}.`, 'AUTH_CONFIGURATION')
+  // The library writes them into the address as they are: "+" would arrive as a blank.
+  const inQuery =
+    kind.type === 'apikey' && fields.in === 'query'
+      ? ['key', 'value']
+      : kind.type === 'oauth2' && fields.addTokenTo === 'queryParams'
+        ? ['accessToken']
+        : []
+  for (const name of inQuery) fields[name] = encodeComponent(String(fields[name]))
   return { type: kind.type === 'aws4' ? 'awsv4' : kind.type, fields }
 }
 

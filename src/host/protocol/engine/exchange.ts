@@ -2,7 +2,8 @@ import { isUtf8 } from 'node:buffer'
 import { type ClientRequest, type IncomingMessage, STATUS_CODES } from 'node:http'
 import { Readable } from 'node:stream'
 import request from 'postman-request'
-import { failureText } from '../../network/failure-text'
+import { ofProxy } from '../../network/open-line'
+import { Connections } from './connections'
 import { type Field, headerOf, headerRecord } from './draft'
 import type { Outgoing } from './outgoing'
 import { BodyUnpacker } from './unpack-body'
@@ -44,18 +45,19 @@ const isSurplus = (error: unknown): boolean =>
 
 /**
  * Sends a request once and hands out the answer as it arrives. Follows no redirect and keeps no cookie.
- *
- * @param pool holds connections that later requests may use again
  */
 export async function exchange(
   outgoing: Outgoing,
   way: Way,
-  pool: object,
+  connections: Connections,
   signal: AbortSignal,
   listener: Listener,
 ): Promise<void> {
   const { method, url, header, body: given } = outgoing
-  const headers = headerRecord(header.map(({ key, value }) => ({ key, value: inBytes(value) })))
+  const headers = {
+    ...headerRecord(header.map(({ key, value }) => ({ key, value: inBytes(value) }))),
+    ...way.headers,
+  }
   let content: Buffer | Readable | undefined
   if (given && given.size > smallBody) {
     content = Readable.fromWeb(given.stream() as never)
@@ -86,8 +88,8 @@ export async function exchange(
         method,
         headers,
         ...(content && { body: content }),
-        pool,
-        agentOptions: { keepAlive: true, timeout: longestRest },
+        pool: connections.poolFor(outgoing, way),
+        agentOptions: { ...way.secure, keepAlive: true, timeout: longestRest },
         followRedirect: false,
         disableUrlEncoding: true,
         encoding: null,
@@ -156,10 +158,9 @@ export async function exchange(
     // Most likely the server has closed the idle line at the very moment when it was to be used again.
     const isBroken = /^(?:ECONNRESET|EPIPE)$/.test(String((error as { code?: unknown }).code))
     const isStale = isBroken && connection?.reusedSocket && !answer && !signal.aborted
-    if (isStale && repeatable.test(method)) return exchange(outgoing, way, {}, signal, listener)
-    throw way.proxy && isUnreachable(error)
-      ? new Error(`Proxy ${way.proxy.host}: ${failureText(error)}`)
-      : error
+    if (isStale && repeatable.test(method))
+      return exchange(outgoing, way, new Connections(), signal, listener)
+    throw way.proxy && isUnreachable(error) ? ofProxy(way.proxy, error) : error
   } finally {
     over.abort()
   }

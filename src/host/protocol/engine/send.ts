@@ -2,6 +2,7 @@ import { isCredentialHeader } from '../../network/credential-header'
 import { RequestFailure } from '../../network/request-failure'
 import type { Transport } from '../../network/transport'
 import type { Authenticator } from './authenticator'
+import { Connections } from './connections'
 import type { Cookies } from './cookies'
 import type { Credentials } from './credentials'
 import { type Field, headerOf } from './draft'
@@ -40,8 +41,7 @@ interface Listener {
 /** How often a request is signed anew: NTLM speaks in three steps. */
 const mostSignatures = 3
 
-/** Idle connections, to be used again. */
-const sharedPool = {}
+const shared = new Connections()
 
 /** Sends a request and reads the answer, over redirects if so wished. Any status is an answer. */
 export async function send(
@@ -53,7 +53,7 @@ export async function send(
 ): Promise<Received> {
   const authenticator = credentials && new (await import('./authenticator')).Authenticator(credentials)
   // NTLM vouches for a connection, not for a request: nobody else may use it.
-  const pool = credentials?.type === 'ntlm' ? { maxSockets: 1 } : sharedPool
+  const connections = credentials?.type === 'ntlm' ? new Connections({ maxSockets: 1 }) : shared
   const { origin } = new URL(first.url)
   const warnings = new Set<string>()
   try {
@@ -69,7 +69,7 @@ export async function send(
       request = next
     }
   } finally {
-    if (pool !== sharedPool) closeIdle(pool)
+    if (connections !== shared) connections.close()
   }
 
   async function answerTo(request: Outgoing, signer: Authenticator | undefined) {
@@ -83,7 +83,7 @@ export async function send(
       )
       const outgoing = { ...signed, header: withDefaults(header) }
       onSend?.(outgoing)
-      await exchange(outgoing, way, pool, signal, reader).catch((reason) => {
+      await exchange(outgoing, way, connections, signal, reader).catch((reason) => {
         if (!(reason instanceof HeardEnough && reader.head.status)) throw reason
       })
       await rules.cookies?.keep(signed.url, reader.head.header)
@@ -163,8 +163,4 @@ function redirected(request: Outgoing, { status, header }: ResponseHead): Outgoi
   return becomesGet
     ? { method: 'GET', url: url.href, header: kept }
     : { ...request, url: url.href, header: kept }
-}
-
-function closeIdle(pool: object): void {
-  for (const agent of Object.values(pool)) if (typeof agent === 'object') agent.destroy?.()
 }

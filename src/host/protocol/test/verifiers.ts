@@ -54,6 +54,11 @@ export const header =
   ({ request }) =>
     request.headers[name] === value
 
+export const query =
+  (name: string, value: string): Verifier =>
+  ({ url }) =>
+    new URLSearchParams(url.split('?')[1]).get(name) === value
+
 /** RFC 7616. */
 export const digest =
   (algorithm: 'MD5' | 'SHA-256', username: string, password: string): Verifier =>

@@ -1,10 +1,11 @@
-import { createSecureContext } from 'node:tls'
 import { ChannelCredentials, Client, connectivityState, Metadata } from '@grpc/grpc-js'
 import type { TextMap } from '../../../bridge/answers'
 import type { Routed } from '../../../request/model/transport-options'
 import { chooseProxy } from '../../network/choose-proxy'
+import { openLine } from '../../network/open-line'
 import { secureOptions } from '../../network/secure-options'
 import { type Transport, transportFrom } from '../../network/transport'
+import { openRelay } from './open-relay'
 
 interface GrpcServer extends Routed<object> {
   /** "host:port"; a scheme in front means nothing. */
@@ -28,24 +29,31 @@ export async function openGrpcClient({
   const target = `${url.hostname}:${url.port || (tls ? 443 : 80)}`
   const transport = transportFrom(network)
   const proxy = await chooseProxy(url, transport.proxy)
+  // A tunnel; what is encrypted on it is the client's matter.
+  const relay = proxy && (await openRelay(() => openLine(new URL(`http://${target}`), proxy, transport)))
   // Without "dns:", a host called "unix" would be a file.
-  return new Client(`dns:${proxy ? proxy.host : target}`, await credentialsFor(url, transport), {
-    'grpc.max_receive_message_length': maxResponseSize,
-    // The user's settings name the proxy; the client would ask the environment.
-    'grpc.enable_http_proxy': 0,
-    ...(proxy && {
-      'grpc.http_connect_target': `dns:${target}`,
-      ...(proxy.username && {
-        'grpc.http_connect_creds': [proxy.username, proxy.password].map(decodeURIComponent).join(':'),
-      }),
-    }),
-  })
+  const client = new Client(
+    relay ? `ipv4:${relay.host}` : `dns:${target}`,
+    await credentialsFor(url, transport),
+    {
+      'grpc.max_receive_message_length': maxResponseSize,
+      // The user's settings name the proxy; the client would ask the environment.
+      'grpc.enable_http_proxy': 0,
+      ...(relay && { 'grpc.default_authority': url.host, 'grpc.ssl_target_name_override': url.hostname }),
+    },
+  )
+  const close = client.close.bind(client)
+  client.close = () => {
+    close()
+    relay?.close()
+  }
+  return client
 }
 
 async function credentialsFor(url: URL, transport: Transport): Promise<ChannelCredentials> {
   if (url.protocol === 'http:') return ChannelCredentials.createInsecure()
-  const { rejectUnauthorized, ...secure } = await secureOptions(url, transport)
-  return ChannelCredentials.createFromSecureContext(createSecureContext(secure), { rejectUnauthorized })
+  const { rejectUnauthorized, secureContext } = await secureOptions(url, transport)
+  return ChannelCredentials.createFromSecureContext(secureContext!, { rejectUnauthorized })
 }
 
 /** Resolves once the connection stands, and fails with the system's reason at the first attempt that does not succeed. */

@@ -24,6 +24,10 @@ const meanings = {
   '--user': 'user',
   '--oauth2-bearer': 'bearer',
   '--aws-sigv4': 'aws',
+  '-A': 'agent',
+  '--user-agent': 'agent',
+  '-e': 'referer',
+  '--referer': 'referer',
   '-r': 'range',
   '--range': 'range',
   '-K': 'config',
@@ -48,7 +52,7 @@ export type Flag = (typeof flags)[keyof typeof flags]
 export type Argument = { option: Meaning; value: string } | { option: Flag; value?: undefined }
 
 /** Short options that take a value which says nothing about the request. */
-const shortWithValue = 'AcCDeEmoPQtUwxyYz'
+const shortWithValue = 'cCDEmoPQtUwxyYz'
 
 /** Long options that take a value which says nothing about the request. */
 const longWithValue = new Set(
@@ -61,9 +65,9 @@ const longWithValue = new Set(
   pinnedpubkey preproxy proto proto-default proto-redir proxy proxy-cacert proxy-capath proxy-cert proxy-cert-type
   proxy-ciphers proxy-crlfile proxy-header proxy-key proxy-key-type proxy-pass proxy-pinnedpubkey proxy-service-name
   proxy-tls13-ciphers proxy-tlsauthtype proxy-tlspassword proxy-tlsuser proxy-user proxy1.0 pubkey quote random-file
-  rate referer request-target resolve retry retry-delay retry-max-time sasl-authzid service-name socks4 socks4a socks5
+  rate request-target resolve retry retry-delay retry-max-time sasl-authzid service-name socks4 socks4a socks5
   socks5-gssapi-service socks5-hostname speed-limit speed-time stderr telnet-option tftp-blksize time-cond tls-max
-  tls13-ciphers tlsauthtype tlspassword tlsuser trace trace-ascii trace-config unix-socket user-agent variable vlan-priority
+  tls13-ciphers tlsauthtype tlspassword tlsuser trace trace-ascii trace-config unix-socket variable vlan-priority
   write-out`.split(/\s+/),
 )
 

@@ -30,9 +30,13 @@ function requestsOf(given: readonly Argument[], command: ShellCommand, warnings:
 }
 
 /** What `-G` and `--url-query` add stands behind the URL's own query. */
-function aimed({ query = [] }: SourceRequest, url: string): Pick<SourceRequest, 'url' | 'query'> {
+function aimed(
+  { querystring: added }: SourceRequest,
+  url: string,
+): Pick<SourceRequest, 'url' | 'query' | 'querystring'> {
   const [, target = '', own = ''] = /^([^?#]*)(?:\?([^#]*))?/.exec(url)!
-  return { url: target, query: [...readPairs(own), ...query] }
+  const querystring = [own, added].filter(Boolean).join('&')
+  return { url: target, query: readPairs(querystring), querystring }
 }
 
 function readRequest(given: readonly Argument[], command: ShellCommand, warnings: Warnings): SourceRequest {
@@ -42,6 +46,10 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
   const headers = valuesOf('header').flatMap(readHeader)
   const cookies = valuesOf('cookie').filter((cookie) => cookie.includes('='))
   if (cookies.length > 0) headers.push({ name: 'Cookie', value: cookies.join('; ') })
+  const own = { 'User-Agent': valuesOf('agent'), Referer: valuesOf('referer') }
+  for (const [name, values] of Object.entries(own)) {
+    if (values.at(-1)) headers.push({ name, value: values.at(-1)! })
+  }
   for (const range of valuesOf('range')) headers.push({ name: 'Range', value: `bytes=${range}` })
   if (has('json') && !headers.some(({ name }) => /^accept$/i.test(name))) {
     headers.push({ name: 'Accept', value: 'application/json' })
@@ -65,10 +73,10 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
     ...(command.comment && { name: command.comment }),
     method: method || natural,
     url: '',
-    query: [
-      ...(isQuery && data?.kind === 'text' ? readPairs(data.text) : []),
-      ...valuesOf('query').flatMap((pair) => readPairs(pair.replace(/^\+/, ''))),
-    ],
+    querystring: [
+      ...(isQuery && data?.kind === 'text' ? [data.text] : []),
+      ...valuesOf('query').map((pair) => (pair.startsWith('+') ? pair.slice(1) : encodePair(pair))),
+    ].join('&'),
     headers,
     ...(body && { body }),
     ...(scheme && { auth: scheme }),
@@ -130,9 +138,11 @@ function readForm(given: readonly Argument[]): SourceBody | undefined {
     const [, name = '', content = ''] = /^([^=]*)=([\s\S]*)$/.exec(value) ?? []
     if (option === 'formText') return [{ name, value: content }]
     if (/^[@<]/.test(content)) return [{ name, value: '', isFile: true }]
+    const mediaType = /;\s*type=\s*([^;\s]+)/.exec(content)?.[1]
     return [
       {
         name,
+        ...(mediaType && { mediaType }),
         value: content
           .replace(/;\s*(?:type|filename|headers|encoder)=.*$/s, '')
           .replace(/^"(.*)"$/s, (_, quoted: string) => quoted.replace(/\\(["\\])/g, '$1')),

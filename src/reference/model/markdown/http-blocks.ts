@@ -1,5 +1,6 @@
 import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
+import { isEventMedia } from '../../../openapi/example-value/event-text'
 import { isXmlMedia } from '../../../openapi/example-value/xml-text'
 import { findOperation } from '../../../openapi/operations-of'
 import { follow } from '../../../openapi/references/resolve-reference'
@@ -106,18 +107,18 @@ const rankOf = (status: string): number =>
 /** Undefined where the document shows none. */
 function exampleBlocks(document: OpenApiDocument, response: Response): string[] | undefined {
   const [type = '', media = {}] = preferredMediaEntry(response.content) ?? []
-  // How XML spells its fields, no list of them can tell as well.
-  if (isXmlMedia(type)) {
+  // How XML and events spell their fields, no list of them can tell as well.
+  if (isXmlMedia(type) || isEventMedia(type)) {
     const examples = responseExamples(document, response)
     return examples.flatMap(({ label, body }) => [
-      ...(label ? [label] : []),
-      fenced(publicMarkup(body), 'xml'),
+      // Upgraded documents call an only example "default".
+      ...(label && !(examples.length === 1 && label === 'default') ? [label] : []),
+      fenced(publicMarkup(body.trim()), isXmlMedia(type) ? 'xml' : 'text'),
     ])
   }
   const block = (value: unknown) => fencedJson(publicValue(value))
   if (media.example !== undefined) return [block(media.example)]
   const named = namedExamples(document, media)
-  // Upgraded documents call an only example "default".
   if (named.length === 1 && named[0]!.label === 'default') return [block(named[0]!.value)]
   if (named.length > 0) return named.flatMap(({ label, value }) => [label, block(value)])
   const schema = follow(media.schema, document)

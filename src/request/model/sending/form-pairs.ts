@@ -15,8 +15,8 @@ export function formPairs(
 ): FormPair[] {
   if (bodyType !== 'multipart/form-data') return rows.map(({ key, value }) => [key, value])
   const typeOf = partTypes({ doc, op })
-  return rows.flatMap(({ key, value, file, files }): FormPair[] => {
-    const type = typeOf(key)
+  return rows.flatMap(({ key, value, mediaType, file, files }): FormPair[] => {
+    const type = mediaType ?? typeOf(key)
     const pair = (content: FormPair[1]): FormPair => (type ? [key, content, type] : [key, content])
     if (!file) return [pair(value)]
     const paths = files?.map(({ path }) => path) ?? [value]

@@ -17,9 +17,9 @@ import {
   authenticate,
   type Headers,
   hasHeader,
+  requestCookies,
   requestHeaders,
   withoutHeaders,
-  writtenPairs,
 } from './request-headers'
 import { checkGraphqlBody, requestPayload } from './request-payload'
 import { collectValues, type RequestValues } from './request-values'
@@ -49,19 +49,8 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
     method: context.request.requestMethod,
     query,
     headers,
-    cookies: cookiesOf(context, cookie),
+    cookies: requestCookies(context.request.parameters, cookie),
   }
-}
-
-/** Those of a list or an object go out one by one, unless its style says otherwise. */
-function cookiesOf({ request }: RequestContext, given: Record<string, unknown>): Record<string, string> {
-  const cookies = new Map<string, string>()
-  for (const [name, value] of Object.entries(given)) {
-    for (const [key, text] of writtenPairs(request.parameters, 'cookie', name, value)) {
-      cookies.set(key, cookies.has(key) ? `${cookies.get(key)}; ${key}=${text}` : text)
-    }
-  }
-  return Object.fromEntries(cookies)
 }
 
 /** User and password as somebody has typed them into the address. */

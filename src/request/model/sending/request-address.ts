@@ -23,7 +23,9 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
     if (!placeholders.includes(name)) throw fail(t('debug.pathPlaceholderMissing', { name }))
   }
   if (hasBraces(url)) throw fail(t('debug.errors.resolveUrlVars'))
-  return fillTemplate(url, (name) => {
+  // Braces after the path are what they are: "?where={"a":1}".
+  const [, path = '', rest = ''] = /^([^?#]*)(.*)$/s.exec(url)!
+  const filledPath = fillTemplate(path, (name) => {
     if (!Object.hasOwn(pathValues, name)) throw fail(t('debug.errors.enterPath', { name }))
     const value = pathValues[name]
     if (typeof value !== 'object') return encodeURIComponent(filledIn(String(value), context))
@@ -33,6 +35,7 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
       .map(([, text]) => text)
       .join(',')
   })
+  return filledPath + rest
 }
 
 /** The query as somebody has typed it; undefined where the address has none. */

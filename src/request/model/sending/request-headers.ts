@@ -19,7 +19,7 @@ export const withoutHeaders = (headers: Headers, ...names: string[]): Headers =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !names.includes(name.toLowerCase())))
 
 /** A text as it was typed; a list or an object in the style of its parameter. */
-export function writtenPairs(
+function writtenPairs(
   parameters: readonly Parameter[],
   place: 'header' | 'cookie',
   name: string,
@@ -30,6 +30,20 @@ export function writtenPairs(
   const style = place === 'cookie' ? 'form' : 'simple'
   // Neither place has its texts encoded, as nobody has asked for that.
   return serializeParameter({ style, ...(declared as Partial<SnippetParameter>), name, in: 'header', value })
+}
+
+/** Those of a list or an object go out one by one, unless its style says otherwise. */
+export function requestCookies(
+  parameters: readonly Parameter[],
+  given: Record<string, unknown>,
+): Record<string, string> {
+  const cookies = new Map<string, string>()
+  for (const [name, value] of Object.entries(given)) {
+    for (const [key, text] of writtenPairs(parameters, 'cookie', name, value)) {
+      cookies.set(key, cookies.has(key) ? `${cookies.get(key)}; ${key}=${text}` : text)
+    }
+  }
+  return Object.fromEntries(cookies)
 }
 
 /** The values of the header parameters, and over them the additional headers. */

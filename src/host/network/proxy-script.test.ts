@@ -1,0 +1,31 @@
+import { createServer } from 'node:http'
+import { expect, onTestFinished, test } from 'vitest'
+import { listenLocally } from '../listen-locally'
+import { proxyByScript } from './proxy-script'
+
+const serve = async (script: string) => {
+  const server = createServer((_, response) => response.end(script))
+  onTestFinished(() => void server.close())
+  return `${await listenLocally(server)}/proxy.pac`
+}
+
+test("a company's script chooses the proxy for each address, and can't hold us up", async () => {
+  const script = await serve(`
+    function FindProxyForURL(url, host) {
+      if (isPlainHostName(host) || dnsDomainIs(host, '.corp.example')) return 'DIRECT'
+      if (shExpMatch(url, 'https:*')) return 'HTTPS safe.corp.example:443; DIRECT'
+      return url.indexOf('secret') < 0 ? 'PROXY proxy.corp.example:8080' : 'PROXY told'
+    }`)
+  const proxyFor = (url: string) => proxyByScript(new URL(url), script)
+  expect(await proxyFor('http://intranet/')).toBeUndefined()
+  expect(await proxyFor('https://git.corp.example/')).toBeUndefined()
+  expect(await proxyFor('https://a.example/')).toBe('https://safe.corp.example:443')
+  expect(await proxyFor('http://a.example/secret')).toBe('http://proxy.corp.example:8080')
+
+  const endless = await serve('function FindProxyForURL() { while (true); }')
+  await expect(proxyByScript(new URL('http://a.example'), endless)).rejects.toThrow(
+    /chosen by the script .*, which failed: interrupted.* Name the proxy in the settings\.$/,
+  )
+  // At home the company's server can't be reached.
+  expect(await proxyByScript(new URL('http://a.example'), 'http://127.0.0.1:1/proxy.pac')).toBeUndefined()
+})

@@ -1,0 +1,45 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { flushEdits } from '../base/held-edits'
+import { useHeldText } from './use-held-text'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+
+function Field({ value, onCommit }: { value: string; onCommit: (text: string) => void }) {
+  const { text, onChange, leave } = useHeldText(value, onCommit)
+  return <input value={text} onChange={onChange} onBlur={leave} />
+}
+
+test('an owner that answers late takes no letter away, and has the last text in the end', () => {
+  const given: string[] = []
+  const field = (value: string) => <Field value={value} onCommit={(text) => void given.push(text)} />
+  const { rerender } = render(field(''))
+  const input = screen.getByRole<HTMLInputElement>('textbox')
+  const type = (value: string) => fireEvent.change(input, { target: { value } })
+
+  for (const text of ['price ', 'price in', 'price in cents']) {
+    type(text)
+    flushEdits()
+  }
+  type('price in cents.')
+  for (const late of ['price', 'price in cents']) {
+    rerender(field(late))
+    expect(input.value).toBe('price in cents.')
+  }
+  // Deleted again before the owner has heard of it.
+  flushEdits()
+  type('price in cents')
+  flushEdits()
+  expect(given.at(-1)).toBe('price in cents')
+  rerender(field('price in cents'))
+  expect(input.value).toBe('price in cents')
+
+  // Undo, or somebody else.
+  rerender(field('price'))
+  expect(input.value).toBe('price')
+})
