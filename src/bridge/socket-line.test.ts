@@ -21,6 +21,10 @@ function openLine() {
       Promise.all(tickets.map((ticket) => textOf(ticket).promise)),
     ),
     textOf,
+    break() {
+      socket.readyState = 3
+      socket.dispatchEvent(new Event('close'))
+    },
     say: (message: ToWindow) => say(message),
     sayLong: (tickets: string[], message: ToWindow) => say({ tickets, message: JSON.stringify(message) }),
   }
@@ -69,4 +73,25 @@ test('a text that does not arrive fails its request alone, and no ticket is take
   await failed
   expect(await second).toBe('there')
   expect(heard).not.toHaveBeenCalled()
+})
+
+test('when the line closes, what was asked fails with a sentence, and so does what is asked later', async () => {
+  const { line, break: breakOff } = openLine()
+  const asked = line.request('save', 1)
+  breakOff()
+  await expect(asked).rejects.toThrow(/\w+ \w+/)
+  await expect(line.request('save', 2)).rejects.toThrow(/\w+ \w+/)
+})
+
+test('who has ended a subscription hears nothing more, and the others everything', async () => {
+  const { line, say } = openLine()
+  const [first, second] = [vi.fn(), vi.fn()]
+  const end = line.listen('changed', first)
+  line.listen('changed', second)
+  say({ event: 'changed', payload: 1 })
+  await rest()
+  end()
+  say({ event: 'changed', payload: 2 })
+  await rest()
+  expect([first.mock.calls, second.mock.calls]).toEqual([[[1]], [[1], [2]]])
 })

@@ -292,3 +292,12 @@ test('without a host, documents are made here and files can not be opened by pat
   const error = 'Native file opening is unavailable.'
   expect(await state().openPaths(['/a'])).toEqual({ failures: [{ path: '/a', error }] })
 })
+
+test('edits to a file that the host has lost sight of are there after the start', async () => {
+  const { state, document, host } = await started([{ id: 'shop', path: '/shop.yaml' }], [edited])
+  expect(document()).toMatchObject({ value: 'mine', dirty: true })
+  expect(host.createDocument).toHaveBeenCalled()
+  // An unchanged one that was closed elsewhere is simply gone.
+  const others = await started([{ id: 'shop', path: '/shop.yaml' }], [pets])
+  expect([state(), others.state()].map(({ documents }) => documents.length)).toEqual([2, 1])
+})

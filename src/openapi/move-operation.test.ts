@@ -71,6 +71,13 @@ test('a moved operation takes along what it had from its path, and references fo
   expect(moved.paths!['/health']).toBe(document.paths!['/health'])
 })
 
+test("a moved operation still calls its path's own server, also beside others that don't", () => {
+  const servers = [{ url: 'https://files.example' }]
+  const paths = { '/a': { servers, get: {} }, '/b': { put: {} } }
+  const moved = moveOperation({ paths }, { path: '/a', method: 'get' }, { path: '/b', method: 'get' }, {})
+  expect(moved.paths!['/b']).toEqual({ put: {}, get: { servers } })
+})
+
 test('a shared parameter of the path gives way to the same one of the operation', () => {
   const limit = { name: 'limit', in: 'query' }
   const $ref = '#/components/parameters/limit'

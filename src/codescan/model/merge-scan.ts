@@ -1,7 +1,8 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { type OpenApiDocument, type PathItem, setMember } from '../../openapi/document'
-import { isStandardMethod } from '../../openapi/path-item'
+import { isStandardMethod, listOperations, setOperation } from '../../openapi/path-item'
+import { templateNames } from '../../openapi/path-template'
 
 /**
  * Brings a new scan into a document that an earlier one was made into. What the code has changed since then comes in,
@@ -14,8 +15,7 @@ export function mergeScan(
   scanned: OpenApiDocument,
   base: OpenApiDocument,
 ): OpenApiDocument {
-  const moved = withNewNames(current, scanned, base)
-  const before = withNewNames(base, scanned, base)
+  const [ours, theirs, before] = inOneSpelling(current, scanned, base)
   const components: JsonObject = { ...recordOf(current.components) }
   for (const [section, entries] of Object.entries(recordOf(scanned.components))) {
     const merged = mergeMap(components[section], entries, recordOf(base.components)[section], mergeValue)
@@ -23,7 +23,7 @@ export function mergeScan(
   }
   return {
     ...current,
-    paths: mergeMap(moved.paths, scanned.paths, before.paths, mergePathItem) as Record<string, PathItem>,
+    paths: mergeMap(ours, theirs, before, mergePathItem) as Paths,
     ...(Object.keys(components).length > 0 && { components }),
   }
 }
@@ -113,18 +113,50 @@ function mergeList(ours: unknown[], theirs: unknown[], base: unknown[]): unknown
 /** Where only the names of variables in a path have changed, it is the same path. */
 export const pathShape = (path: string): string => path.replace(/\{[^}]*\}/g, '{}')
 
-function withNewNames(
-  document: OpenApiDocument,
-  scanned: OpenApiDocument,
-  base: OpenApiDocument,
-): OpenApiDocument {
-  const newNames = new Map(Object.keys(scanned.paths ?? {}).map((path) => [pathShape(path), path]))
-  const paths: Record<string, PathItem> = {}
-  for (const [path, item] of Object.entries(document.paths ?? {})) {
-    const renamed = newNames.get(pathShape(path))
-    const isOurs = Object.hasOwn(base.paths ?? {}, path)
-    const isFree = renamed !== undefined && !Object.hasOwn(document.paths ?? {}, renamed)
-    setMember(paths, isOurs && isFree ? renamed : path, item)
+type Paths = Record<string, PathItem>
+
+/** The paths of all three, each as the user spells it where he has renamed its variables, else as the code does now. */
+function inOneSpelling(...documents: [OpenApiDocument, OpenApiDocument, OpenApiDocument]) {
+  const [ours, theirs, before] = documents.map(spellings) as [Spellings, Spellings, Spellings]
+  return documents.map((document) => {
+    const paths: Paths = {}
+    for (const [path, item] of Object.entries(document.paths ?? {})) {
+      const shape = pathShape(path)
+      const [own, old] = [ours.get(shape), before.get(shape)]
+      const wanted = own && own !== old ? own : theirs.get(shape)
+      // Two of one shape are told apart by these names alone.
+      const isClear = [ours, theirs, before].every((each) => each.get(shape) !== null)
+      if (wanted && isClear) setMember(paths, wanted, withVariables(item, path, wanted))
+      else setMember(paths, path, item)
+    }
+    return paths
+  })
+}
+
+/** The path of each shape; null where there are several. */
+type Spellings = Map<string, string | null>
+
+function spellings({ paths = {} }: OpenApiDocument): Spellings {
+  const found: Spellings = new Map()
+  for (const path of Object.keys(paths)) {
+    const shape = pathShape(path)
+    found.set(shape, found.has(shape) ? null : path)
   }
-  return { ...document, paths }
+  return found
+}
+
+/** What a path says, with the variables of another spelling of it. */
+function withVariables(item: PathItem, path: string, wanted: string): PathItem {
+  if (path === wanted || !isRecord(item)) return item
+  const names = new Map(templateNames(path).map((name, place) => [name, templateNames(wanted)[place]]))
+  const renamed = (parameter: unknown) =>
+    isRecord(parameter) && parameter.in === 'path' && names.has(String(parameter.name))
+      ? { ...parameter, name: names.get(String(parameter.name)) }
+      : parameter
+  const withParameters = <Part extends JsonObject>(part: Part): Part =>
+    Array.isArray(part.parameters) ? { ...part, parameters: part.parameters.map(renamed) } : part
+  const copy = withParameters({ ...item })
+  for (const [method, operation] of listOperations(item))
+    setOperation(copy, method, withParameters(operation))
+  return copy
 }

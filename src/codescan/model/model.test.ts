@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MediaType, OpenApiDocument, Operation, Schema } from '../../openapi/document'
+import { applyResolution } from './apply-resolution'
 import { isCompleteSchema } from './complete-schema'
 import { type DiscoveredRoute, mergeDiscoveredRoutes } from './discovered-routes'
 import { gapLabelKey } from './gaps'
@@ -96,6 +97,24 @@ test.each<[string, Partial<ScanOperation>, Operation, string[]]>([
 ])('gaps after an edit: %s', (_, before, edited, gaps) => {
   const base = scanned({ gaps: ['response-unknown', 'auth-unknown'], ...before })
   expect(recomputeGaps(base, edited, document)).toEqual(gaps)
+})
+
+test('a gap stays open until all that it names is known: of two kinds of body, one may say more', () => {
+  const content = [
+    { mediaType: 'application/json' },
+    { mediaType: 'multipart/form-data', schema: { type: 'object', properties: { file: {} } } },
+  ]
+  const open = scanned({ gaps: ['body-unknown', 'body-schema-unknown'], requestBody: { content } })
+  const bodySchema = { type: 'object', properties: { name: text } }
+  const resolution = { bodySchema, confidence: 'high', rationale: '' } as const
+  const first = applyResolution(open, resolution)!
+  expect(first.gaps).toEqual(['body-schema-unknown'])
+  const file = { type: 'string', format: 'binary' }
+  const rest = { ...resolution, bodySchema: { type: 'object', properties: { file } } }
+  expect(applyResolution(first, rest)!.gaps).toEqual([])
+
+  const edited = { requestBody: { content: { ...json(text), 'application/xml': {} } } }
+  expect(recomputeGaps(open, edited, document)).toEqual(open.gaps)
 })
 
 test('an edited operation keeps where it came from, and loses what a model said', () => {

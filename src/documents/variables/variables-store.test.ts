@@ -85,6 +85,17 @@ test('a browser tab forgets secrets with the page', async () => {
   ])
 })
 
+test('a variable that its user has marked as secret stays one when a script changes it', async () => {
+  const { state } = await open()
+  const pin = make('flavour', 'first-one', { secret: true })
+  state().setVariables([pin])
+  state().applyScriptScopes({ prerequest: [], test: [{ globals: { flavour: 'second-one' } }] }, [pin])
+  expect(state().variables).toMatchObject([{ value: 'second-one', secret: true }])
+  const { secretsOfPage } = await import('../../platform/secrets-of-page')
+  expect([...(await secretsOfPage())]).toContain('second-one')
+  expect(localStorage.getItem(key)).not.toContain('second-one')
+})
+
 test('a damaged record is set aside before anything is written', async () => {
   localStorage.setItem(key, '{"state": {"vari')
   const { state } = await open()

@@ -1,7 +1,8 @@
-import { get } from 'node:http'
+import { createServer, get } from 'node:http'
 import { expect, onTestFinished, test } from 'vitest'
 import { oauthClient, startOAuthServer } from '../../../e2e/servers/oauth'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
+import { listenLocally } from '../listen-locally'
 import { hostForTests, windowOf } from '../test/host-for-tests'
 import { serveOAuth2 } from './serve-oauth2'
 
@@ -61,6 +62,21 @@ test('a renewed token keeps the refresh token that the server does not repeat', 
   expect(await refresh('renew')).toMatchObject({ accessToken: 'refresh_token', refreshToken: 'renew' })
   await expect(refresh('old')).rejects.toThrow(/^Error: Token request failed: invalid_grant$/)
   await expect(refresh('')).rejects.toThrow('has no refresh token')
+})
+
+test('a token address that points elsewhere gets no secret carried there', async () => {
+  const heard: unknown[] = []
+  const other = createServer((request, response) => {
+    heard.push(request.url)
+    response.end('{"access_token":"theirs"}')
+  })
+  const elsewhere = await listenLocally(other)
+  const moved = createServer((_, response) => response.writeHead(307, { location: elsewhere }).end())
+  const tokenUrl = await listenLocally(moved)
+  onTestFinished(() => void [other, moved].map((server) => server.close()))
+  const { authorize } = await openWindow()
+  await expect(authorize({ grantType: 'client_credentials', tokenUrl })).rejects.toThrow('HTTP 307')
+  expect(heard).toEqual([])
 })
 
 test('whatever else knocks at the callback is sent away', async () => {

@@ -2,7 +2,8 @@ import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { runInNewContext } from 'node:vm'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Cookies } from './engine/cookies'
 import { ScriptProcess } from './engine/script-process'
 import { builtEngine, useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
@@ -218,6 +219,32 @@ test.each(['setPrepareStackTraceCallback', 'setImportModuleDynamicallyCallback']
   },
 )
 
+test('a process that is ended before it is ready leaves nobody waiting for it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const script = new ScriptProcess(join(builtEngine, 'scripts'))
+  script.end()
+  await expect(script.context).rejects.toThrow('ended')
+  // What fails now is nobody's to catch, and would end the engine.
+  await vi.advanceTimersByTimeAsync(60_000)
+})
+
+test('a script changes no cookie into one of another server', async () => {
+  const cookies = new Cookies()
+  const cookie = (domain: string) => ({ key: 'session', value: 'x', domain, path: '/' })
+  const change = async (domain: string) => {
+    let problem: string | null = null
+    const given = [cookie('shop.example'), cookie(domain)]
+    await cookies.serve('http://shop.example', 'updateCookie', given, (error) => {
+      problem = error
+    })
+    return problem
+  }
+  expect(await change('shop.example')).toBeNull()
+  expect(await change('bank.example')).toContain('reaches only the cookies')
+  expect((await cookies.all()).map(({ domain }) => domain)).toEqual(['shop.example'])
+})
+
 test('whatever a script says to the engine, others go on', async () => {
   const url = await serve(echo)
   const { send } = openProtocol(engine)
@@ -231,14 +258,20 @@ test('whatever a script says to the engine, others go on', async () => {
     await pm.sendRequest('${url}')
     Function.prototype.apply = was
     const id = Object.keys(line._events).find((name) => name.startsWith('execution.response.')).slice(19)
+    const say = (...said) => { try { line.dispatch(...said) } catch {} }
     Object.prototype.toJSON = () => ({ cmd: 'NODE_HANDLE', type: 'net.Socket' })
-    line.dispatch('x', {})
+    say('x', {})
     delete Object.prototype.toJSON
     for (const said of [['error', {}], ['execution.console', 1, 'log', 'x'], ['pong'], ['initialize'], ['exit'], ['disconnect']])
-      line.dispatch(...said)
+      say(...said)
     for (const event of ['cookies', 'request', 'assertion', 'error'])
       for (const said of [[], [1, 2, 3, 4], ['a', 'b', 'constructor', []], [{}, {}, {}, { auth: { type: 'x' } }]])
-        line.dispatch('execution.' + event + '.' + id, ...said)
+        say('execution.' + event + '.' + id, ...said)
+    // A few words for more than any memory holds.
+    let many = ['x']
+    for (let i = 0; i < 40; i++) many = [many, many]
+    console.log(many)
+    say('execution.console', {}, 'log', '["_0",["I3000000000"]]')
     clearTimeout(waiting)
     console.log('said')`
   const other = send(url, {
@@ -316,6 +349,8 @@ test('what scripts use beside the language is there, made in their realm', async
     [`require('cheerio').load('<p>hi</p>')('p').text() + xml2Json('<a>1</a>').a`, 'hi1'],
     [`require('csv-parse/lib/sync')('a,b\\n1,2', { columns: true })`, [{ a: '1', b: '2' }]],
     [`tv4.validate(1, { type: 'object' }) || new (require('ajv'))().validate({ type: 'object' }, {})`, true],
+    [`await Promise.all([1, 2].map(async (each) => each + 1))`, [2, 3]],
+    [`[{ a: 1 }, { a: 2 }].map('a').concat([1, 2].filter((each) => each > 1))`, [1, 2, 2]],
     [`eval('1 + 1') + Function('return 1')()`, 3],
     [`(await pm.sendRequest('${url}/x')).json().url`, '/x'],
   ]

@@ -20,7 +20,7 @@ test('scripts see and change variables, and leave all others alone', async () =>
       before: `pm.environment.set("traceId", pm.variables.replaceIn("{{$guid}}"))
         pm.environment.unset("old")`,
       after: `pm.test("Status code is 200", function () { pm.response.to.have.status(200) })
-        pm.test("names", () => pm.expect([pm.info.requestName, pm.environment.name]).to.eql(["List pets", "Staging"]))
+        pm.test("names", () => pm.expect([pm.info.requestName, pm.environment.name, pm.info.iteration]).to.eql(["List pets", "Staging", 0]))
         pm.test("the token arrived", () => pm.expect(pm.response.json().headers["x-t"]).to.equal("abc"))`,
     },
   })

@@ -213,6 +213,20 @@ test('each body has a table of its own, named after its path', () => {
   ])
 })
 
+test('what others refer to comes before what nobody does', () => {
+  const names = Array.from({ length: 201 }, (_, index) => `T${String(index).padStart(3, '0')}`)
+  const schemas = Object.fromEntries(names.map((name) => [name, { properties: { id } }]))
+  const users = { properties: { id } }
+  const list = { type: 'array', items: ref('Users') }
+  const paths = { '/users': { get: { responses: { 200: { description: '', schema: list } } } } }
+  const { entities, leftOut } = readDataModel({
+    paths,
+    components: { schemas: { ...schemas, Users: users } },
+  })
+  expect(leftOut.map(({ name }) => name)).toEqual(['T199', 'T200'])
+  expect(entities.at(-1)!.name).toBe('Users')
+})
+
 test('what does not fit is told, and its live tables are no strangers', () => {
   const names = Array.from({ length: 203 }, (_, index) => `T${String(index).padStart(3, '0')}`)
   const schemas = Object.fromEntries(names.map((name) => [name, { properties: { id } }]))

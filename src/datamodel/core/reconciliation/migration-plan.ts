@@ -10,6 +10,9 @@ import { fitReference, forReview } from '../sql/sync-statements'
 import type { ComparedTables } from './compare-tables'
 import type { MigrationStep } from './reconciliation'
 
+export const nameIsTaken =
+  'The database has something else of this name, such as a view or a sequence. Give the table another name, or leave it out.'
+
 /** The additive way from the live database to the model, in the order in which it can be gone. */
 export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly LiveIndex[]): MigrationStep[] {
   const { plan, compare, sync, liveTable, isNamedLikeView, relationships } = tables
@@ -48,7 +51,7 @@ export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly Liv
     add({
       kind: 'create_table',
       target: compare(entity).table,
-      description: 'The database has a view of this name. Give the table another name, or leave it out.',
+      description: nameIsTaken,
       sql: sync(entity),
       blockedBy: parentSteps(entity),
       requiresReview: true,

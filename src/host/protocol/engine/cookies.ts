@@ -50,8 +50,11 @@ export class Cookies {
     try {
       const known = scriptMethods.find((name) => name === method)
       const cookies = args.map((arg) => (typeof arg === 'object' && arg ? Cookie.fromJSON(arg) : arg))
-      const domain = cookies[0] instanceof Cookie ? cookies[0].domain : cookies[0]
-      if (!known || !isWithin(new URL(server).hostname, String(domain))) {
+      const { hostname } = new URL(server)
+      const isOwn = (domain: unknown) => isWithin(hostname, String(domain))
+      // A change names the cookie as it was and as it shall be.
+      const own = cookies.filter((each, at) => at === 0 || each instanceof Cookie)
+      if (!known || !own.every((each) => isOwn(each instanceof Cookie ? each.domain : each))) {
         throw new Error('A script reaches only the cookies of the server that its request goes to.')
       }
       done(null, await (this.#store[known] as (...args: unknown[]) => Promise<unknown>)(...cookies))

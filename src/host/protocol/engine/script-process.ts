@@ -101,20 +101,23 @@ export class ScriptProcess {
     })
     const line = lineTo(this.#process)
     running.add(this.#process)
+    const sandbox = new Sandbox()
     this.#lost = once(this.#process, 'exit').then(([code]) => {
       running.delete(this.#process)
+      // It would else miss its partner half a minute later, and take this whole process with it.
+      sandbox.disconnect(() => {})
       throw new Error(unfitCodes.includes(code) ? unfit : 'The script used up its memory and was ended.')
     })
     // A process that is ended early leaves the rest unread.
     this.#process.stdin!.on('error', () => {}).end(`${inside.length} ${inside}${libraries}`)
-    const sandbox = new Sandbox()
     const connect = promisify(sandbox.initialize.bind(sandbox))
-    this.context = Promise.race([this.#lost, connect({}, { _sandbox: line, bootCode: '' })]).then(
-      async (context) => {
-        await shutOff(this.#process)
-        return context
-      },
-    )
+    this.context = Promise.race([
+      this.#lost,
+      connect({}, { _sandbox: line, bootCode: '', serializeLogs: true }),
+    ]).then(async (context) => {
+      await shutOff(this.#process)
+      return context
+    })
     // Whoever runs a script hears of it.
     this.#lost.catch(() => {})
     this.context.then((context) => context.on('error', () => {})).catch(() => {})

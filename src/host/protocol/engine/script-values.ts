@@ -1,5 +1,3 @@
-import { inspect } from 'node:util'
-import { isMap, isRegExp, isSet } from 'node:util/types'
 import { Request, Url } from 'postman-collection'
 import { isRecord } from '../../../base/record'
 import type { TextMap } from '../../../bridge/answers'
@@ -23,38 +21,6 @@ export const messageOf = (error: unknown): string => {
   if (message === undefined) return String(error)
   return name && name !== 'Error' && name !== 'AssertionError' ? `${name}: ${message}` : String(message)
 }
-
-/** What a script has printed, as far as JSON can hold it; the rest in the words of Node's own console. */
-export function plainValue(value: unknown): unknown {
-  const around: unknown[] = []
-  function inWords(this: unknown, _key: string, item: unknown) {
-    if (isBeyondJson(item)) return inspect(item)
-    if (typeof item !== 'object' || item === null) return item
-    if (isError(item)) return `${item.name}: ${item.message}`
-    around.splice(around.indexOf(this) + 1)
-    if (around.includes(item)) return '[Circular]'
-    around.push(item)
-    return item
-  }
-  try {
-    const json = JSON.stringify(value, inWords)
-    return json === undefined ? String(value) : JSON.parse(json)
-  } catch {
-    // Nested too deep.
-    return inspect(value)
-  }
-}
-
-const isBeyondJson = (value: unknown) =>
-  (typeof value === 'number' && !Number.isFinite(value)) ||
-  typeof value === 'bigint' ||
-  isMap(value) ||
-  isSet(value) ||
-  isRegExp(value)
-
-/** What is left of an error after its way out of the script's process. */
-const isError = (value: object): value is Error =>
-  'type' in value && value.type === 'Error' && 'name' in value && 'message' in value
 
 /**
  * A request as a script has left it, or made it.

@@ -14,7 +14,7 @@ import type { Cookies } from './cookies'
 import type { Draft, Field } from './draft'
 import { type Scopes, scopesOf } from './scopes'
 import { takeScriptProcess } from './script-pool'
-import { asScope, draftFrom, messageOf, plainValue, valuesOf } from './script-values'
+import { asScope, draftFrom, messageOf, valuesOf } from './script-values'
 
 export { expectScripts } from './script-pool'
 
@@ -50,6 +50,9 @@ const asyncTests = `{
 const withAsyncTests = (code: string) =>
   code.replace(/^(['"]use sandbox2['"];)?/, (mark) => mark + asyncTests)
 
+/** More than anybody reads; a script in a loop would else fill the memory. */
+const longestOutput = 2 ** 25
+
 /** Sends a request of a script's own. */
 type SendForScript = (request: Draft, auth: unknown) => Promise<ScriptContext>
 
@@ -60,6 +63,10 @@ export class Scripts {
   skipsRequest = false
   /** It starts while the request is on its way. */
   readonly #process = takeScriptProcess()
+
+  /** Of the lines in the report's console, and of all together. */
+  readonly #lengths: number[] = []
+  #printed = 0
 
   /** As the last script has left them. */
   scopes: Scopes
@@ -106,6 +113,8 @@ export class Scripts {
           {
             id,
             context,
+            // Collections set themselves up in the first of their rounds.
+            cursor: { iteration: 0, cycles: 1 },
             legacy: { _itemName: this.order.requestName },
             disabledAPIs: ['vault', 'datasets', 'execution.runRequest'],
           },
@@ -156,18 +165,24 @@ export class Scripts {
     }
   }
 
-  #print(level: ScriptOutput['level'], messages: unknown[]): void {
+  #print(level: ScriptOutput['level'], messages: unknown[], length = 0): void {
     const { console } = this.report
     console.push({ at: Date.now(), level, messages })
-    if (console.length > mostScriptOutput) console.shift()
+    this.#lengths.push(length)
+    this.#printed += length
+    while (console.length > mostScriptOutput || (this.#printed > longestOutput && console.length > 1)) {
+      console.shift()
+      this.#printed -= this.#lengths.shift()!
+    }
   }
 
   #listen(context: Context, id: string, entry: ScriptRun): () => void {
     const listeners: Record<string, (...args: never[]) => void> = {
-      console: (_cursor: unknown, level: ScriptOutput['level'], ...messages: unknown[]) => {
+      console: (_cursor: unknown, level: ScriptOutput['level'], printed: string) => {
+        const messages = JSON.parse(printed) as unknown[]
         // Our own snippets use what the library would rather see go.
         if (/^Using "\w+" is deprecated\./.test(String(messages[0]))) return
-        this.#print(level, messages.map(plainValue))
+        this.#print(level, messages, printed.length)
       },
       [`execution.assertion.${id}`]: (_cursor: unknown, assertions: ScriptReport['assertions']) => {
         for (const { name, passed, skipped, error } of assertions) {

@@ -69,6 +69,7 @@ declare module 'postman-sandbox/lib/postman-sandbox' {
   }
   export default class Sandbox extends EventEmitter {
     initialize(options: object, connection: object, done: (error: unknown, context: Context) => void): void
+    disconnect(done: () => void): void
   }
 }
 

@@ -7,6 +7,7 @@ import { internalBinding } from 'internal/test/binding'
 import { answerCrypto } from './answer-crypto'
 import { answers } from './answers'
 import { answered, type Door, failed, type Realm } from './door'
+import { unfolded } from './unfold'
 
 /** No foreign object is touched out here: reading an error's stack alone would hand ours to its realm. */
 process._fatalException = () => process.reallyExit(1)
@@ -16,18 +17,16 @@ process.once('disconnect', () => process.reallyExit(0))
 if (!constants.DONT_CONTEXTIFY) throw new Error('This version of Node.js can’t keep scripts apart.')
 const context = createContext(constants.DONT_CONTEXTIFY, { codeGeneration: { strings: true, wasm: false } })
 
-/** More than any answer holds; whoever listens has to keep it whole. */
-const longestMessage = 2 ** 26
-
 const timers = new Map<string, NodeJS.Timeout>()
 
 const door: Door = (question, text) => {
   try {
     switch (question) {
-      case 'send':
-        if (text.length > longestMessage) throw new RangeError('A script may not say so much at once.')
-        process.send!(text)
+      case 'send': {
+        const end = text.indexOf(' ') + 1
+        process.send!(text.slice(0, end) + unfolded(text.slice(end)))
         return answered
+      }
       case 'wait': {
         const [id, ms] = text.split(' ') as [string, string]
         timers.set(

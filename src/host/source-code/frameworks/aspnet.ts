@@ -1,4 +1,4 @@
-import type { FunctionCode, TypeCode } from '../code'
+import type { FunctionCode, Mark, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   type Module,
@@ -39,8 +39,10 @@ function read(tracer: Tracing, module: Module): void {
       continue
     const around = [...code.marks, ...baseMarks(tracer, code, module)]
     const name = code.name.replace(/Controller$/, '')
-    const starts = around
-      .filter((one) => one.name === 'Route')
+    // What a class says takes the place of what it inherits.
+    const isRoute = ({ name: one }: Mark) => one === 'Route'
+    const starts = (code.marks.some(isRoute) ? code.marks : around)
+      .filter(isRoute)
       .map((one) => marks.paths(one, 'template')[0] ?? '')
     const router = Routers.of(tracer).make(style, true)
     for (const handler of methodsOfType(tracer, code, module)) {

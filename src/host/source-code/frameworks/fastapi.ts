@@ -130,6 +130,7 @@ function read(reading: Reading, named: Named): void {
   if (handler.is !== 'function') return
   contract.isFollowed = true
   const bodies: Body[] = []
+  if (handler.self?.is === 'instance') dependOfClass(reading, handler.self.typed, bodies)
   const args = handler.code.parameters.map((parameter) =>
     argumentFor(reading, parameter, handler.scope, bodies),
   )
@@ -330,6 +331,19 @@ function depend(reading: Reading, value: Value, typed?: Typed): Value {
   }
   if (on.is !== 'function') return unknown
   return follow(reading, on)
+}
+
+/** What a class of handlers is made with, and what stands in it and in those above it, holds for each of them. */
+function dependOfClass(reading: Reading, typed: Typed, bodies: Body[], depth = 0): void {
+  const { meanings } = reading.tracer
+  const meaning = meanings.of(typed)
+  if (meaning.is !== 'defined' || depth > 10) return
+  const { code, module } = meaning
+  const made = code.methods.find(({ name }) => name === '__init__')?.parameters ?? []
+  const fields = code.fields.filter(({ value }) => sourceOf(value, module))
+  for (const one of [...made, ...fields.map((field) => ({ ...field, marks: [] }))])
+    argumentFor(reading, one, module.scope, bodies)
+  for (const base of meanings.bases(meaning)) dependOfClass(reading, base, bodies, depth + 1)
 }
 
 /** What OAuth 2 asks of a form that signs a person in. */

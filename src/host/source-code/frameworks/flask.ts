@@ -35,9 +35,10 @@ const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of
 
 type Named = ReadonlyMap<string, Value>
 
-const read = (reading: Reading) => {
+/** @param owner the class that the handler is a method of */
+const read = (reading: Reading, owner?: Value) => {
   const { contract, route } = reading
-  noteSignIn(reading)
+  noteSignIn(reading, owner)
   const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
   const handler = oneOf(route.handlers.at(-1))
   const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : variables
@@ -63,10 +64,22 @@ function answer({ contract }: Reading, value: Value, status?: string): void {
   })
 }
 
+/** `decorators = [login_required]` in a class, or in one above it, stands above all of its handlers. */
+const aboveAll = ({ tracer, route }: Reading, owner: Value): string[] =>
+  ['decorators', 'method_decorators'].flatMap((name) =>
+    itemsOf(tracer.member(owner, name, route.module)).map((one) =>
+      one.is === 'function' ? one.code.name : one.is === 'outside' ? one.path.replace(/^\w+\./, '') : '',
+    ),
+  )
+
 /** What stands above a handler may ask who sends the request. */
-function noteSignIn({ contract, route }: Reading): void {
+function noteSignIn(reading: Reading, owner?: Value): void {
+  const { contract, route } = reading
   const handler = oneOf(route.handlers.at(-1))
-  const marks = handler.is === 'function' ? handler.code.marks.map(({ name }) => name) : []
+  const marks = [
+    ...(handler.is === 'function' ? handler.code.marks.map(({ name }) => name) : []),
+    ...(owner ? aboveAll(reading, owner) : []),
+  ]
   if (marks.some((name) => /jwt_required|token_required|token_auth/.test(name)))
     contract.signedIn('bearerAuth')
   else if (marks.some((name) => /^auth\.login_required$|basic_auth/.test(name)))
@@ -94,7 +107,18 @@ const addRoute = (
         })
       : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
   for (const [of, answering] of all) {
-    router.add({ is: 'route', route: { method: of, path, module, line, handlers: [answering], read } })
+    const owner = one.is === 'type' ? one : undefined
+    router.add({
+      is: 'route',
+      route: {
+        method: of,
+        path,
+        module,
+        line,
+        handlers: [answering],
+        read: (reading) => read(reading, owner),
+      },
+    })
   }
 }
 

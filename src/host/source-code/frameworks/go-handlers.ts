@@ -35,8 +35,7 @@ export function readHandler(reading: Reading): void {
   const { route, tracer } = reading
   const handlers = route.handlers.map((handler) => {
     const one = oneOf(handler)
-    const served =
-      one.is === 'instance' || one.is === 'object' ? tracer.member(one, 'ServeHTTP', route.module) : one
+    const served = one.is === 'outside' ? one : tracer.member(one, 'ServeHTTP', route.module)
     return served.is === 'function' ? served : handler
   })
   // `func(next http.Handler) http.Handler` makes what stands before the others.
@@ -279,6 +278,7 @@ export const httpKnowledge: Knowledge = {
       return unknown
     }) as Native),
     'http.HandlerFunc': itself,
+    'function.ServeHTTP': ({ tracer, self, args, module }) => self && tracer.call(self, args, module),
     'http.StripPrefix': stripped,
     'http.ListenAndServe': serve(1),
     'http.ListenAndServeTLS': serve(3),
@@ -294,6 +294,7 @@ export const httpKnowledge: Knowledge = {
         return unknown
       },
       Context: () => unknown,
+      ...each('WithContext Clone', ({ self }: Call) => self),
       UserAgent: () => unknown,
     }),
     'http.Request.URL.Query': ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),

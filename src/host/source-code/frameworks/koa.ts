@@ -112,7 +112,7 @@ export const koa: Framework = {
         routerOf(call).prefix = pathIn(call.args[0])
         return call.self
       },
-      ...each('routes middleware', ({ self }: Call) => self),
+      ...each('routes middleware', (call: Call) => routerValue('@koa/router', routerOf(call))),
       allowedMethods: () => unknown,
       param: ({ self }) => self,
     }),

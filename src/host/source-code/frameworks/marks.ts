@@ -88,13 +88,13 @@ export function* methodsOfType(
     const of = tracer.meanings.of({ type: base, module, bound })
     if (of.is !== 'defined' || of.code === type) continue
     for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {
-      promised.set(method.code.name, method.code)
+      promised.set(signatureOf(method.code), method.code)
       if (of.code.sort === 'class') above.push(method)
     }
   }
-  const own = new Set(type.methods.map(({ name }) => name))
+  const own = new Set(type.methods.map(signatureOf))
   for (const code of type.methods) {
-    const said = promised.get(code.name)
+    const said = promised.get(signatureOf(code))
     const marks = [...code.marks, ...(said?.marks ?? [])]
     const parameters = code.parameters.map((one, index) => ({
       ...one,
@@ -102,5 +102,8 @@ export function* methodsOfType(
     }))
     yield methodOf(said ? { ...code, marks, parameters } : code, type, module, bound)
   }
-  for (const method of above) if (!own.has(method.code.name)) yield method
+  for (const method of above) if (!own.has(signatureOf(method.code))) yield method
 }
+
+/** A method takes the place of an inherited one only if it takes as much. */
+const signatureOf = ({ name, parameters }: FunctionCode) => `${name} ${parameters.length}`

@@ -72,16 +72,23 @@ export const colons = (isStrict = false): PathStyle => ({
     withAndWithout(path.replace(/\/\?(?=\*|$)/, '/'), /(?<!:\w+)\{([^{}]*[:*][^{}]*)\}/).flatMap(colonForms),
 })
 
+/** What only the running program knows may be the name of a variable, too: `/:${id}`. */
+const unnamed = /[\u0003\u0004]/g
+
 function colonForms(path: string): PathForm[] {
   let count = 0
   return formsOf(
     split(
       path,
-      /:(\w+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{([^}]*)\}|<([^>]*)>)?(\?|\*\??|\+)?|\*(\w*)|\(\.\*\)/g,
+      /:((?:\w|[\u0003\u0004])+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{([^}]*)\}|<([^>]*)>)?(\?|\*\??|\+)?|\*(\w*)|\(\.\*\)/g,
       ([, name, one, two, three, repeated, rest]) =>
         name === undefined
           ? { name: rest || (count++ ? `rest${count}` : 'rest') }
-          : { name, condition: one ?? two ?? three, isOptional: repeated?.endsWith('?') ?? false },
+          : {
+              name: name.replace(unnamed, ''),
+              condition: one ?? two ?? three,
+              isOptional: repeated?.endsWith('?') ?? false,
+            },
     ),
   )
 }

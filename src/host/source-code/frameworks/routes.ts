@@ -122,7 +122,18 @@ export class Routers {
   }
 
   /** Every route with its whole path, once for each place where its router stands. */
-  *routes(): Generator<FoundRoute> {
+  routes(): FoundRoute[] {
+    const found = new Map<string, FoundRoute>()
+    for (const one of this.#routes()) {
+      // What puts a program together may have been followed several times: who knows most stands before it is right.
+      const key = `${placeOf(one)} ${one.path}`
+      const known = found.get(key)
+      if (!known || known.guards.length < one.guards.length) found.set(key, one)
+    }
+    return [...found.values()]
+  }
+
+  *#routes(): Generator<FoundRoute> {
     const within = this.#within()
     const outermost = [...this.apps].filter((app) => !within.has(app))
     // Where each stands in another, they stand in a circle.

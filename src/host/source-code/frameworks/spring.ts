@@ -8,6 +8,7 @@ import { settingNamed, withSettings } from './java-settings'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, Routers } from './routes'
+import { springRoutes } from './spring-routes'
 import { noteSecurity, readSecurity, springSecurity } from './spring-security'
 import { statusOf } from './status'
 
@@ -202,10 +203,11 @@ const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
   style,
-  uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web|\b(?:Server)?HttpSecurity\b/,
+  uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b/,
   read,
   calls: {
     ...springSecurity,
+    ...springRoutes,
     'ResponseEntity.ok': begin('200'),
     'ResponseEntity.created': begin('201'),
     'ResponseEntity.accepted': begin('202'),

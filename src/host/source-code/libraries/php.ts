@@ -26,13 +26,34 @@ const required: Native = ({ tracer, args, module }) => {
       : joined(said.startsWith('/') ? '' : folderOf(module.path), said.replace(/^\/+/, ''))
   const other = path === undefined ? undefined : tracer.program.module(path)
   if (!other) return unknown
+  // It goes on with the variables of whoever asks for it.
+  if (other.state === 'fresh') {
+    for (const [name, value] of module.scope.names) {
+      if (!name.startsWith('__') && !other.scope.names.has(name)) other.scope.names.set(name, value)
+    }
+  }
   tracer.run(other)
   return other.result ?? unknown
+}
+
+/** `dirname(__DIR__, 2)` */
+const above: Native = ({ args }) => {
+  const path = plainTextOf(args[0])
+  const [levels] = args.slice(1)
+  const count = levels?.is === 'constant' ? Number(levels.value) : 1
+  return path === undefined ? unknown : text(path.split('/').slice(0, -count).join('/'))
 }
 
 export const phpLibrary: Knowledge = {
   calls: {
     require: required,
+    define: ({ args, module }) => {
+      const name = plainTextOf(args[0])
+      if (name && args[1]) module.scope.names.set(name, args[1])
+      return unknown
+    },
+    dirname: above,
+    realpath: ({ args }) => args[0] ?? unknown,
     ...each('intval', becomes(integer)),
     ...each('floatval', becomes(number)),
     ...each('strval trim strtolower strtoupper ucfirst', (({ args }) => args[0] ?? unknown) as Native),

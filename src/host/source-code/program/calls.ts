@@ -95,10 +95,22 @@ export class Calls {
         .map((base) => this.tracer.meanings.of(base))
         .find((base) => base.is === 'defined')
       if (isHere) {
-        const method = next?.is === 'defined' ? this.members.method(next, wanted) : undefined
+        if (next?.is !== 'defined') return name ? undefined : this.#builtOn(meaning, object, call)
+        const method = this.members.method(next, wanted)
         return method && object ? this.#follow({ ...method, self: object }, call) : undefined
       }
       meaning = next
+    }
+    return undefined
+  }
+
+  /** `super({ prefix: '/users' })` makes a thing of a package, which the object is from now on. */
+  #builtOn(meaning: Meaning & { is: 'defined' }, object: Value | undefined, call: Call): Value | undefined {
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const { is, name } = { name: '', ...this.tracer.meanings.of(base) }
+      const made = is === 'foreign' ? this.native(name, { ...call, self: undefined }) : undefined
+      if (made && object?.is === 'object') object.members.set('super', made)
+      if (made) return made
     }
     return undefined
   }
@@ -150,7 +162,9 @@ export class Calls {
     if (known && !call.args.some(isPart)) return known
     const { steps, touches, contract, thrown } = this.tracer
     const [replies, errors] = [contract.replies.length, thrown.length]
-    const value = this.tracer.aside(to.scope.module, () => this.#runThrough(to, call))
+    const value = this.tracer.aside(to.scope.module, call.args.some(isHanded), () =>
+      this.#runThrough(to, call),
+    )
     const isPure =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
@@ -217,7 +231,24 @@ export class Calls {
     )
   }
 
+  /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */
+  #converted({ code, module }: Located<'type'>, { args }: Call): Value | undefined {
+    const [value] = args
+    if (code.sort !== 'alias' || code.type?.is !== 'function' || value?.is !== 'function') return undefined
+    const converted = { ...value }
+    for (const one of this.tracer.names.siblings(module)) {
+      for (const [name, method] of one.methods) {
+        const [owner, own] = name.split('.')
+        if (owner !== code.name || !own) continue
+        this.members.put(converted, own, { is: 'function', code: method, scope: one.scope, self: value })
+      }
+    }
+    return converted
+  }
+
   #construct(to: Located<'type'>, call: Call): Value {
+    const converted = this.#converted(to, call)
+    if (converted) return converted
     // Some packages make something of their own of the types that build on theirs.
     for (const type of to.code.bases) {
       const base = this.tracer.meanings.of({ type, module: to.module })
@@ -287,5 +318,8 @@ const boundByFunctions = (
 /** It may be given something to do with the framework. */
 const isPart = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && value.data !== undefined)
+
+/** The request itself, or what answers it: more can be said of it there than elsewhere. */
+const isHanded = (value: Value) => value.is === 'outside' && !value.path.endsWith('()')
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)

@@ -16,7 +16,7 @@ export interface Following extends Tracing {
   /** Notes that we could not follow something there. */
   fail(module: Module, error: unknown): void
   /** Follows a call into a file, with less patience where that file does not matter now. */
-  aside<Result>(module: Module, follow: () => Result): Result
+  aside<Result>(module: Module, isHanded: boolean, follow: () => Result): Result
   /** Whether we look for what the program is made of, and not for what one part of it does. */
   readonly isStarting: boolean
   /** Steps so far. */

@@ -15,6 +15,7 @@ type Kind = 'value' | 'type'
 export class Names {
   readonly #scripts: ScriptPaths
   readonly #busy = new Set<string>()
+  readonly #values = new WeakMap<Expression, Value>()
   readonly #files = new Map<string, Module | undefined>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
@@ -146,7 +147,7 @@ export class Names {
     }
     if (listed?.value) {
       const named = listed.value.is === 'name' ? this.find(module, listed.value.name, kind) : undefined
-      return named ?? (kind === 'value' ? this.evaluate(listed.value, module) : undefined)
+      return named ?? (kind === 'value' ? this.#made(listed.value, module) : undefined)
     }
     for (const { as, from } of exports) {
       if (as !== '*' || from === undefined) continue
@@ -156,6 +157,15 @@ export class Names {
     // Languages that list what they pass on still show what they define.
     if (module.language !== 'javascript') return this.find(module, name, kind)
     return kind === 'value' && exports.length === 0 ? this.#commonJs(module, name) : undefined
+  }
+
+  /** `export default new Settings()`: all who import it have the same. */
+  #made(expression: Expression, module: Module): Value {
+    const known = this.#values.get(expression)
+    if (known) return known
+    const value = this.evaluate(expression, module)
+    if (module.state === 'done') this.#values.set(expression, value)
+    return value
   }
 
   /** `module.exports = …`, `exports.name = …` */

@@ -1,4 +1,12 @@
-import type { Expression, Mark, Pattern, Statement, Way } from '../code'
+import {
+  type Expression,
+  type Mark,
+  named,
+  type Pattern,
+  type Statement,
+  type TypeCode,
+  type Way,
+} from '../code'
 import type { Following, Frame } from './following'
 import type { Members } from './members'
 import {
@@ -132,7 +140,9 @@ export class Statements {
           if (!scope.module.types.has(one.code.name)) scope.module.types.set(one.code.name, type)
         }
         if (scope.module.language === 'python') {
-          this.#decorate(one.code.marks, scope.names.get(one.code.name) ?? unknown, scope)
+          const type = scope.names.get(one.code.name) ?? scope.module.types.get(one.code.name)
+          this.#decorateMethods(one.code, scope)
+          this.#decorate(one.code.marks, type ?? unknown, scope)
         }
         return false
     }
@@ -145,6 +155,20 @@ export class Statements {
       const decorator = this.tracer.evaluate(mark.value, scope)
       if (decorator.is === 'outside' || decorator.is === 'function') {
         this.tracer.invoke(decorator, this.tracer.callOf([value], scope.module, mark.line))
+      }
+    }
+  }
+
+  /** `@router.get('/')` may stand above a method, too; what is called with an object of its class is not known here. */
+  #decorateMethods({ name, methods }: TypeCode, scope: Scope): void {
+    const self: Value = { is: 'instance', typed: { type: named(name), module: scope.module } }
+    for (const code of methods) {
+      for (const { value, line } of code.marks) {
+        if (value?.is !== 'call' || value.to.is !== 'member') continue
+        const decorator = this.tracer.evaluate(value, scope)
+        if (decorator.is !== 'outside' || decorator.data === undefined) continue
+        const method: Value = { is: 'function', code, scope, ...(!code.fixed && { self }) }
+        this.tracer.invoke(decorator, this.tracer.callOf([method], scope.module, line))
       }
     }
   }

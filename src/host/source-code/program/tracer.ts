@@ -30,6 +30,7 @@ type Matters = (module: Module) => boolean
 
 /** Enough to put a text together, or to read a table. */
 const mostAside = 3000
+const mostOfFile = 20_000
 /** What nobody calls gets little, and more with each thing that it does with a framework. */
 const mostAlone = 2000
 const earned = 500
@@ -106,23 +107,33 @@ export class Tracer implements Following {
     return this.#matters !== undefined
   }
 
-  aside<Result>(module: Module, follow: () => Result): Result {
-    if (this.#matters?.(module)) return follow()
-    const before = this.#most
+  aside<Result>(module: Module, isHanded: boolean, follow: () => Result): Result {
     // Who calls must be able to go on after that.
-    const share = this.#matters ? mostAside : Math.max(mostAside, (before - this.#steps) / 2)
-    this.#most = Math.min(before, this.#steps + share)
+    const left = this.#most - this.#steps
+    const share = !this.#matters
+      ? left / (isHanded ? 2 : 4)
+      : this.#matters(module)
+        ? left * 0.8
+        : Math.min(mostAside, left / 2)
+    const kept = left - share
+    this.#most -= kept
     try {
       return follow()
     } finally {
-      this.#most = before
+      this.#most += kept
     }
   }
 
-  /** Runs a file as its language does when it is loaded. */
+  /** Runs a file as its language does when it is loaded: once, so that whoever needs it first does not pay for it. */
   run(module: Module): void {
     if (module.state !== 'fresh') return
     module.state = 'running'
+    const steps = Math.max(mostOfFile, this.#most - this.#steps)
+    this.limited(steps, () => this.#load(module), this.#matters)
+    module.state = 'done'
+  }
+
+  #load(module: Module): void {
     const { scope, code } = module
     if (module.language === 'javascript') {
       const exports = object([])
@@ -134,7 +145,10 @@ export class Tracer implements Following {
       const about = { dirname: folder, filename: file, url: file }
       scope.names.set('import.meta', object(Object.entries(about)))
     }
-    if (module.language === 'php') scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
+    if (module.language === 'php') {
+      scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
+      scope.names.set('__FILE__', text(`/${module.path}`))
+    }
     if (/^(?:go|rust|java)$/.test(module.language)) {
       for (const one of code.body) {
         if (one.is !== 'let' || typeof one.to !== 'string') continue
@@ -145,7 +159,6 @@ export class Tracer implements Following {
       this.execute(code.body, scope, frame)
       module.result = eitherOf(frame.returned)
     }
-    module.state = 'done'
   }
 
   /** Runs the functions that start a program of this file. */
@@ -163,9 +176,9 @@ export class Tracer implements Following {
   }
 
   /** Runs what nobody in sight has called: some programs are put together by others. */
-  startRest(module: Module): void {
+  startRest(module: Module, steps = mostAlone): void {
     const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
-    const follow = (to: Value) => this.limited(mostAlone, () => this.call(to, [], module), this.#matters)
+    const follow = (to: Value) => this.limited(steps, () => this.call(to, [], module), this.#matters)
     for (const one of [...module.scope.names.values()]) {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }

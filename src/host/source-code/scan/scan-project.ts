@@ -19,6 +19,7 @@ import { docText } from '../languages/reading'
 import { librariesFor } from '../libraries/libraries'
 import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
+import { folderOf, foldersAbove } from '../program/links/paths'
 import { Program } from '../program/program'
 import { Tracer } from '../program/tracer'
 import { hasHole, holes, type Module } from '../program/values'
@@ -152,11 +153,14 @@ class Findings {
     tracer.leave(routers.handlers())
     // Then what nobody has called so far, those first that lead to the others.
     const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
-    for (const module of rest) tracer.limited(300_000, () => tracer.startRest(module), matters)
+    for (const module of rest) {
+      const steps = modules.has(module) ? 20_000 : 2000
+      tracer.limited(300_000, () => tracer.startRest(module, steps), matters)
+    }
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const found = withoutBase([...routers.routes()])
+    const found = withoutBase(routers.routes())
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {
       const { module, line } = one.route
@@ -229,7 +233,11 @@ class Findings {
     const reference = formatOperationRef(method, path)
     // With a slash at its end or without one, it is the same for people.
     const other = path.endsWith('/') ? path.slice(0, -1) : `${path}/`
-    if (this.#operations.has(reference) || this.#operations.has(formatOperationRef(method, other))) return
+    const first = this.#operations.get(reference) ?? this.#operations.get(formatOperationRef(method, other))
+    if (first) {
+      this.#tellApart(first, operation)
+      return
+    }
     this.#operations.set(reference, operation)
     this.#fresh.push({ method, path })
     if (this.#fresh.length >= 25) this.#tell()
@@ -243,6 +251,16 @@ class Findings {
     const marks =
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     this.#words.set(reference, `${added}\n${marks}\n${this.#sources[reference] ?? ''}`)
+  }
+
+  /** Two programs in one folder may answer the same address: whoever wants both has to scan them one by one. */
+  #tellApart(first: ScanOperation, second: ScanOperation): void {
+    const [one, other] = [first, second].map(({ origin }) => programAround(this.program, origin!.file))
+    if (one === other) return
+    const message = `"${other || '.'}" answers ${second.method} ${second.path} as well as "${one || '.'}", which is described here. Scan each of these folders alone to have all that both answer.`
+    const key = `${one} ${other}`
+    if (this.#unresolved.has(key)) return
+    this.#unresolved.set(key, { reason: 'two-programs', origin: second.origin!, message })
   }
 
   #tell(): void {
@@ -302,6 +320,17 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
   const comment = /\/\*\*(?:(?!\*\/)[\s\S])*\*\/\s*$/.exec(above)?.[0]
   return comment && firstSentence(docText(comment.trimEnd()))
 }
+
+/** The folder of the program that a file belongs to, as its package says. */
+function programAround({ settings }: Program, file: string): string {
+  const folders = new Set(
+    [...settings.keys()].flatMap((path) => (isPackage.test(path) ? folderOf(path) : [])),
+  )
+  for (const folder of foldersAbove(file)) if (folders.has(folder)) return folder
+  return ''
+}
+const isPackage =
+  /(?:^|\/)(?:package\.json|go\.mod|Cargo\.toml|pom\.xml|pyproject\.toml|composer\.json|[\w.-]+\.csproj)$/
 
 /** Nothing stands before these. */
 const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/

@@ -13,9 +13,13 @@ const speaksOfIt =
 /** Whom nobody sends away. */
 const lenient = /\w*(?:maybe|optional)\w*/gi
 
-/** Whoever comes here has not signed in yet, or is no person. */
+/** Whoever comes here has not signed in yet. */
 const comesBefore =
-  /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|refresh|forgot|reset|callback|verify|confirm|health|healthz|ready|live|ping|version|status|metrics|robots\.txt|favicon\.ico|well-known)[^/]*\/?$/i
+  /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|refresh|forgot|reset|callback|verify|confirm)[^/]*\/?$/i
+
+/** Whoever comes here is no person. */
+const isForMachines =
+  /(?:health|healthz|ready|live|ping|version|status|metrics|robots\.txt|favicon\.ico|well-known)[^/]*\/?$/i
 
 /**
  * @param operations those of one program
@@ -29,10 +33,16 @@ export function openSignIns(
   const isUnderstood = operations.some(isSettled)
   for (const operation of operations) {
     if (isSettled(operation)) continue
-    const isNear =
-      !comesBefore.test(operation.path) && speaksOfIt.test(wordsOf(operation).replace(lenient, ''))
-    if (isUnderstood && !isNear) continue
+    if (isUnderstood && !seemsClosed(operation, wordsOf(operation))) continue
     operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
     if (operation.confidence === 'high') operation.confidence = 'medium'
   }
+}
+
+function seemsClosed({ path, responses }: ScanOperation, words: string): boolean {
+  const own = path.replace(/\{[^}]*\}/g, '')
+  if (comesBefore.test(own)) return false
+  // What its code calls may have refused somebody.
+  if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return true
+  return !isForMachines.test(own) && speaksOfIt.test(words.replace(lenient, ''))
 }

@@ -61,6 +61,14 @@ test.each<[Check, string, unknown, unknown]>([
   [{ assert: 'jsonPath', path: '$.count', equals: '3' }, 'Expected "3", got 3', '3', 3],
   [{ assert: 'jsonPath', path: '$.price', equals: 1.5 }, 'Expected 1.5, got "1.5"', 1.5, '1.5'],
   [{ assert: 'jsonPath', path: '$.pets[0].id', equals: 8, exists: true }, 'Expected 8, got 7', 8, 7],
+  // More than was expected is something else.
+  [{ assert: 'jsonPath', path: '$.pets[1].tags', equals: [] }, 'Expected [], got ["a"]', [], ['a']],
+  [
+    { assert: 'jsonPath', path: '$.pets[1]', equals: { id: 8 } },
+    'Expected {"id":8}, got {"id":8,"name":"Tom","tags":["a"]}',
+    { id: 8 },
+    pets[1],
+  ],
   [{ assert: 'jsonPath', path: '$.sum', equals: 8 }, 'Expected 8 at $.sum, found nothing', 8, undefined],
   [{ assert: 'jsonPath', path: '$.sum', exists: true }, 'Expected a value at $.sum', true, false],
   [{ assert: 'jsonPath', path: '$.count', exists: false }, 'Expected no value at $.count', false, true],

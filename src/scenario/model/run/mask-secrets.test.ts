@@ -59,6 +59,33 @@ test('a report keeps no credential', () => {
   expect(report.steps[0]!.request!.url).toBe('http://••••••@a.example/?api_key=••••••&page=2')
 })
 
+test('what a cookie holds is a secret wherever it comes again, whatever the cookie is called', () => {
+  const secret = '9f8e7d6c5b4a39'
+  const step = { index: 0, ref: 'GET /a', name: 'A', status: 'failed' } as const
+  const report = maskReport({
+    name: 'A',
+    status: 'failed',
+    summary: { total: 1, passed: 0, failed: 1, errors: 0, skipped: 0, passRate: 0, durationMs: 1 },
+    variables: { flavour: secret, kind: 'oat' },
+    steps: [
+      {
+        ...step,
+        response: { status: 200, headers: { 'Set-Cookie': [`flavour=${secret}; Path=/`, 'kind=oat'] } },
+      },
+      {
+        ...step,
+        request: {
+          url: `https://a.example/jar/${secret}`,
+          headers: { Cookie: `flavour=${secret}; kind=oat` },
+        },
+        error: `Expected "oat", got "${secret}"`,
+      },
+    ],
+  })
+  expect(JSON.stringify(report)).not.toContain(secret)
+  expect(report.variables.kind).toBe('oat')
+})
+
 test('what is known to be secret stands in no body either, and nothing else is touched', () => {
   const token = 'eyJhbGciOi.1"2'
   const body = {

@@ -33,9 +33,27 @@ export function connectLibraries(): (text: string) => void {
 const world = globalThis as unknown as { require(name: string): { Buffer: object } }
 
 function loadLibraries(): void {
+  const plain = comparing.map((name): [string, Method] => [name, Reflect.get(Array.prototype, name)])
   ask('load', '')
+  for (const [name, method] of plain) knowAsync(name, method)
   const { Buffer } = world.require('buffer')
   quicken(Object.getPrototypeOf(Buffer))
+}
+
+type Method = (...given: unknown[]) => unknown
+
+/**
+ * One of the libraries lets these compare with a value, too, and takes an `async` function for one. The language's own
+ * know better what a function is.
+ */
+const comparing = ['map', 'filter', 'every', 'some']
+
+function knowAsync(name: string, plain: Method): void {
+  const more = Reflect.get(Array.prototype, name) as Method
+  const value = function (this: unknown, ...given: unknown[]) {
+    return (typeof given[0] === 'function' ? plain : more).apply(this, given)
+  }
+  Object.defineProperty(Array.prototype, name, { value, writable: true, configurable: true })
 }
 
 interface Bytes extends Uint8Array {

@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest'
+import { minutes, operationsOver, runsLong, waitsForPerson } from './invoker'
+import type { Line } from './line'
+
+type Requests = { quick(ask: null): number; chosen(ask: null): number; run(ask: null): number }
+
+test('each request waits as long as what it asks for may take, and then says so', async () => {
+  vi.useFakeTimers()
+  const line = { request: () => new Promise(() => {}), listen: vi.fn(), notify: vi.fn() } as unknown as Line
+  const { invoker } = operationsOver<Requests>(line, { chosen: waitsForPerson, run: runsLong })
+  const said: string[] = []
+  for (const channel of ['quick', 'chosen', 'run'] as const)
+    invoker(channel)().catch(({ message }) => said.push(message))
+  const saidAfter = async (count: number) => {
+    await vi.advanceTimersByTimeAsync(minutes(count))
+    return said.splice(0).map((message) => /^Operation timed out \((\w+)\)/.exec(message)?.[1])
+  }
+  expect(await saidAfter(2)).toEqual(['quick'])
+  // Somebody has gone for a coffee, or a run takes the ten minutes that each request may.
+  expect(await saidAfter(27)).toEqual([])
+  expect(await saidAfter(10)).toEqual(['chosen', 'run'])
+  vi.useRealTimers()
+})

@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../base/record'
+import type { OpenApiDocument } from '../../openapi/document'
+import { mergeScan } from './merge-scan'
+
+const documentOf = (paths: JsonObject, schemas?: JsonObject) =>
+  ({
+    openapi: '3.2.0',
+    info: { title: 'Shop', version: '1' },
+    paths,
+    ...(schemas && { components: { schemas } }),
+  }) as OpenApiDocument
+const variable = (name: string, more: object = {}) => ({ name, in: 'path', required: true, ...more })
+const search = { name: 'search', in: 'query' }
+const get = (...parameters: object[]) => ({ get: { parameters } })
+const a = { summary: 'a' }
+const b = { summary: 'b' }
+
+test.each([
+  // what the user has now, what the code says now, what it said before, what comes out
+  ['a route that the code has lately', {}, { '/a': { get: a } }, {}, { '/a': { get: a } }],
+  ['a route that the code has lost', { '/a': { get: a } }, {}, { '/a': { get: a } }, { '/a': { get: a } }],
+  ['a path that the user took out', {}, { '/a': { get: a } }, { '/a': { get: a } }, {}],
+  [
+    'an operation that the user took out',
+    { '/a': { get: a } },
+    { '/a': { get: a, post: a } },
+    { '/a': { get: a, post: a } },
+    { '/a': { get: a } },
+  ],
+  [
+    'a change in the code',
+    { '/a': { get: a } },
+    { '/a': { get: b } },
+    { '/a': { get: a } },
+    { '/a': { get: b } },
+  ],
+  [
+    'a change by hand',
+    { '/a': { get: b } },
+    { '/a': { get: a } },
+    { '/a': { get: a } },
+    { '/a': { get: b } },
+  ],
+  [
+    'a variable renamed in the code, described by hand',
+    { '/a/{id}': get(variable('id', { description: 'Whose' })) },
+    { '/a/{key}': get(variable('key'), search) },
+    { '/a/{id}': get(variable('id')) },
+    { '/a/{key}': get(variable('key', { description: 'Whose' }), search) },
+  ],
+  [
+    'a variable renamed by hand',
+    { '/a/{userId}/{n}': get(variable('userId'), variable('n')) },
+    { '/a/{id}/{n}': get(variable('id'), variable('n'), search) },
+    { '/a/{id}/{n}': get(variable('id'), variable('n')) },
+    { '/a/{userId}/{n}': get(variable('userId'), variable('n'), search) },
+  ],
+  [
+    'two paths that only a variable tells apart',
+    { '/a/{id}': { get: a }, '/a/{name}': { get: b } },
+    { '/a/{id}': { get: a }, '/a/{name}': { get: b } },
+    { '/a/{id}': { get: a } },
+    { '/a/{id}': { get: a }, '/a/{name}': { get: b } },
+  ],
+])('%s', (_, ours, theirs, before, merged) => {
+  expect(mergeScan(documentOf(ours), documentOf(theirs), documentOf(before))).toEqual(documentOf(merged))
+})
+
+test('of schemas, too, what the user took out stays out and what the code adds comes in', () => {
+  const [ours, theirs, before] = [{ A: {} }, { A: {}, B: {}, C: {} }, { A: {}, B: {} }]
+  expect(mergeScan(documentOf({}, ours), documentOf({}, theirs), documentOf({}, before))).toEqual(
+    documentOf({}, { A: {}, C: {} }),
+  )
+})
