@@ -16,8 +16,10 @@ import {
   type KeyboardEvent,
   memo,
   type ReactNode,
+  type Ref,
   useEffect,
   useId,
+  useImperativeHandle,
   useLayoutEffect,
   useRef,
   useState,
@@ -45,13 +47,23 @@ import './composer.css'
 /** Who writes while the conversation moves to another document writes on there. */
 let wasWriting = false
 
+interface ComposerProps {
+  onSent: () => void
+  /** Adds files that fell elsewhere. */
+  attachRef?: Ref<(files: Iterable<File>) => boolean>
+}
+
 /** Where the user writes. */
-export function Composer({ onSent }: { onSent: () => void }) {
+export function Composer({ onSent, attachRef }: ComposerProps) {
   const { t } = useTranslation()
   const { draft, store, send, editMessage, pause } = useChat()
   const { text, attachments, editing: taken } = useStore(draft)
   // Once the message is gone, what was to replace it is a new one.
   const editing = useChatState(({ messages }) => taken && messages.find(({ id }) => id === taken.id))
+  /** What was said since goes with the message that is replaced. */
+  const following = useChatState(({ messages }) =>
+    editing ? messages.length - 1 - messages.findIndex(({ id }) => id === editing.id) : 0,
+  )
   const isLoading = useChatState((state) => state.history === 'reading')
   const isBusy = useChatState(isRunning)
   const queued = useChatState((state) => state.queued?.text)
@@ -70,6 +82,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
   const listId = useId()
   const picker = useEndpointPicker(draft, field)
   const { notice, addFiles, remove } = useAttachments(draft)
+  useImperativeHandle(attachRef, () => addFiles)
 
   const isAwaited = useTroubleshootStore((state) => state.awaitsMessage)
   useEffect(() => {
@@ -127,6 +140,9 @@ export function Composer({ onSent }: { onSent: () => void }) {
           close={t('aiChat.composer.cancelEdit')}
           onClose={() => clearDraft(draft)}
         />
+      )}
+      {following > 0 && (
+        <p className="kr-composer-note">{t('aiChat.composer.editingRemoves', { count: following })}</p>
       )}
       {quote && (
         <Bar
