@@ -29,6 +29,7 @@ import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
 import { clipped, startOf } from '../../base/clipped'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
+import { secretsOfPage } from '../../platform/secrets-of-page'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Select } from '../../ui-kit/select'
@@ -182,6 +183,8 @@ export function Composer({ onSent, attachRef }: ComposerProps) {
         onKeyUp={({ key }) => key !== 'Escape' && picker.follow()}
         onClick={picker.follow}
         onKeyDown={onKeyDown}
+        // Each message leaves without them. In a large document they are found while somebody still writes.
+        onFocus={() => void secretsOfPage().catch(() => {})}
         onPaste={(event) => addFiles(event.clipboardData.files) && event.preventDefault()}
       />
       {notice && (
