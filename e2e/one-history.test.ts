@@ -116,7 +116,7 @@ test('what is being typed in the table of fields is saved, survives a crash, and
   await press(page, 'Control', 'z')
   await press(page, 'Control', 'z')
   await expect.poll(text).toBe(shop)
-  expect(await page.evaluate(() => document.activeElement!.closest('aside') !== null)).toBe(true)
+  await page.waitForSelector('[role="dialog"] aside input:focus')
   await press(page, 'Control', 'y')
   await expect.poll(text).toBe(renamed)
 

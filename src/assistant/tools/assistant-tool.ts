@@ -26,6 +26,7 @@ export type ToolCard =
   | Omit<CardOf<'client-code'>, 'cardId'>
   | Omit<CardOf<'official-link'>, 'cardId'>
   | Omit<CardOf<'operation-list'>, 'cardId'>
+  | Omit<CardOf<'sql'>, 'cardId'>
 
 export type ToolResult =
   | { ok: true /** Names the step to the user. */; label: string; output: unknown; card?: ToolCard }

@@ -36,7 +36,7 @@ const isInFront = (documentId: string): boolean => {
 }
 
 /** In this order they stand before the reply. */
-const cardOrder = ['client-code', 'official-link', 'operation-list', 'tool-confirm']
+const cardOrder = ['client-code', 'sql', 'official-link', 'operation-list', 'tool-confirm']
 
 const manifest = toolManifest()
 const openaiTools = buildFunctionTools()

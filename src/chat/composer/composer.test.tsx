@@ -64,6 +64,15 @@ async function open() {
   return { ...chat, ...actions, field: screen.getByRole('textbox') as HTMLTextAreaElement }
 }
 
+test('what is written before the conversation is read goes out once it is', async () => {
+  const { field, send, store } = await open()
+  act(() => store.setState({ history: 'reading' }))
+  await userEvent.type(field, 'Hello{Enter}')
+  expect([send.mock.calls.length, field.value]).toEqual([0, 'Hello'])
+  act(() => store.setState({ history: 'read' }))
+  expect(send.mock.calls).toEqual([['Hello']])
+})
+
 test('Enter sends, but not while an input method composes, and never nothing', async () => {
   const { field, send } = await open()
   await userEvent.type(field, '  {Enter}')

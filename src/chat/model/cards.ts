@@ -183,9 +183,23 @@ export type ClientCodeCard = {
   code: string
 }
 
+export type SqlCard = {
+  type: 'sql'
+  cardId: string
+  title: string
+  dialect: string
+  sql: string
+}
+
 /** What our own code puts beside the reply. */
 export type HostCard =
-  CapabilityCard | OfficialLinkCard | OperationListCard | ToolConfirmCard | ToolTraceCard | ClientCodeCard
+  | SqlCard
+  | CapabilityCard
+  | OfficialLinkCard
+  | OperationListCard
+  | ToolConfirmCard
+  | ToolTraceCard
+  | ClientCodeCard
 
 /** What a test scenario shows of itself. */
 export type ScenarioCard = DataFormCard | ScenarioPlanCard | ScenarioRunCard | ScenarioReportCard
