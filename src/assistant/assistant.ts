@@ -65,7 +65,7 @@ export function createAssistant(
   })
   const proposals = createProposals(conversation, stage, nextStep)
   const answerTool = (card: ToolConfirmCard, isApproved: boolean) =>
-    void (tools && confirmTool(conversation, tools, card, isApproved))
+    void (tools && confirmTool(conversation, tools, card, isApproved, (text) => ask(text)))
 
   const route = createMessageRouter(conversation, {
     ...{ stage, proposals, scenarios, confirmTool: answerTool, showMenu: menu.show },
@@ -86,7 +86,7 @@ export function createAssistant(
       if (action === 'apply') proposals.apply(cardId)
       else if (action === 'reject') proposals.reject(cardId)
       else if (action === 'preview') previewChange(conversation, stage, proposals, cardId)
-      else inspectChange(conversation, stage, proposals, cardId)
+      else inspectChange(stage, proposals, cardId)
     },
     question: ({ cardId = '' }, answer) => answerQuestion(conversation, cardId, answer, ask),
     action: (_, button) => ('route' in button ? goTo(button.route) : press(button)),

@@ -1,8 +1,8 @@
 import { errorText } from '../../base/error-text'
 import type { Conversation } from '../../chat/conversation/conversation'
-import { findAppliedDiff } from '../../chat/model/document-revisions'
 import { previewProposal } from '../../chat/model/proposal/apply-proposal'
 import { lostParts } from '../../chat/model/proposal/lost-parts'
+import { diffOf } from '../../chat/model/proposal/pending-proposals'
 import { i18n } from '../../locales/i18n'
 import { readSpecTree } from '../../openapi/parse-spec'
 import { showDocument } from '../show-document'
@@ -26,14 +26,8 @@ export function previewChange({ store }: Conversation, stage: Stage, proposals: 
 }
 
 /** Shows what an applied proposal has changed. */
-export function inspectChange(
-  { revision }: Conversation,
-  stage: Stage,
-  proposals: Proposals,
-  cardId: string,
-) {
-  const diff =
-    proposals.read().appliedDiffs.get(cardId) ?? findAppliedDiff(revision.revisionsRef.current, cardId)
+export function inspectChange(stage: Stage, proposals: Proposals, cardId: string) {
+  const diff = diffOf(proposals.read(), cardId)
   if (!diff) return proposals.fail(cardId, i18n.t('aiChat.host.diffNoLonger'))
   const { base, result, summary } = diff
   showDocument(stage, 'visual')

@@ -131,6 +131,7 @@ test('where tables were designed and saved, they are the ones', async () => {
 test('the script for a new database fills no more tables than was asked', async () => {
   const script = (sampleRows?: unknown) => callTool('datamodel.deploymentScript', { sampleRows })
   expect((await script()).output).toMatchObject({ dialect: 'mysql', tableCount: 1, insertRowCount: 0 })
+  expect((await script()).cards).toMatchObject([{ type: 'sql', sql: expect.stringMatching('CREATE TABLE') }])
   expect((await script('30')).output).toMatchObject({ insertRowCount: 20 })
   expect((await script(2.5)).error).toBe('sampleRows must be an integer between 0 and 50.')
 })
