@@ -52,6 +52,8 @@ export interface AssistantTool {
   parameters: ToolParameters
   /** Tells the model what the tool does, and when to use it. */
   description: string
+  /** Throws why a call can't work, before the user is asked about it. */
+  check?: (args: JsonObject, context: ToolContext) => unknown
   /** Tells the user exactly what would happen. */
   describe?: (args: JsonObject) => { title: string; detail: string }
   run: (args: JsonObject, context: ToolContext) => ToolResult | Promise<ToolResult>

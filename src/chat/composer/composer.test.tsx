@@ -101,8 +101,13 @@ test('a message that is taken up again is replaced; the quote goes with what was
   expect(screen.queryByText('GET /pets')).toBeNull()
   expect(screen.queryByText('Editing message')).toBeNull()
 
-  act(() => draft.setState({ text: 'Add cats', editing: message }))
+  const answer = { ...message, id: 'm2', role: 'assistant' as const }
+  act(() => {
+    store.setState({ messages: [message, answer] })
+    draft.setState({ text: 'Add cats', editing: message })
+  })
   expect(screen.getByText('Editing message')).toBeTruthy()
+  expect(screen.getByText('Sending it removes 1 later message.')).toBeTruthy()
   // Deleted while it is written anew.
   act(() => store.setState({ messages: [] }))
   await userEvent.keyboard('{Enter}')

@@ -16,8 +16,10 @@ import {
   type KeyboardEvent,
   memo,
   type ReactNode,
+  type Ref,
   useEffect,
   useId,
+  useImperativeHandle,
   useLayoutEffect,
   useRef,
   useState,
@@ -27,6 +29,7 @@ import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
 import { clipped, startOf } from '../../base/clipped'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
+import { secretsOfPage } from '../../platform/secrets-of-page'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Select } from '../../ui-kit/select'
@@ -45,13 +48,23 @@ import './composer.css'
 /** Who writes while the conversation moves to another document writes on there. */
 let wasWriting = false
 
+interface ComposerProps {
+  onSent: () => void
+  /** Adds files that fell elsewhere. */
+  attachRef?: Ref<(files: Iterable<File>) => boolean>
+}
+
 /** Where the user writes. */
-export function Composer({ onSent }: { onSent: () => void }) {
+export function Composer({ onSent, attachRef }: ComposerProps) {
   const { t } = useTranslation()
   const { draft, store, send, editMessage, pause } = useChat()
   const { text, attachments, editing: taken } = useStore(draft)
   // Once the message is gone, what was to replace it is a new one.
   const editing = useChatState(({ messages }) => taken && messages.find(({ id }) => id === taken.id))
+  /** What was said since goes with the message that is replaced. */
+  const following = useChatState(({ messages }) =>
+    editing ? messages.length - 1 - messages.findIndex(({ id }) => id === editing.id) : 0,
+  )
   const isLoading = useChatState((state) => state.history === 'reading')
   const isBusy = useChatState(isRunning)
   const queued = useChatState((state) => state.queued?.text)
@@ -70,6 +83,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
   const listId = useId()
   const picker = useEndpointPicker(draft, field)
   const { notice, addFiles, remove } = useAttachments(draft)
+  useImperativeHandle(attachRef, () => addFiles)
 
   const isAwaited = useTroubleshootStore((state) => state.awaitsMessage)
   useEffect(() => {
@@ -128,6 +142,9 @@ export function Composer({ onSent }: { onSent: () => void }) {
           onClose={() => clearDraft(draft)}
         />
       )}
+      {following > 0 && (
+        <p className="kr-composer-note">{t('aiChat.composer.editingRemoves', { count: following })}</p>
+      )}
       {quote && (
         <Bar
           icon={quote.kind === 'endpoint' ? <Target /> : <Route />}
@@ -166,6 +183,8 @@ export function Composer({ onSent }: { onSent: () => void }) {
         onKeyUp={({ key }) => key !== 'Escape' && picker.follow()}
         onClick={picker.follow}
         onKeyDown={onKeyDown}
+        // Each message leaves without them. In a large document they are found while somebody still writes.
+        onFocus={() => void secretsOfPage().catch(() => {})}
         onPaste={(event) => addFiles(event.clipboardData.files) && event.preventDefault()}
       />
       {notice && (

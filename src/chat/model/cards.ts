@@ -165,6 +165,8 @@ export type ToolConfirmCard = {
   detail: string
   status: 'awaiting' | 'applied' | 'denied' | 'error'
   error?: string
+  /** What the model goes on with once it is done. */
+  next?: string
 }
 
 export type ToolTraceCard = {

@@ -80,10 +80,11 @@ function useFileDrag(onDrop: (files: File[]) => void): boolean {
       setOver(depth > 0)
     }
     const leaveAll = () => moveTo(0)
-    const withFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
+    const withFiles = (handle: (event: DragEvent, isTaken: boolean) => void) => (event: DragEvent) => {
       if (!event.dataTransfer?.types.includes('Files')) return
+      const isTaken = event.defaultPrevented
       event.preventDefault()
-      handle(event)
+      handle(event, isTaken)
     }
     const handlers = {
       dragenter: withFiles(() => moveTo(depth + 1)),
@@ -91,9 +92,10 @@ function useFileDrag(onDrop: (files: File[]) => void): boolean {
         dataTransfer!.dropEffect = 'copy'
       }),
       dragleave: withFiles(() => moveTo(depth - 1)),
-      drop: withFiles(({ dataTransfer }) => {
+      drop: withFiles(({ dataTransfer }, isTaken) => {
         leaveAll()
-        onDrop([...dataTransfer!.files])
+        // Where they fell somebody may want them, such as a picture in a conversation.
+        if (!isTaken) onDrop([...dataTransfer!.files])
       }),
       dragend: leaveAll,
       blur: leaveAll,
