@@ -8,7 +8,7 @@ import {
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { isValidBaseUrl } from '../../request/model/request-url'
-import { serverRows } from '../../request/model/server-rows'
+import { environmentsFor, serverRows } from '../../request/model/server-rows'
 import {
   type AssistantTool,
   attempt,
@@ -73,9 +73,9 @@ export const environmentTools: AssistantTool[] = [
     parameters: emptyToolParameters,
     description:
       'Lists the environments whose base URL can be chosen: the custom ones (writable, with id and active state), then the read-only servers that the active document declares. Call it before you create, select or delete an environment, to get valid ids, and when the user wants to see environments, base URLs or the active server. Custom environments are a local setting of the application and never change the document; to change the servers of the document, propose a patch.',
-    async run(_, { readSpec }) {
+    async run(_, { readSpec, documentId }) {
       const { document } = await readSpec()
-      const { servers, activeServerId } = store.getState()
+      const { servers, activeServerId } = environmentsFor(documentId, store.getState())
       const declared = serverRows(isRecord(document) && documentServers(document), 'doc-server-')
       const all = [
         ...servers.map(({ id, name, url }) => ({

@@ -3,7 +3,7 @@ import { tableKey } from '../entities/naming'
 import { type LiveIndex, qualifiedTableName } from '../live/live-table'
 import { createTableText, lateForeignKeys, twinNote } from '../sql/create-tables'
 import { quoteLiveTable } from '../sql/dialects'
-import { referencingColumns } from '../sql/foreign-keys'
+import { referenceEdge, referencingColumns } from '../sql/foreign-keys'
 import { furtherIndexes, type IndexDefinition, planIndexes } from '../sql/secondary-indexes'
 import { onOneLine } from '../sql/sql-comment'
 import { fitReference, forReview } from '../sql/sync-statements'
@@ -89,10 +89,12 @@ export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly Liv
   for (const { fromTable, fromColumn, toTable, toColumn, origin, childEntityId } of relationships) {
     const entity = byId.get(childEntityId ?? '')
     const live = liveTable(fromTable)
-    const isBarred =
-      entity?.columns.find(({ columnName }) => columnName === fromColumn)?.liveKey?.isReferable === false
+    const column = entity?.columns.find(({ columnName }) => columnName === fromColumn)
+    const isBarred = column?.liveKey?.isReferable === false
     // A new table has all the keys that it can have.
-    if (!entity || origin !== 'model' || !(live || isBarred)) continue
+    if (!entity || !column || origin !== 'model' || !(live || isBarred)) continue
+    // No review would help: there is no key of one column.
+    if (plan.unenforceable.has(referenceEdge(entity, column))) continue
     const child = `ALTER TABLE ${quoteTable(fromTable)} ADD FOREIGN KEY (${plan.quote(fromColumn)})`
     const parent = `REFERENCES ${quoteTable(toTable)} (${plan.quote(toColumn)})`
     const reason = isBarred
