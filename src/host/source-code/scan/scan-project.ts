@@ -9,6 +9,7 @@ import type {
   ScanProject,
   UnresolvedFinding,
 } from '../../../codescan/model/records'
+import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { frameworks } from '../frameworks/frameworks'
 import type { PathForm } from '../frameworks/path-styles'
@@ -170,7 +171,9 @@ class Findings {
     const added = [...this.#operations].slice(before)
     if (peopleSignIn) {
       const words = new Map(added.map(([reference, one]) => [one, this.#words.get(reference) ?? '']))
-      openSignIns([...words.keys()], (one) => words.get(one)!)
+      // One program may be closed, and its neighbour open to all.
+      const programs = groupBy([...words.keys()], ({ origin }) => programAround(this.program, origin!.file))
+      for (const own of programs.values()) openSignIns(own, (one) => words.get(one)!)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
