@@ -111,7 +111,7 @@ class Findings {
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
-  /** The code that adds each operation, and the code that answers it. */
+  /** The code that adds each operation, the code that answers it, and what that calls. */
   readonly #words = new Map<string, string>()
   readonly #frameworks = new Set<string>()
   #fresh: { method: string; path: string }[] = []
@@ -219,6 +219,7 @@ class Findings {
             ...(found.base ? { servers: serversAt(found.base) } : {}),
           },
           found,
+          contract,
         )
         for (const [name, { scheme }] of contract.security) this.#signIns[name] = scheme
       }
@@ -231,7 +232,7 @@ class Findings {
     return handler && { file: handler.scope.module.path, line: handler.code.line }
   }
 
-  #operation(operation: ScanOperation, { route }: FoundRoute): void {
+  #operation(operation: ScanOperation, { route }: FoundRoute, { called }: Contract): void {
     const { method, path } = operation
     const reference = formatOperationRef(method, path)
     // With a slash at its end or without one, it is the same for people.
@@ -253,7 +254,8 @@ class Findings {
     const above = Math.min(...(handler?.code.marks ?? []).map(({ line }) => line))
     const marks =
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
-    this.#words.set(reference, `${added}\n${marks}\n${this.#sources[reference] ?? ''}`)
+    const words = [added, marks, this.#sources[reference] ?? '', ...called]
+    this.#words.set(reference, words.join('\n'))
   }
 
   /** Two programs in one folder may answer the same address: whoever wants both has to scan them one by one. */
