@@ -157,7 +157,8 @@ export class Calls {
 
   #follow(named: Located<'function'>, call: Call): Value {
     const to = this.#meant(named, call)
-    if (this.#running.length < near) this.tracer.contract.called.add(`${ownerOf(to)}.${to.name ?? to.code.name}`)
+    if (this.#running.length < near)
+      this.tracer.contract.called.add(`${ownerOf(to)}.${to.name ?? to.code.name}`)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object')
