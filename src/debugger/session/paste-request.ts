@@ -1,7 +1,9 @@
+import { i18n } from '../../locales/i18n'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { readPasted, withPasted } from '../../request/model/pasted-request'
 import { chooseServer, serverOf } from '../../request/model/sending/request-server'
 import type { environmentsFor, ServerRow } from '../../request/model/server-rows'
+import { showErrorToast } from '../../ui-kit/app-toaster'
 import type { SessionActions } from './debug-session'
 import type { DebugSessionStore } from './debug-session-store'
 import type { DebugSessionState } from './model/session-state'
@@ -36,6 +38,7 @@ export function createPasting(
         serverOverrideId: liesOn(chosen) ? before.serverOverrideId : liesOn(usual) ? null : '',
       }
       store.setState(fields)
+      if (pasted.lacksFile) showErrorToast(i18n.t('responseError.localFileUnavailable'))
       const names = Object.keys(fields) as (keyof DebugSessionState)[]
       const after = store.getState()
       takeBack = () => {

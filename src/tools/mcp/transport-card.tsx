@@ -89,6 +89,11 @@ export function TransportCard(props: TransportCardProps) {
               {t(status.running ? 'mcpDev.stopServer' : 'mcpDev.startServer')}
             </Button>
           </div>
+          {status.running && status.specPath && (
+            <p className="kr-mcp-hint">
+              <bdi>{t('mcpDev.serves', { document: status.specPath })}</bdi>
+            </p>
+          )}
           {status.running && (
             <div className="kr-mcp-address">
               <code>{status.url}</code>
