@@ -258,6 +258,18 @@ test('the model gets to know what the user did with a tool that waited', async (
   await vi.waitFor(() => expect(last()?.content).toBe('[declined] theme.set: Switch to dark mode'))
 })
 
+test('after an action that the user has confirmed, the model goes on with what it had planned', async () => {
+  replies.push({ toolCalls: [{ tool: 'theme.set', args: { theme: 'dark' } }] })
+  await ask('Dark, and then describe the API', { next: 'Describe the API' })
+  const waiting = cards().find(({ type }) => type === 'tool-confirm')
+  replies.push({ message: 'It sells pets.' })
+  chat.act({ type: 'tool-confirm', card: waiting, action: true } as never)
+  await vi.waitFor(() =>
+    expect(state().messages.at(-1)).toMatchObject({ content: 'It sells pets.', cards: [] }),
+  )
+  expect(asked.at(-1)).toMatch(/^\[host\] The user has confirmed .*: Describe the API$/)
+})
+
 test('what is sent while it works goes out once and in order', async () => {
   chat.send('First')
   await vi.waitFor(() => expect(asked).toEqual(['First']))

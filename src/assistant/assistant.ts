@@ -65,7 +65,7 @@ export function createAssistant(
   })
   const proposals = createProposals(conversation, stage, nextStep)
   const answerTool = (card: ToolConfirmCard, isApproved: boolean) =>
-    void (tools && confirmTool(conversation, tools, card, isApproved))
+    void (tools && confirmTool(conversation, tools, card, isApproved, (text) => ask(text)))
 
   const route = createMessageRouter(conversation, {
     ...{ stage, proposals, scenarios, confirmTool: answerTool, showMenu: menu.show },

@@ -7,6 +7,7 @@ import { deleteChatSession, ensureChatSession, storeChatSession } from '../chat/
 import { useConversationStore } from '../chat/history/conversation-store'
 import type { ChatCard } from '../chat/model/cards'
 import type { ChatSession } from '../chat/model/chat-session'
+import { stepBetween } from '../chat/model/document-revisions'
 import { useDocumentStore } from '../documents/use-document-store'
 import { openConversation } from './live-conversation'
 
@@ -44,13 +45,17 @@ test('a greeting alone is not stored; what is said is, with the state of the doc
 
 test('a stored conversation comes back with its task and the changes that it has made', async () => {
   const revision = { revisionId: 'r1', version: 3, timestamp: 1, kind: 'apply' as const, cardId: 'card 7' }
+  const step = stepBetween(
+    { text: '', fingerprint: fingerprint('') },
+    { text, fingerprint: fingerprint(text) },
+  )
   storeChatSession(id, {
     messages: [asked],
     memory: { summary: 'Pets', turns: [] },
     workingTask: { id: 't1', type: 'api-design', mode: 'guided', intent: 'Add pets' },
     specVersion: 3,
     specFingerprint: fingerprint('another text'),
-    revisions: [{ ...revision, snapshot: text, beforeSnapshot: '' }],
+    revisions: [{ ...revision, step }],
   })
   const before = await ensureChatSession(id)
   const { store, revision: states } = await open()

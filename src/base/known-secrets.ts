@@ -43,17 +43,20 @@ const ordinary = new RegExp(
 /** Whether a value can be told from what other texts say: "admin" and "8080" can't. */
 export const isTelling = (value: string): boolean => !ordinary.test(value.trim())
 
+const nothingKnown: KnownSecrets = { size: 0, foundIn: () => [], without: (text) => text }
+
 /**
  * Seeks many values in one pass over a text, however many they are: also where they are written as JSON, markup, a part
  * of an address or Base64.
  */
 export function knownSecrets(values: Iterable<string>): KnownSecrets {
   const telling = new Set([...values].flatMap(withItsLines).filter(isTelling))
+  // A million short texts are looked through with nothing known: an index for each would take seconds.
+  if (telling.size === 0) return nothingKnown
   const forms = indexOfForms(telling)
 
   function foundIn(text: string): FoundSecret[] {
     const found: FoundSecret[] = []
-    if (telling.size === 0) return found
     let hash = 0
     for (let end = 1; end <= text.length; end++) {
       hash = nextHash(hash, text.charCodeAt(end - 1))

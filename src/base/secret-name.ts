@@ -9,7 +9,7 @@ const secretName = new RegExp(`${passwords}|secret|token|api[_-]?key|authorizati
 
 /** "Boarding pass" and "bypass" open other doors. */
 const password =
-  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|db|ftp|mail|my|root|smtp|sql|user) ?)pass ?\d*$/
+  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|become|db|ftp|ldap|login|mail|my|proxy|root|smtp|sql|ssh|sudo|user|vpn|wifi) ?)pass ?\d*$|\bpw$/
 
 /** "dbPass" and "DB_PASS" are "db pass". */
 export const spokenName = (name: string): string =>
@@ -21,7 +21,7 @@ export const spokenName = (name: string): string =>
 
 /** Whether what goes by this name is a secret, whatever else is said of it. */
 export const isSecretName = (name: string): boolean =>
-  secretName.test(name) || (/pass|pwd/i.test(name) && password.test(spokenName(name)))
+  secretName.test(name) || (/pass|pwd?/i.test(name) && password.test(spokenName(name)))
 
 /** "key" names many things, but these open a door. */
 const keyName =

@@ -46,6 +46,13 @@ test('a shell runs nothing that the author of a document has written, and takes 
   }
 })
 
+test('an exclamation mark in a path is no earlier command', () => {
+  const specPath = '/home/me/new!/pets (1).yaml'
+  const line = agentSnippets({ specPath }, ['node', 'x'])['claude-code-cli']
+  const input = `set -o history\nset -H\nclaude() { printf '%s\\n' "$@"; }\n${line}\n`
+  expect(execFileSync('bash', { input, encoding: 'utf8' }).split('\n')).toContain(specPath)
+})
+
 // biome-ignore-start lint/suspicious/noTemplateCurlyInString: the agents fill these in
 test('over HTTP the token stands only where the file is personal', () => {
   const snippets = agentSnippets({ url: 'http://127.0.0.1:3333/mcp', token: 't"k' }, ['node', 'x'])

@@ -104,7 +104,12 @@ export function tomlTable(server: AgentServer): string {
  * A document's author chooses some of these words: a shell must find nothing to run in them. Backslashes of Windows stay
  * single, but for those that would take the escape from what follows.
  */
-const shellWord = (word: string): string =>
-  /^[\w@%+=:,./-]+$/.test(word)
-    ? word
-    : `"${word.replace(/(\\*)(["$`]|$)/g, (_, slashes, sign) => slashes + slashes + (sign && `\\${sign}`))}"`
+function shellWord(word: string): string {
+  if (/^[\w@%+=:,./-]+$/.test(word)) return word
+  const escaped = word.replace(
+    /(\\*)(["$`]|$)/g,
+    (_, slashes, sign) => slashes + slashes + (sign && `\\${sign}`),
+  )
+  // Between double quotes it would still mean an earlier command.
+  return `"${word.includes('\\') ? escaped : escaped.replaceAll('!', `"'!'"`)}"`
+}

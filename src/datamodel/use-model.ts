@@ -1,12 +1,10 @@
 import { useDeferredValue, useMemo } from 'react'
 import { type ActiveSpec, useActiveSpec } from '../documents/active-document/active-spec'
-import { type DatabaseDesign, designToEntities } from './core/design/database-design'
-import { type NamedTable, type TableOverrides, withTableNames } from './core/entities/entity'
-import { readDataModel } from './core/entities/extract-entities'
+import type { DatabaseDesign } from './core/design/database-design'
+import { type TableOverrides, withTableNames } from './core/entities/entity'
+import { modelOf } from './designs/saved-model'
 
 const nothing: ActiveSpec = { documentId: null, document: null, isBroken: false, isReading: true }
-
-const nothingLeftOut: NamedTable[] = []
 
 /** The tables of the active document, or those of its saved design. */
 export function useModel(design: DatabaseDesign | undefined, tableNames: TableOverrides) {
@@ -14,10 +12,7 @@ export function useModel(design: DatabaseDesign | undefined, tableNames: TableOv
   // The page stands before a large document is gone through.
   const shown = useDeferredValue(current, nothing)
   const doc = shown.document
-  const { entities: derived, leftOut } = useMemo(
-    () => (design ? { entities: designToEntities(design), leftOut: nothingLeftOut } : readDataModel(doc)),
-    [design, doc],
-  )
+  const { entities: derived, leftOut } = useMemo(() => modelOf(doc, design), [doc, design])
   const entities = useMemo(() => withTableNames(derived, tableNames), [derived, tableNames])
   const isReading = shown.documentId !== current.documentId || (!doc && shown.isReading)
   return { doc, entities, leftOut, isReading, isUnreadable: !doc && !design && shown.isBroken }

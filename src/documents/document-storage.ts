@@ -1,13 +1,13 @@
 import { flushEdits } from '../base/held-edits'
 import { onFarewell } from '../platform/last-writes'
-import { reportWritten } from '../platform/persistence-error'
+import { writeReporter } from '../platform/persistence-error'
 import { createDocumentDrafts } from './document-drafts'
 import { keptRecords } from './records/kept-records'
 
 export const documentDrafts = createDocumentDrafts({
   records: keptRecords,
   needsText: ({ path, dirty }) => !globalThis.window?.workspaceApi || !path || dirty,
-  onWritten: reportWritten,
+  onWritten: writeReporter(),
 })
 
 onFarewell(async (farewell) => {

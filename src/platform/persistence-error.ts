@@ -7,10 +7,21 @@ export const reportPersistenceError = (reason?: string) =>
 /** What could not be stored has been stored since. */
 export const persistenceRestoredEvent = 'workspace-persistence-restored'
 
-let isFailing = false
-/** Told after each attempt to write; tells the workspace when they begin to fail, and when that is over. */
-export function reportWritten(success: boolean, reason?: string): void {
-  if (!success && !isFailing) reportPersistenceError(reason)
-  if (success && isFailing) window.dispatchEvent(new Event(persistenceRestoredEvent))
-  isFailing = !success
+/** Who can't write now. */
+const failing = new Set<symbol>()
+
+/**
+ * For each who writes a function to call after every attempt. The workspace hears when the first begins to fail, and
+ * when everything is written again.
+ */
+export function writeReporter(): (success: boolean, reason?: string) => void {
+  const writer = Symbol()
+  return (success, reason) => {
+    if (!success) {
+      if (failing.size === 0) reportPersistenceError(reason)
+      failing.add(writer)
+    } else if (failing.delete(writer) && failing.size === 0) {
+      window.dispatchEvent(new Event(persistenceRestoredEvent))
+    }
+  }
 }

@@ -9,7 +9,7 @@ export function Terms({ info }: { info: unknown }) {
   return (
     <ul className="kre-oas-terms">
       {terms.map(({ label, text: name, url }) => (
-        <li key={label}>
+        <li key={name}>
           {text(label)}:{' '}
           {url && /^(?:https?:\/\/|mailto:)/i.test(url) ? (
             <a href={url} target="_blank" rel="noopener noreferrer">

@@ -3,7 +3,6 @@ import { DocumentMenu } from '../documents/document-menu'
 import { type DocumentSummary, selectDocumentSummaries } from '../documents/document-summaries'
 import { useReadDocument } from '../documents/read-document'
 import { useFrozenDocuments } from '../documents/use-document-store'
-import type { OpenApiDocument } from '../openapi/document'
 import { Button } from '../ui-kit/button'
 
 /** Which document a tool is about: the active one, until the tool is given another. */
@@ -21,18 +20,6 @@ export function useDocumentChoice(isCandidate: (document: DocumentSummary) => bo
   const id = chosen?.id ?? ''
   if (id !== chosenId) choose(id)
   return { candidates, chosen, choose, read: useReadDocument(id) }
-}
-
-/** A text that the user may change, and that each chosen document fills anew. */
-export function useTextFromDocument(
-  { chosen, read }: Pick<ReturnType<typeof useDocumentChoice>, 'chosen' | 'read'>,
-  textOf: (document: OpenApiDocument) => string,
-): [text: string, setText: (text: string) => void] {
-  const id = chosen?.id
-  const [state, setState] = useState({ id, text: '', isFilled: false })
-  if (state.id !== id) setState({ id, text: '', isFilled: false })
-  else if (read && !state.isFilled) setState({ id, text: textOf(read.document), isFilled: true })
-  return [state.text, (text) => setState({ id, text, isFilled: true })]
 }
 
 interface DocumentSelectProps {

@@ -1,7 +1,9 @@
 import { clipped } from '../../base/clipped'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ToolConfirmCard } from '../../chat/model/cards'
+import { cardsOf } from '../../chat/model/change-cards'
 import { withTurns } from '../../chat/model/conversation-memory'
+import { afterConfirmation } from '../../chat/model/own-requests'
 import { i18n } from '../../locales/i18n'
 import type { ConversationTools } from '../turn/conversation-tools'
 
@@ -11,9 +13,12 @@ export async function confirmTool(
   tools: ConversationTools,
   card: ToolConfirmCard,
   isApproved: boolean,
+  ask: (text: string) => void,
 ): Promise<void> {
   if (card.status !== 'awaiting') return
   const { status, error } = await tools.resolveConfirmation(card.confirmId, isApproved)
+  // The card tells it; below the next answer nobody would know what it was about.
+  tools.drainTrace()
   const outcome = { applied: 'confirmed', denied: 'declined', missing: 'failed', error: 'failed' }[status]
   const note = `[${outcome}] ${card.tool}: ${clipped(card.detail || card.title, 300)}${error ? ` (${error})` : ''}`
   store.setState(({ memory }) => ({ memory: withTurns(memory, { role: 'user', content: note }) }))
@@ -22,4 +27,8 @@ export async function confirmTool(
     ...card,
     ...(isDone ? { status } : { status: 'error', error: error || i18n.t('aiChat.host.actionIncomplete') }),
   })
+  const isWaiting = cardsOf(store.getState().messages, 'tool-confirm').some(
+    ({ status }) => status === 'awaiting',
+  )
+  if (status === 'applied' && card.next && !isWaiting) ask(`${afterConfirmation} ${card.next}`)
 }

@@ -1,9 +1,14 @@
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
-import { extractEntities } from '../../datamodel/core/entities/extract-entities'
+import { modelOf, savedDesign } from '../../datamodel/designs/saved-model'
 
 /** The live tables behind an API, with some of their rows, where the user lets the assistant see them. */
-export async function buildDatabaseContext(document: unknown): Promise<string | undefined> {
-  const { aiContextEnabled, status, ensureAiContext } = useDatabaseConnectionStore.getState()
+export async function buildDatabaseContext(
+  documentId: string,
+  document: unknown,
+): Promise<string | undefined> {
+  const { aiContextEnabled, status, activeProfile, ensureAiContext } = useDatabaseConnectionStore.getState()
   if (!aiContextEnabled || status !== 'connected') return undefined
-  return (await ensureAiContext(extractEntities(document).map(({ name }) => name))) || undefined
+  const design = savedDesign(documentId, activeProfile()?.dialect ?? 'mysql')
+  const names = modelOf(document, design).entities.flatMap(({ tableName, name }) => [tableName, name])
+  return (await ensureAiContext(names)) || undefined
 }

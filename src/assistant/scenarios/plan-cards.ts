@@ -106,6 +106,12 @@ export function createPlanCards(conversation: Conversation) {
     testData,
     ...{ find, latestId, readPlanned, analyze, show, formFor, formOf, secretsOf, markStale },
 
+    /** Forgets what the user has typed for variables that the changed plan sets. */
+    giveWay(cardId: string, names: readonly string[]) {
+      const given = Object.entries(testData.getState()[cardId] ?? {})
+      testData.setState({ [cardId]: Object.fromEntries(given.filter(([name]) => !names.includes(name))) })
+    },
+
     /** Shows a new plan, and asks for what it needs. */
     add(given: ScenarioDefinition, planned: PlannedDocument, intro: (analysis: ScenarioDataFlow) => string) {
       const plan = assignPlanStepIds(undefined, given)

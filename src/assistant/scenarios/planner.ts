@@ -10,7 +10,7 @@ import { dataFlowPromptBlock, findDataFlowRegressions } from '../../scenario/mod
 import { planScenario, type ScenarioPlanRequest } from '../../scenario/model/plan/ask-for-plan'
 import { parseScenarioPlan, type ReadPlan } from '../../scenario/model/plan/parse-plan'
 import { mergeScenarioPlan } from '../../scenario/model/plan/plan-operations'
-import { stepRef } from '../../scenario/model/plan/scenario-plan'
+import { type ScenarioDefinition, stepRef } from '../../scenario/model/plan/scenario-plan'
 import { planWithoutStepIds } from '../../scenario/model/plan/step-ids'
 import { buildTestPlan } from '../../scenario/model/plan/test-plan'
 import { operationDetails } from '../context/operation-details'
@@ -129,6 +129,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
 
       const take = ({ plan: proposed, warnings }: ReadPlan) => {
         const { plan } = mergeScenarioPlan(current, withSecretsOf(current, proposed), i18n.t)
+        plans.giveWay(cardId, changedVariables(current, plan))
         const analysis = plans.analyze(cardId, plan, planned)
         name = plan.name
         plans.show(cardId, plan, analysis, { specVersion: planned.version })
@@ -152,3 +153,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
     },
   }
 }
+
+/** What a plan now sets itself, or otherwise than before. */
+const changedVariables = (before: ScenarioDefinition, { variables = {} }: ScenarioDefinition): string[] =>
+  Object.keys(variables).filter((name) => variables[name] !== before.variables?.[name])

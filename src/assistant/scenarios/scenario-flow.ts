@@ -157,8 +157,11 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     exportReport(language) {
       const report = cardsOf(store.getState().messages, 'scenario-report').at(-1)?.report
       if (!report) return false
-      if (isReportLanguage(language)) downloadReport(report, language)
-      else useReportExportStore.getState().openExport(report, useAssistantPreferences.getState().language)
+      const openExport = () =>
+        useReportExportStore.getState().openExport(report, useAssistantPreferences.getState().language)
+      // What fails there is said in the dialog.
+      if (isReportLanguage(language)) void downloadReport(report, language).catch(openExport)
+      else openExport()
       return true
     },
     openCiGuide: (provider) => useCiGuideStore.getState().openGuide(provider),

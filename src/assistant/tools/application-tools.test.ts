@@ -137,7 +137,7 @@ test('a command runs in the terminal as it was shown', async () => {
   expect(await run('  ls  ')).toEqual({ asked: 'ls', status: 'applied' })
   expect(panel().pendingCommand).toMatchObject({ text: 'ls' })
   expect(await run('ls \u202e sr')).toMatchObject({ status: 'error' })
-  expect(await run()).toMatchObject({ asked: '—', error: 'A non-empty shell command is required.' })
+  expect(await run()).toMatchObject({ error: 'A non-empty shell command is required.' })
 
   const open = () => callTool('terminal.open', { cwd: 'document' })
   expect((await open()).error).toMatch('Save this specification to a file first')
@@ -150,7 +150,6 @@ test('a command runs in the terminal as it was shown', async () => {
 test('the review of a project starts when the user agrees, and the model reads what it found', async () => {
   const entry = 'src/main.ts'
   expect(await callTool('quality.review', { entry })).toMatchObject({
-    asked: expect.stringContaining(entry),
     error: 'Choose a local project first.',
   })
   const finding = {
@@ -191,7 +190,7 @@ test('links and files open only where nothing can be started', async () => {
   expect(await visit('https://packages.example/a')).toMatchObject({ status: 'applied' })
 
   const open = (path?: string) => callTool('shell.openPath', { path })
-  expect(await open('/a/run.sh')).toMatchObject({ asked: 'run.sh', status: 'error' })
+  expect(await open('/a/run.sh')).toMatchObject({ status: 'error' })
   expect((await open()).error).toBe('No file path was provided and no document is active.')
   expect(await open('/a/API.YAML')).toMatchObject({ status: 'applied' })
   expect(invoke).toHaveBeenCalledTimes(2)

@@ -26,6 +26,7 @@ export type ToolCard =
   | Omit<CardOf<'client-code'>, 'cardId'>
   | Omit<CardOf<'official-link'>, 'cardId'>
   | Omit<CardOf<'operation-list'>, 'cardId'>
+  | Omit<CardOf<'sql'>, 'cardId'>
 
 export type ToolResult =
   | { ok: true /** Names the step to the user. */; label: string; output: unknown; card?: ToolCard }
@@ -51,6 +52,8 @@ export interface AssistantTool {
   parameters: ToolParameters
   /** Tells the model what the tool does, and when to use it. */
   description: string
+  /** Throws why a call can't work, before the user is asked about it. */
+  check?: (args: JsonObject, context: ToolContext) => unknown
   /** Tells the user exactly what would happen. */
   describe?: (args: JsonObject) => { title: string; detail: string }
   run: (args: JsonObject, context: ToolContext) => ToolResult | Promise<ToolResult>

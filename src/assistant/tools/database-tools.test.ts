@@ -2,6 +2,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useConnectionDraftStore } from '../../datamodel/connections/connection-draft-store'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
+import type { DatabaseDesign } from '../../datamodel/core/design/database-design'
+import { designKey, useDataModelDesignsStore } from '../../datamodel/designs/designs-store'
 import { callTool, openDocument } from './test/call-tool'
 
 const profile = { id: 'p', name: 'Shop', dialect: 'sqlserver', host: 'db', password: 'hidden' } as const
@@ -113,9 +115,23 @@ test('a database that can not be read whole is told from none', async () => {
   })
 })
 
+test('where tables were designed and saved, they are the ones', async () => {
+  const id = { name: 'id', type: 'integer', primaryKey: true, description: '' }
+  const tables = [{ name: 'animals', description: '', columns: [id], indexes: [] }]
+  const plan = { version: 1, summary: '', assumptions: [], tables } as unknown as DatabaseDesign
+  useDatabaseConnectionStore.getState().disconnect()
+  useDataModelDesignsStore.getState().save(designKey('shop', 'oracle'), plan, '')
+  const { output } = await callTool('datamodel.reconcile')
+  expect(output).toMatchObject({ dialect: 'oracle', layers: { modeled: { tables: [{ table: 'animals' }] } } })
+  expect((await callTool('datamodel.deploymentScript')).output.sql).toContain('CREATE TABLE "animals"')
+  expect((await callTool('datamodel.deploymentScript', { dialect: 'mysql' })).output.sql).toContain('`pets`')
+  useDataModelDesignsStore.setState({ designs: {} })
+})
+
 test('the script for a new database fills no more tables than was asked', async () => {
   const script = (sampleRows?: unknown) => callTool('datamodel.deploymentScript', { sampleRows })
   expect((await script()).output).toMatchObject({ dialect: 'mysql', tableCount: 1, insertRowCount: 0 })
+  expect((await script()).cards).toMatchObject([{ type: 'sql', sql: expect.stringMatching('CREATE TABLE') }])
   expect((await script('30')).output).toMatchObject({ insertRowCount: 20 })
   expect((await script(2.5)).error).toBe('sampleRows must be an integer between 0 and 50.')
 })

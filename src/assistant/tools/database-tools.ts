@@ -68,6 +68,7 @@ function openRows(rows: readonly LiveRow[], columns: readonly string[], secretCo
 }
 
 function checkConnectionDraft(args: JsonObject) {
+  if (!isDatabaseAvailable()) throw new Error(i18n.t('aiChat.host.dbConnectionsDesktopOnly'))
   if (['password', 'pass', 'secret'].some((name) => Object.hasOwn(args, name))) {
     throw new Error(
       'Database passwords cannot be provided through chat. Prefill the other fields and the user enters the password in the connection dialog.',
@@ -166,6 +167,7 @@ export const databaseTools: AssistantTool[] = [
     ),
     description:
       'Opens the dialog for a new connection on the data-model page, filled in with dialect, host, port, user and database; the user checks it and enters the password. Passwords are never accepted here. Use it to create, add, connect or configure a database connection.',
+    check: checkConnectionDraft,
     describe(args) {
       const dialect = isDialect(args.dialect) ? args.dialect : 'mysql'
       const host = startOf(textOf(args.host).trim(), 200) || '—'
@@ -176,7 +178,6 @@ export const databaseTools: AssistantTool[] = [
     },
     run: (args) =>
       attempt(toolText('db.prefill'), () => {
-        if (!isDatabaseAvailable()) throw new Error(i18n.t('aiChat.host.dbConnectionsDesktopOnly'))
         const draft = checkConnectionDraft(args)
         useConnectionDraftStore.getState().requestDraft(draft)
         goTo('/models')

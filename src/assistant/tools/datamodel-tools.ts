@@ -2,13 +2,22 @@ import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { captureCatalogSnapshot } from '../../datamodel/connections/catalog-snapshot'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
-import { readDataModel } from '../../datamodel/core/entities/extract-entities'
 import { markdownReport } from '../../datamodel/core/reconciliation/markdown-report'
 import { mermaidErDiagram } from '../../datamodel/core/reconciliation/mermaid-diagram'
 import { reconcileDataModel } from '../../datamodel/core/reconciliation/reconcile'
+import type { MigrationStep } from '../../datamodel/core/reconciliation/reconciliation'
 import { deploymentScript } from '../../datamodel/core/sql/deployment-script'
-import type { DialectId } from '../../datamodel/core/sql/dialects'
-import { type AssistantTool, attempt, parametersOf, type ToolContext, toolText } from './assistant-tool'
+import { type DialectId, sqlDialects } from '../../datamodel/core/sql/dialects'
+import { designedDialect, modelOf, savedDesign } from '../../datamodel/designs/saved-model'
+import {
+  type AssistantTool,
+  attempt,
+  parametersOf,
+  type ToolCard,
+  type ToolContext,
+  type ToolResult,
+  toolText,
+} from './assistant-tool'
 import { databaseDialects, dialectsHint, isDialect } from './database-tools'
 import { notParseable } from './document-tools'
 import { shapeReconciliation } from './shape-reconciliation'
@@ -23,6 +32,13 @@ async function parsedDocument({ readSpec }: ToolContext): Promise<JsonObject> {
   const { document } = await readSpec()
   if (!isRecord(document)) throw new Error(notParseable)
   return document
+}
+
+/** The tables that the user sees, and where they come from. */
+function modelFor(document: JsonObject, { documentId }: ToolContext, dialect: DialectId) {
+  const design = savedDesign(documentId, dialect)
+  const model = design ? 'The design that the user has saved.' : 'Derived from the schemas of the document.'
+  return { model, ...modelOf(document, design) }
 }
 
 /** The connected database as it is now; one that can't be read whole is no evidence, and the model is told why. */
@@ -40,15 +56,16 @@ async function liveDatabase() {
 async function reconcile(args: JsonObject, context: ToolContext) {
   const doc = await parsedDocument(context)
   const { profile, snapshot, databaseError } = await liveDatabase()
-  const dialectId = checkDialect(args, profile?.dialect ?? 'mysql')
+  const dialectId = checkDialect(args, profile?.dialect ?? designedDialect(context.documentId) ?? 'mysql')
+  const { model, ...tables } = modelFor(doc, context, dialectId)
   const reconciliation = reconcileDataModel({
-    ...{ doc, dialectId },
+    ...{ doc, dialectId, ...tables, database: profile },
     ...(snapshot && {
       ...{ liveTables: snapshot.tables, liveForeignKeys: snapshot.foreignKeys },
-      ...{ liveViews: snapshot.views, liveIndexes: snapshot.indexes, database: profile },
+      ...{ liveViews: snapshot.views, liveIndexes: snapshot.indexes },
     }),
   })
-  return { reconciliation, ...(databaseError && { databaseError }) }
+  return { reconciliation, model, ...(databaseError && { databaseError }) }
 }
 
 function checkSampleRows(value: unknown): number {
@@ -61,16 +78,41 @@ const dialectParameter = (otherwise: string) => ({
   ...{ type: 'string', enum: databaseDialects },
   description: `Target SQL dialect; ${otherwise} when omitted.`,
 })
-const liveDialect = dialectParameter('that of the connected database, else mysql,')
+const liveDialect = dialectParameter('that of the connected database, of the saved design or else mysql')
+
+/** The SQL of a result goes to the user on a card: a model that writes it down would change it. */
+async function attemptSql(
+  label: string,
+  work: () => Promise<{ output: object; dialect?: DialectId; sql?: string }>,
+): Promise<ToolResult> {
+  let card: ToolCard | undefined
+  const result = await attempt(label, async () => {
+    const { output, dialect, sql } = await work()
+    if (dialect && sql) card = { type: 'sql', title: `SQL · ${sqlDialects[dialect].label}`, dialect, sql }
+    return output
+  })
+  return result.ok && card ? { ...result, card } : result
+}
+
+const scriptOf = (plan: readonly MigrationStep[]): string =>
+  plan
+    .map(({ order, description, sql }) =>
+      [`-- ${order}. ${description}`, ...sql.map((statement) => `${statement};`)].join('\n'),
+    )
+    .join('\n\n')
 
 /** The tables that an API needs. They write SQL and never run it. */
 export const datamodelTools: AssistantTool[] = [
   {
     id: 'datamodel.reconcile',
     risk: 'read',
-    argsHint: `{ dialect?: ${dialectsHint}, includeSql?: boolean, includeColumns?: boolean }`,
+    argsHint: `{ dialect?: ${dialectsHint}, showSql?: boolean, includeSql?: boolean, includeColumns?: boolean }`,
     parameters: parametersOf({
       dialect: liveDialect,
+      showSql: {
+        ...{ type: 'boolean', default: false },
+        description: 'Shows the user the SQL of the migration in a card. For whoever asks for the SQL.',
+      },
       includeSql: {
         ...{ type: 'boolean', default: true },
         description: 'Whether each step of the migration has its additive SQL.',
@@ -82,15 +124,19 @@ export const datamodelTools: AssistantTool[] = [
       },
     }),
     description:
-      'Derives the relational model (tables, columns, foreign keys, many-to-many link tables) from the current OpenAPI schemas and reconciles it with the connected read-only database, if there is one. Returns authoritative facts in four layers: "observed" (live orphan tables, enforced and live-only foreign keys), "modeled" (for each table its status missing, drift, matched or extra, pairs of modeled and live columns, diffs, the API operations concerned, and the modeled edges), "proposed" (an ordered additive migration plan with blockedBy and SQL) and "inferred" (derived link tables, open questions, safeguards). Call it before you answer any request to generate tables or SQL from the APIs, to map relationships, to compare with a live database, or to judge which tables and APIs a change affects. Ground every table, column, relationship and statement in its result; never invent DDL. Read-only: the SQL is generated and never run.',
+      'Takes the tables that the user has designed and saved, or else derives them (columns, foreign keys, many-to-many link tables) from the current OpenAPI schemas, as "model" says, and reconciles them with the connected read-only database, if there is one. Returns authoritative facts in four layers: "observed" (live orphan tables, enforced and live-only foreign keys), "modeled" (for each table its status missing, drift, matched or extra, pairs of modeled and live columns, diffs, the API operations concerned, and the modeled edges), "proposed" (an ordered additive migration plan with blockedBy and SQL) and "inferred" (derived link tables, open questions, safeguards). Call it before you answer any request to generate tables or SQL from the APIs, to map relationships, to compare with a live database, or to judge which tables and APIs a change affects. Ground every table, column, relationship and statement in its result; never invent DDL. Read-only: the SQL is generated and never run.',
     run: (args, context) =>
-      attempt(toolText('datamodel.reconcile'), async () => {
+      attemptSql(toolText('datamodel.reconcile'), async () => {
         const { reconciliation, ...problem } = await reconcile(args, context)
         const wanted = {
           includeSql: args.includeSql !== false,
           includeColumns: args.includeColumns !== false,
         }
-        return { ...problem, ...shapeReconciliation(reconciliation, wanted) }
+        const { dialect, migrationPlan } = reconciliation
+        return {
+          output: { ...problem, ...shapeReconciliation(reconciliation, wanted) },
+          ...(args.showSql === true && { dialect, sql: scriptOf(migrationPlan) }),
+        }
       }),
   },
   {
@@ -115,7 +161,7 @@ export const datamodelTools: AssistantTool[] = [
     risk: 'read',
     argsHint: `{ dialect?: ${dialectsHint}, sampleRows?: number }`,
     parameters: parametersOf({
-      dialect: dialectParameter('mysql'),
+      dialect: dialectParameter('that of the saved design or else mysql'),
       sampleRows: {
         ...{ type: 'integer', minimum: 0, maximum: 50, default: 0 },
         description:
@@ -123,15 +169,15 @@ export const datamodelTools: AssistantTool[] = [
       },
     }),
     description:
-      'Writes one idempotent, forward-only SQL deployment script for a fresh database from the current schemas: CREATE TABLE IF NOT EXISTS in the order of the foreign keys, secondary indexes, and sample rows if wanted ("sampleRows" 0 to 50, default 0; link tables are never filled). It does not compare with a live database; for the migration of an existing one use datamodel.reconcile. Read-only: the SQL is returned and never run.',
+      'Writes one idempotent, forward-only SQL deployment script for a fresh database, from the saved design or else the current schemas: CREATE TABLE IF NOT EXISTS in the order of the foreign keys, secondary indexes, and sample rows if wanted ("sampleRows" 0 to 50, default 0; link tables are never filled). It does not compare with a live database; for the migration of an existing one use datamodel.reconcile. The user sees the SQL in a card, so never repeat it in the message. It is never run.',
     run: (args, context) =>
-      attempt(toolText('datamodel.deployment'), async () => {
+      attemptSql(toolText('datamodel.deployment'), async () => {
         const doc = await parsedDocument(context)
-        const dialect = checkDialect(args, 'mysql')
+        const dialect = checkDialect(args, designedDialect(context.documentId) ?? 'mysql')
         const sampleRows = checkSampleRows(args.sampleRows)
-        const { entities, leftOut } = readDataModel(doc)
+        const { model, entities, leftOut } = modelFor(doc, context, dialect)
         const { sql, ...counts } = deploymentScript(dialect, entities, { sampleRows, leftOut })
-        return { dialect, ...counts, sql }
+        return { output: { dialect, model, ...counts, shown: true, sql }, dialect, sql }
       }),
   },
 ]

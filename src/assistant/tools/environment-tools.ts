@@ -8,7 +8,7 @@ import {
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { isValidBaseUrl } from '../../request/model/request-url'
-import { serverRows } from '../../request/model/server-rows'
+import { environmentsFor, serverRows } from '../../request/model/server-rows'
 import {
   type AssistantTool,
   attempt,
@@ -34,13 +34,32 @@ function checkServerArgs(args: JsonObject) {
   if (url.length > 2048) throw new Error('Base URL must be at most 2048 characters.')
   const id = startOf(trimmedArgument(args.id) ?? '', 128)
   const name = startOf(trimmedArgument(args.name) ?? '', 128)
+  if (!isValidBaseUrl(url)) {
+    throw new Error(`"${url}" is not a valid HTTP or HTTPS base URL without credentials, query, or fragment.`)
+  }
+  if (id && !environmentOf(id)) throw new Error(`Custom environment "${id}" does not exist.`)
   return { id, name, url, activate: args.activate === undefined ? !id : args.activate !== false }
 }
 
-function checkEnvironmentId(args: JsonObject): string {
-  const id = trimmedArgument(args.id) ?? ''
-  if (id.length > 128) throw new Error('Environment id must be at most 128 characters.')
+/** Empty for a base URL that is typed by hand. */
+function chosenEnvironment(args: JsonObject): string {
+  if (!isText(args.id)) throw new Error(idMissing)
+  const id = args.id.trim()
+  if (id && !environmentOf(id)) {
+    throw new Error(
+      'Custom environment not found or read-only. List environments with env.listServers and use a custom id.',
+    )
+  }
   return id
+}
+
+function removableEnvironment(args: JsonObject): string {
+  const id = trimmedArgument(args.id)
+  if (!id) throw new Error(idMissing)
+  if (environmentOf(id)) return id
+  throw new Error(
+    'Only a custom environment from env.listServers can be deleted; read-only document servers cannot.',
+  )
 }
 
 const environmentOf = (id: string) => store.getState().servers.find((server) => server.id === id)
@@ -54,9 +73,9 @@ export const environmentTools: AssistantTool[] = [
     parameters: emptyToolParameters,
     description:
       'Lists the environments whose base URL can be chosen: the custom ones (writable, with id and active state), then the read-only servers that the active document declares. Call it before you create, select or delete an environment, to get valid ids, and when the user wants to see environments, base URLs or the active server. Custom environments are a local setting of the application and never change the document; to change the servers of the document, propose a patch.',
-    async run(_, { readSpec }) {
+    async run(_, { readSpec, documentId }) {
       const { document } = await readSpec()
-      const { servers, activeServerId } = store.getState()
+      const { servers, activeServerId } = environmentsFor(documentId, store.getState())
       const declared = serverRows(isRecord(document) && documentServers(document), 'doc-server-')
       const all = [
         ...servers.map(({ id, name, url }) => ({
@@ -107,6 +126,7 @@ export const environmentTools: AssistantTool[] = [
     ),
     description:
       'Creates or updates a custom environment, which is a named base URL: without "id" it creates one, with the id of a custom environment it updates that. The URL must be an absolute HTTP or HTTPS base URL without credentials, query or fragment. It is a local setting, the default for new request tabs and scenario runs, and never edits the document: a patch changes the servers there.',
+    check: checkServerArgs,
     describe(args) {
       const url = textOf(args.url)
       const given = trimmedArgument(args.name)
@@ -119,12 +139,6 @@ export const environmentTools: AssistantTool[] = [
     run: (args) =>
       attempt(toolText('env.upsert'), () => {
         const { id: given, name, url, activate } = checkServerArgs(args)
-        if (!isValidBaseUrl(url)) {
-          throw new Error(
-            `"${url}" is not a valid HTTP or HTTPS base URL without credentials, query, or fragment.`,
-          )
-        }
-        if (given && !environmentOf(given)) throw new Error(`Custom environment "${given}" does not exist.`)
         const id = given || addEnvironment({ name, url })
         if (given) changeEnvironment(id, { url, ...(isText(args.name) && { name }) })
         if (activate) store.getState().setActiveServerId(id)
@@ -149,6 +163,7 @@ export const environmentTools: AssistantTool[] = [
     ),
     description:
       'Chooses the custom environment that gives new request tabs and scenario runs their base URL, by an id from env.listServers, or none with an empty id. Tabs that are open keep theirs. Servers of the document are its own default and can not be selected here.',
+    check: chosenEnvironment,
     describe(args) {
       const title = toolText('env.selectTitle')
       if (isText(args.id) && !args.id.trim()) return { title, detail: toolText('env.selectManualDetail') }
@@ -156,13 +171,7 @@ export const environmentTools: AssistantTool[] = [
     },
     run: (args) =>
       attempt(toolText('env.select'), () => {
-        if (!isText(args.id)) throw new Error(idMissing)
-        const id = checkEnvironmentId(args)
-        if (id && !environmentOf(id)) {
-          throw new Error(
-            'Custom environment not found or read-only. List environments with env.listServers and use a custom id.',
-          )
-        }
+        const id = chosenEnvironment(args)
         store.getState().setActiveServerId(id)
         return { applied: true, manual: id === '', active: id !== '' }
       }),
@@ -180,19 +189,14 @@ export const environmentTools: AssistantTool[] = [
     ),
     description:
       'Deletes a custom environment by its id, with the environment variables that belong to it. Only custom environments from env.listServers, never servers of the document.',
+    check: removableEnvironment,
     describe: (args) => ({
       title: toolText('env.removeTitle'),
       detail: toolText('env.removeDetail', { name: nameOf(args) }),
     }),
     run: (args) =>
       attempt(toolText('env.remove'), () => {
-        const id = checkEnvironmentId(args)
-        if (!id) throw new Error(idMissing)
-        if (!environmentOf(id)) {
-          throw new Error(
-            'Only a custom environment from env.listServers can be deleted; read-only document servers cannot.',
-          )
-        }
+        const id = removableEnvironment(args)
         removeEnvironment(id)
         return { applied: true, id }
       }),

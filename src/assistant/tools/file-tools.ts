@@ -1,7 +1,15 @@
+import type { JsonObject } from '../../base/record'
 import { documentPath, revealDocument } from '../../documents/document-location'
 import { i18n } from '../../locales/i18n'
 import { isDesktop } from '../../platform/is-desktop'
-import { type AssistantTool, attempt, parametersOf, toolText, trimmedArgument } from './assistant-tool'
+import {
+  type AssistantTool,
+  attempt,
+  parametersOf,
+  type ToolContext,
+  toolText,
+  trimmedArgument,
+} from './assistant-tool'
 
 const documentFile = /\.(?:yaml|yml|json|md|markdown|txt|http|graphql|gql|proto|csv|sql|log)$/i
 
@@ -13,6 +21,22 @@ const parameters = parametersOf({
 const fileName = (path: unknown): string => {
   const given = trimmedArgument(path)
   return given ? (given.split(/[\\/]/).findLast(Boolean) ?? given) : 'the active document'
+}
+
+/** Nothing for the folder of the document. */
+function revealablePath(args: JsonObject, { documentId }: ToolContext): string | undefined {
+  const path = trimmedArgument(args.path)
+  if (path) return path
+  if (!isDesktop()) throw new Error(i18n.t('aiChat.host.desktopOnlyAction'))
+  if (documentPath(documentId)) return undefined
+  throw new Error('Save this specification to a file first, then I can open its folder.')
+}
+
+function openablePath(args: JsonObject, { documentId }: ToolContext): string {
+  const path = trimmedArgument(args.path) ?? documentPath(documentId)
+  if (!path) throw new Error('No file path was provided and no document is active.')
+  if (documentFile.test(path)) return path
+  throw new Error('Only document files (.yaml, .json, .md, .txt, ...) can be opened.')
 }
 
 async function invoke(tool: string, path: string) {
@@ -30,19 +54,16 @@ export const fileTools: AssistantTool[] = [
     parameters,
     description:
       'Shows the folder of the active document (the project directory) in the file manager of the system, or a given file by its absolute path. Use it when the user wants to open the project folder in the file manager. It is not the integrated terminal: that is terminal.open, with {"cwd":"document"} for the project folder.',
+    check: revealablePath,
     describe: ({ path }) => ({ title: toolText('host.revealTitle'), detail: fileName(path) }),
-    run: (args, { documentId }) =>
+    run: (args, context) =>
       attempt(toolText('host.reveal'), async () => {
-        const path = trimmedArgument(args.path)
+        const path = revealablePath(args, context)
         if (path) {
           await invoke('shell.revealFile', path)
           return { revealed: path }
         }
-        if (!isDesktop()) throw new Error(i18n.t('aiChat.host.desktopOnlyAction'))
-        if (!documentPath(documentId)) {
-          throw new Error('Save this specification to a file first, then I can open its folder.')
-        }
-        const answer = await revealDocument(documentId)
+        const answer = await revealDocument(context.documentId)
         if (!answer.ok) throw new Error(answer.error || 'Could not open the document folder.')
         return { revealed: 'document folder' }
       }),
@@ -54,14 +75,11 @@ export const fileTools: AssistantTool[] = [
     parameters,
     description:
       'Opens the active document, or a given document file such as .yaml, .json or .md, with the default application of the system. It opens a document and not the integrated terminal: that is terminal.open.',
+    check: openablePath,
     describe: ({ path }) => ({ title: toolText('host.openFileTitle'), detail: fileName(path) }),
-    run: (args, { documentId }) =>
+    run: (args, context) =>
       attempt(toolText('host.openFile'), async () => {
-        const path = trimmedArgument(args.path) ?? documentPath(documentId)
-        if (!path) throw new Error('No file path was provided and no document is active.')
-        if (!documentFile.test(path)) {
-          throw new Error('Only document files (.yaml, .json, .md, .txt, ...) can be opened.')
-        }
+        const path = openablePath(args, context)
         await invoke('shell.openPath', path)
         return { openedPath: path }
       }),

@@ -1,4 +1,5 @@
 import { startOf } from '../../base/clipped'
+import type { JsonObject } from '../../base/record'
 import { officialSiteDomain, packageRegistryHost } from '../../base/web-addresses'
 import { i18n } from '../../locales/i18n'
 import {
@@ -65,6 +66,19 @@ const officialLink: AssistantTool = {
   },
 }
 
+function externalUrl(args: JsonObject): string {
+  const url = trimmedArgument(args.url) ?? ''
+  if (isOfficialLinkUrl(url)) {
+    throw new Error(
+      'Official Korrindal links are not force-opened in a browser window. Call app.officialLink with this URL instead to render an in-chat link card.',
+    )
+  }
+  if (hostOf(url) === packageRegistryHost) return url
+  throw new Error(
+    `Only https links to allowlisted external hosts (such as ${packageRegistryHost}) can be opened.`,
+  )
+}
+
 const openExternal: AssistantTool = {
   id: 'shell.openExternal',
   risk: 'write',
@@ -74,23 +88,14 @@ const openExternal: AssistantTool = {
     'url',
   ),
   description: `Opens a web page of somebody else (the site of the package registry) in the system browser. Only when the user clearly wants to leave the application, and never for our own site.`,
+  check: externalUrl,
   describe: ({ url }) => ({
     title: toolText('host.openWebTitle'),
     detail: trimmedArgument(url) ?? 'Open a web page',
   }),
   run: (args) =>
     attempt(toolText('host.openWeb'), async () => {
-      const url = trimmedArgument(args.url) ?? ''
-      if (isOfficialLinkUrl(url)) {
-        throw new Error(
-          'Official Korrindal links are not force-opened in a browser window. Call app.officialLink with this URL instead to render an in-chat link card.',
-        )
-      }
-      if (hostOf(url) !== packageRegistryHost) {
-        throw new Error(
-          `Only https links to allowlisted external hosts (such as ${packageRegistryHost}) can be opened.`,
-        )
-      }
+      const url = externalUrl(args)
       const answer = await window.aiToolApi?.invoke('shell.openExternal', { url })
       if (!answer?.success) throw new Error(answer?.error || i18n.t('aiChat.host.desktopOnlyAction'))
       return { opened: url }

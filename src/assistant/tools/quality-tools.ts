@@ -27,6 +27,10 @@ const needsProject = () => {
   if (!project().snapshot) throw new Error('Choose a local project first.')
 }
 
+const needsDrafts = () => {
+  if (project().drafts.length === 0) throw new Error('There are no test drafts yet.')
+}
+
 const linesOf = (text: string): number => (text ? text.split('\n').length : 0)
 
 /** Without the source: it would cost more than it tells. */
@@ -69,6 +73,7 @@ export const qualityTools: AssistantTool[] = [
     }),
     description:
       'Has the AI model review the chosen project for robustness, performance, security and the quality of its tests. Uses up allowance and changes no source file. The findings appear in Code Review.',
+    check: needsProject,
     describe(args) {
       const entry = entryOf(args)
       const detail = entry
@@ -130,6 +135,7 @@ export const qualityTools: AssistantTool[] = [
     parameters: emptyToolParameters,
     description:
       'Has the AI model draft new test files with the framework and fixtures of the chosen project. Uses up allowance. The drafts are only shown; no file is written.',
+    check: needsProject,
     describe: () => ({
       title: toolText('quality.proposeTests'),
       detail: toolText('quality.proposeTestsDetail'),
@@ -148,13 +154,14 @@ export const qualityTools: AssistantTool[] = [
     parameters: emptyToolParameters,
     description:
       "Writes the drafted test files into the chosen project. The system's own dialog lists them first; no existing file is overwritten, and no test runs.",
+    check: needsDrafts,
     describe: () => ({
       title: toolText('quality.createTests'),
       detail: toolText('quality.createTestsDetail'),
     }),
     run: () =>
       attempt(toolText('quality.createTests'), async () => {
-        if (project().drafts.length === 0) throw new Error('There are no test drafts yet.')
+        needsDrafts()
         const { drafts } = await afterwards(project().writeTests())
         return { pendingDrafts: drafts.length }
       }),

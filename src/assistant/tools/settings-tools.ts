@@ -34,6 +34,7 @@ export const settingsTools: AssistantTool[] = [
     },
     description:
       "Changes settings: the language ('auto' or '' to follow the system, or one of the listed codes), time-out, strictSSL, followRedirects, maxRedirects, protocolVersion, disableCookies, the proxy (mode, URL, user name, password, bypass), a CA of the user's own and client certificates (mTLS) by host. The proxy password and passphrases can be written, an empty text clearing them, and are never read back. For wishes about the application that have nothing to do with API design: another interface language, a proxy, ignoring certificate errors, redirects, cookies, the HTTP version, the time-out, certificates. Handle them with this tool and do not ask for an API need.",
+    check: buildSettingsPatch,
     describe: (args) => ({ title: toolText('host.updateSettingsTitle'), detail: detailOf(args) }),
     run: (args) =>
       attempt(toolText('host.updateSettings'), async () => {

@@ -7,11 +7,16 @@ import { type AssistantTool, attempt, parametersOf, toolText, trimmedArgument } 
 /** They could make a command look like another one, or press keys. */
 const unseen = /(?![\n\t])[\p{Cc}\p{Cf}]/u
 
-/** Has the terminal run a command that a model has written and the user has read. */
-export function runCommand(given: unknown): string {
+function commandOf(given: unknown): string {
   const command = trimmedArgument(given)
   if (!command) throw new Error('A non-empty shell command is required.')
   if (unseen.test(command)) throw new Error('The command holds characters that nobody can see.')
+  return command
+}
+
+/** Has the terminal run a command that a model has written and the user has read. */
+export function runCommand(given: unknown): string {
+  const command = commandOf(given)
   const { openTab, requestTerminalCommand } = useBottomPanelStore.getState()
   if (!isDesktop()) {
     openTab('terminal')
@@ -65,6 +70,7 @@ export const terminalTools: AssistantTool[] = [
     ),
     description:
       'Types one explicit shell command into the integrated terminal and runs it; desktop only. Only when the user clearly asks to run a command, and never one that the user did not ask for. Give the literal command without placeholders. To show the terminal, or to open it in the folder of the document, call terminal.open in place of a cd. No shell.* tool runs commands.',
+    check: ({ command }) => commandOf(command),
     describe: ({ command }) => ({
       title: toolText('host.runTerminalTitle'),
       detail: trimmedArgument(command) ?? '—',

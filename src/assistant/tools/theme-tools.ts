@@ -4,7 +4,6 @@ import {
   type AssistantTool,
   emptyToolParameters,
   parametersOf,
-  toolFailure,
   toolText,
   trimmedArgument,
 } from './assistant-tool'
@@ -34,13 +33,12 @@ function palette(): Record<string, string> {
   return Object.fromEntries(colors)
 }
 
-function parseThemeArgument({ theme: given }: JsonObject): { theme: ToolTheme } | { error: string } {
+function themeOf({ theme: given }: JsonObject): ToolTheme {
   const wanted = trimmedArgument(given)?.toLowerCase()
-  if (!wanted) return { error: 'Argument "theme" is required: "light" or "dark".' }
+  if (!wanted) throw new Error('Argument "theme" is required: "light" or "dark".')
   const theme = toolThemes.find((name) => name === wanted)
-  return theme
-    ? { theme }
-    : { error: `Unknown theme "${given}". Available themes: ${toolThemes.join(', ')}.` }
+  if (theme) return theme
+  throw new Error(`Unknown theme "${given}". Available themes: ${toolThemes.join(', ')}.`)
 }
 
 export const themeTools: AssistantTool[] = [
@@ -67,15 +65,13 @@ export const themeTools: AssistantTool[] = [
     ),
     description:
       'Switches the whole application between light and dark at once and keeps the choice. For any wish about its appearance that has nothing to do with the API, such as "too bright", "too dark", dark or night mode: that is a setting of the application, so handle it with this tool and do not ask for an API need.',
-    describe(args) {
-      const wanted = parseThemeArgument(args)
-      const detail = 'theme' in wanted ? toolText('theme.switchTo', { ...wanted }) : toolText('theme.switch')
-      return { title: toolText('theme.changeTitle'), detail }
-    },
+    check: themeOf,
+    describe: (args) => ({
+      title: toolText('theme.changeTitle'),
+      detail: toolText('theme.switchTo', { theme: themeOf(args) }),
+    }),
     run(args) {
-      const wanted = parseThemeArgument(args)
-      if ('error' in wanted) return toolFailure(toolText('theme.set'), wanted.error)
-      const { theme } = wanted
+      const theme = themeOf(args)
       useThemeStore.getState().setTheme(theme)
       return {
         ok: true,

@@ -36,13 +36,13 @@ const isInFront = (documentId: string): boolean => {
 }
 
 /** In this order they stand before the reply. */
-const cardOrder = ['client-code', 'official-link', 'operation-list', 'tool-confirm']
+const cardOrder = ['client-code', 'sql', 'official-link', 'operation-list', 'tool-confirm']
 
 const manifest = toolManifest()
 const openaiTools = buildFunctionTools()
 
 const waitsForUser =
-  'The host is showing the user a confirmation card for this action. Do not repeat this call, do not claim it is done, and give your final response now, with all else that the user asked for.'
+  'The host is showing the user a confirmation card for this action. Do not repeat this call, do not claim it is done, and give your final response now, with all else that the user asked for. If something of it can only be done afterwards, say what in a top-level "next", such as "next":"Run the tests on it": you are asked to go on with that once the action is done.'
 
 /** A model writes what it saw: the sign that stands where a secret was taken out on the way to it. */
 const secretMissing = `An argument holds "${removed}", which stands for a secret that you never get to see. Ask the user to enter it: variables in the environment dialog, passwords in the settings.`
@@ -68,6 +68,11 @@ export function createToolHarness(documentId: string): ConversationTools {
   }
 
   function askUser(tool: AssistantTool, args: JsonObject): ToolCallOutcome {
+    try {
+      tool.check?.(args, context)
+    } catch (error) {
+      return { ok: false, error: errorText(error) }
+    }
     const confirmId = newId()
     const { title, detail } = tool.describe?.(args) ?? {
       title: tool.id,

@@ -10,7 +10,7 @@ const mostShown = 200
 
 const scopeOf = (value: unknown) => variableScopes.find((scope) => scope === value)
 
-function checkVariableArgs(args: JsonObject): Omit<Variable, 'id' | 'secret'> {
+function variableOf(args: JsonObject): Omit<Variable, 'id' | 'secret'> {
   const name = trimmedArgument(args.name)
   if (!name) throw new Error('Argument "name" is required and must be a non-empty string.')
   if (name.length > 128) throw new Error('Variable name must be at most 128 characters.')
@@ -25,6 +25,11 @@ function checkVariableArgs(args: JsonObject): Omit<Variable, 'id' | 'secret'> {
   if (value.length > 16_000) throw new Error('Variable value must be at most 16000 characters.')
   const scope = scopeOf(args.scope) ?? 'environment'
   const serverId = scope === 'environment' && trimmedArgument(args.serverId)
+  const { servers, variables } = useVariablesStore.getState()
+  const homes = [...servers.map(({ id }) => id), ...variables.map((other) => other.serverId)]
+  if (serverId && !homes.includes(serverId)) {
+    throw new Error(`Custom environment "${serverId}" does not exist.`)
+  }
   return { name, value, scope, enabled: args.enabled !== false, ...(serverId && { serverId }) }
 }
 
@@ -89,6 +94,7 @@ export const variableTools: AssistantTool[] = [
     ),
     description:
       'Creates or updates one variable, found by name and scope. The scope is "environment" unless given, and the variable counts for every server unless "serverId" is given. Use it to set, add or change a variable such as a token, a base URL or a parameter value: that is a setting of the application and no change of the API document, so do not ask for an API need.',
+    check: variableOf,
     describe(args) {
       const name = trimmedArgument(args.name) ?? 'variable'
       const scope = scopeOf(args.scope) ?? 'environment'
@@ -96,12 +102,8 @@ export const variableTools: AssistantTool[] = [
     },
     run: (args) =>
       attempt(toolText('env.set'), () => {
-        const entry = checkVariableArgs(args)
-        const { name, scope, enabled, serverId } = entry
-        const { servers, variables } = useVariablesStore.getState()
-        const homes = [...servers.map(({ id }) => id), ...variables.map((other) => other.serverId)]
-        if (serverId && !homes.includes(serverId))
-          throw new Error(`Custom environment "${serverId}" does not exist.`)
+        const entry = variableOf(args)
+        const { name, scope, enabled } = entry
         setVariable(entry)
         return { applied: true, name, scope, enabled }
       }),

@@ -39,6 +39,8 @@ export interface ChatReply {
   message: string
   cards: ModelCard[]
   plan?: EndpointLocation[]
+  /** What it wants to do once the user has confirmed an action. */
+  next?: string
   workingTask?: WorkingTask
   specVersion?: number
   specFingerprint?: string

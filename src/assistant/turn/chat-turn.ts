@@ -45,12 +45,13 @@ async function answer(client: AiChatClient, request: ChatRequest): Promise<ChatR
   } catch (error) {
     return recover(error, request.language, held)
   }
-  const { message, cards, plan, scope } = envelope
+  const { message, cards, plan, scope, next } = envelope
   const task = taskWithin(scope, held)
   return {
     message: message || cards.length > 0 ? message : nothingSaid,
     cards: cards.map((card) => stamped(card, { specVersion, specFingerprint, task })),
     plan,
+    ...(next && { next }),
     ...(task && { workingTask: task }),
     ...(specVersion !== undefined && { specVersion }),
     specFingerprint,

@@ -38,7 +38,7 @@ export async function liveContexts(
   const record = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
   const nothing = () => undefined
   const [databaseContext, runtimeContext] = await Promise.all([
-    buildDatabaseContext(document).catch(nothing),
+    buildDatabaseContext(documentId, document).catch(nothing),
     buildRuntimeContext(document, record).catch(nothing),
   ])
   return { ...(databaseContext && { databaseContext }), ...(runtimeContext && { runtimeContext }) }

@@ -64,6 +64,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     await wantModel()
     // Those of a request that failed or was stopped say nothing about this one.
     tools?.takeCards()
+    tools?.drainTrace()
     const { text: base, version, fingerprint } = documentState(conversation)
     const revisionId = revision.revisionsRef.current.at(-1)?.revisionId ?? null
     const wasAtHand = isAtHand(conversation)
@@ -100,7 +101,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     const context = { text, base, version, fingerprint, revisionId, task, planCardId }
     const { cards, state } = absorbReply(reply, context, store.getState())
     store.setState(state)
-    append(reply.message, [...toolCards(), ...cards])
+    append(reply.message, [...toolCards(reply.next), ...cards])
     const { pendingPatches, questions } = store.getState()
     if (pendingPatches.size > 0) return say('reviewChanges')
     if (questions.size > 0) return say('waitingAnswer')
@@ -109,10 +110,15 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
   }
 
   /** What the tools have to show. */
-  function toolCards(): ChatCard[] {
+  function toolCards(next?: string): ChatCard[] {
     const steps = tools?.drainTrace() ?? []
     const shown = steps.map(({ label, ok }) => ({ label, ok }))
     const trace: ToolTraceCard = { type: 'tool-trace', cardId: newId(), steps: shown }
-    return [...(tools?.takeCards() ?? []), ...(steps.length > 0 ? [trace] : [])]
+    const shownCards = tools?.takeCards() ?? []
+    const last = shownCards.findLast(({ type }) => type === 'tool-confirm')
+    return [
+      ...shownCards.map((card) => (next && card === last ? { ...last, next } : card)),
+      ...(steps.length > 0 ? [trace] : []),
+    ]
   }
 }

@@ -21,6 +21,7 @@ export interface CardActions {
   'tool-confirm': boolean
   'tool-trace': never
   'client-code': { language: string; client: string }
+  sql: never
   /** The values by name. */
   'data-form': Record<string, DataValue>
   'data-table': DataTable

@@ -17,6 +17,7 @@ export const cardTable: CardTable = {
   'tool-confirm': lazy(() => import('./tool-confirm-card')),
   'tool-trace': lazy(() => import('./tool-trace-card')),
   'client-code': lazy(() => import('./client-code-card')),
+  sql: lazy(() => import('./sql-card')),
   'data-form': lazy(() => import('./test-data/data-form-card')),
   'data-table': lazy(() => import('./test-data/data-table-card')),
   'scenario-plan': lazy(() => import('./scenario/scenario-plan-card')),

@@ -1,5 +1,5 @@
 import { MessageSquareDashed } from 'lucide-react'
-import { type ReactNode, useRef, useState } from 'react'
+import { type DragEvent, type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
@@ -34,9 +34,16 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
   const isAsking = useStore(chat.store, (state) => isRunning(state, 'request'))
   const [isClearing, setClearing] = useState(false)
   const toEnd = useRef<() => void>(null)
+  const attach = useRef<(files: Iterable<File>) => boolean>(null)
+  /** Other files are imported. */
+  const takePictures = (event: DragEvent) => {
+    const pictures = [...event.dataTransfer.files].filter(({ type }) => type.startsWith('image/'))
+    if (pictures.length > 0 && attach.current?.(pictures)) event.preventDefault()
+  }
   return (
     <ChatContext value={chat}>
-      <section className="kr-chat-pane">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: who has no pointer has a button for it */}
+      <section className="kr-chat-pane" onDrop={takePictures}>
         <header>
           {headerLeading}
           <IconButton
@@ -64,7 +71,7 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
           )}
           <MessageList intro={intro} toEndRef={toEnd} />
           <ProgressLine />
-          <Composer onSent={() => toEnd.current?.()} />
+          <Composer onSent={() => toEnd.current?.()} attachRef={attach} />
           {edge && <EndpointEdge {...edge} />}
         </KeepAlive>
       </section>

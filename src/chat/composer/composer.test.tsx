@@ -64,6 +64,15 @@ async function open() {
   return { ...chat, ...actions, field: screen.getByRole('textbox') as HTMLTextAreaElement }
 }
 
+test('what is written before the conversation is read goes out once it is', async () => {
+  const { field, send, store } = await open()
+  act(() => store.setState({ history: 'reading' }))
+  await userEvent.type(field, 'Hello{Enter}')
+  expect([send.mock.calls.length, field.value]).toEqual([0, 'Hello'])
+  act(() => store.setState({ history: 'read' }))
+  expect(send.mock.calls).toEqual([['Hello']])
+})
+
 test('Enter sends, but not while an input method composes, and never nothing', async () => {
   const { field, send } = await open()
   await userEvent.type(field, '  {Enter}')
@@ -92,8 +101,13 @@ test('a message that is taken up again is replaced; the quote goes with what was
   expect(screen.queryByText('GET /pets')).toBeNull()
   expect(screen.queryByText('Editing message')).toBeNull()
 
-  act(() => draft.setState({ text: 'Add cats', editing: message }))
+  const answer = { ...message, id: 'm2', role: 'assistant' as const }
+  act(() => {
+    store.setState({ messages: [message, answer] })
+    draft.setState({ text: 'Add cats', editing: message })
+  })
   expect(screen.getByText('Editing message')).toBeTruthy()
+  expect(screen.getByText('Sending it removes 1 later message.')).toBeTruthy()
   // Deleted while it is written anew.
   act(() => store.setState({ messages: [] }))
   await userEvent.keyboard('{Enter}')

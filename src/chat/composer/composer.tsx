@@ -16,8 +16,10 @@ import {
   type KeyboardEvent,
   memo,
   type ReactNode,
+  type Ref,
   useEffect,
   useId,
+  useImperativeHandle,
   useLayoutEffect,
   useRef,
   useState,
@@ -27,6 +29,7 @@ import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
 import { clipped, startOf } from '../../base/clipped'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
+import { secretsOfPage } from '../../platform/secrets-of-page'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Select } from '../../ui-kit/select'
@@ -45,14 +48,24 @@ import './composer.css'
 /** Who writes while the conversation moves to another document writes on there. */
 let wasWriting = false
 
+interface ComposerProps {
+  onSent: () => void
+  /** Adds files that fell elsewhere. */
+  attachRef?: Ref<(files: Iterable<File>) => boolean>
+}
+
 /** Where the user writes. */
-export function Composer({ onSent }: { onSent: () => void }) {
+export function Composer({ onSent, attachRef }: ComposerProps) {
   const { t } = useTranslation()
   const { draft, store, send, editMessage, pause } = useChat()
   const { text, attachments, editing: taken } = useStore(draft)
   // Once the message is gone, what was to replace it is a new one.
   const editing = useChatState(({ messages }) => taken && messages.find(({ id }) => id === taken.id))
-  const disabled = useChatState((state) => state.history === 'reading')
+  /** What was said since goes with the message that is replaced. */
+  const following = useChatState(({ messages }) =>
+    editing ? messages.length - 1 - messages.findIndex(({ id }) => id === editing.id) : 0,
+  )
+  const isLoading = useChatState((state) => state.history === 'reading')
   const isBusy = useChatState(isRunning)
   const queued = useChatState((state) => state.queued?.text)
   const quote = useChatState((state) => state.quote)
@@ -61,23 +74,23 @@ export function Composer({ onSent }: { onSent: () => void }) {
   const field = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => {
     const own = field.current
-    if (disabled) return
     if (wasWriting) own?.focus()
     wasWriting = false
     return () => {
       wasWriting = document.activeElement === own
     }
-  }, [disabled])
+  }, [])
   const listId = useId()
   const picker = useEndpointPicker(draft, field)
   const { notice, addFiles, remove } = useAttachments(draft)
+  useImperativeHandle(attachRef, () => addFiles)
 
   const isAwaited = useTroubleshootStore((state) => state.awaitsMessage)
   useEffect(() => {
-    if (!isAwaited || disabled) return
+    if (!isAwaited) return
     field.current!.focus()
     useTroubleshootStore.setState({ awaitsMessage: false })
-  }, [isAwaited, disabled])
+  }, [isAwaited])
   useEffect(() => {
     if (!editing) return
     const { length } = field.current!.value
@@ -85,9 +98,9 @@ export function Composer({ onSent }: { onSent: () => void }) {
     field.current!.setSelectionRange(length, length)
   }, [editing])
 
-  const isReading = attachments.some((attachment) => attachment.isReading)
-  const canSend = !disabled && Boolean(text.trim() || attachments.length > 0)
-  /** Sent before a picture was read: it goes as soon as its text is there. */
+  const isReading = isLoading || attachments.some((attachment) => attachment.isReading)
+  const canSend = Boolean(text.trim() || attachments.length > 0)
+  /** Sent before a picture or the conversation itself was read: it goes as soon as that is there. */
   const [isWaiting, setWaiting] = useState(false)
   function submit() {
     setWaiting(canSend && isReading)
@@ -129,6 +142,9 @@ export function Composer({ onSent }: { onSent: () => void }) {
           onClose={() => clearDraft(draft)}
         />
       )}
+      {following > 0 && (
+        <p className="kr-composer-note">{t('aiChat.composer.editingRemoves', { count: following })}</p>
+      )}
       {quote && (
         <Bar
           icon={quote.kind === 'endpoint' ? <Target /> : <Route />}
@@ -139,7 +155,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
         />
       )}
       {attachments.length > 0 && <Attachments attachments={attachments} onRemove={remove} />}
-      {picker.isOpen && !disabled && (
+      {picker.isOpen && (
         <EndpointPicker
           id={listId}
           items={picker.items}
@@ -154,7 +170,6 @@ export function Composer({ onSent }: { onSent: () => void }) {
         dir={text ? 'auto' : undefined}
         rows={1}
         value={text}
-        disabled={disabled}
         placeholder={t('aiChat.placeholder')}
         aria-label={t('aiChat.composer.messageAria')}
         aria-autocomplete="list"
@@ -168,6 +183,8 @@ export function Composer({ onSent }: { onSent: () => void }) {
         onKeyUp={({ key }) => key !== 'Escape' && picker.follow()}
         onClick={picker.follow}
         onKeyDown={onKeyDown}
+        // Each message leaves without them. In a large document they are found while somebody still writes.
+        onFocus={() => void secretsOfPage().catch(() => {})}
         onPaste={(event) => addFiles(event.clipboardData.files) && event.preventDefault()}
       />
       {notice && (
@@ -181,7 +198,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
         </p>
       )}
       <footer>
-        <AddFiles disabled={disabled} onChoose={addFiles} />
+        <AddFiles onChoose={addFiles} />
         <Button
           className="kr-composer-api"
           size="xs"
@@ -189,7 +206,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
           leadingIcon={<AtSign />}
           aria-label={t('aiChat.composer.referenceApi')}
           title={t('aiChat.composer.referenceApi')}
-          disabled={disabled || !picker.hasEndpoints}
+          disabled={!picker.hasEndpoints}
           aria-expanded={picker.isOpen}
           onMouseDown={(event) => event.preventDefault()}
           onClick={picker.browse}
@@ -198,7 +215,6 @@ export function Composer({ onSent }: { onSent: () => void }) {
         </Button>
         <VoiceButton
           language={language}
-          disabled={disabled}
           onSaid={(said) => draft.setState(({ text }) => ({ text: text ? `${text} ${said}` : said }))}
         />
         <Preferences />
@@ -271,7 +287,7 @@ function Attachments({ attachments, onRemove }: AttachmentsProps) {
   )
 }
 
-function AddFiles({ disabled, onChoose }: { disabled: boolean; onChoose: (files: File[]) => void }) {
+function AddFiles({ onChoose }: { onChoose: (files: File[]) => void }) {
   const { t } = useTranslation()
   const chooser = useRef<HTMLInputElement>(null)
   return (
@@ -292,7 +308,6 @@ function AddFiles({ disabled, onChoose }: { disabled: boolean; onChoose: (files:
       <IconButton
         icon={<Paperclip />}
         label={t('aiChat.composer.addAttachment')}
-        disabled={disabled}
         onClick={() => chooser.current!.click()}
       />
     </>

@@ -14,7 +14,7 @@ export function useEndpointPicker(draft: Draft, field: RefObject<HTMLTextAreaEle
   const isAsked = isBrowsing || mention !== null
   // Read only when somebody asks: a large document has a thousand.
   const endpoints = useMemo(() => (isAsked ? chatEndpoints(document) : []), [isAsked, document])
-  const query = isBrowsing ? '' : mention?.query
+  const query = mention?.query
   const items = useMemo(
     () => (query === undefined ? [] : matchingEndpoints(endpoints, query)),
     [endpoints, query],
@@ -28,13 +28,18 @@ export function useEndpointPicker(draft: Draft, field: RefObject<HTMLTextAreaEle
   }
   const follow = () => {
     const { value, selectionStart } = field.current!
-    const next = findMention(value, selectionStart)
+    // Whoever looks around goes on typing, and needs no "@".
+    const from = isBrowsing && mention && mention.start <= selectionStart ? mention.start : undefined
+    const next =
+      from === undefined
+        ? findMention(value, selectionStart)
+        : { start: from, query: value.slice(from, selectionStart) }
     if (next?.query !== mention?.query) setMarked(0)
     if (next?.start !== mention?.start || next?.query !== mention?.query) setMention(next)
   }
   function choose({ method, path }: ChatEndpoint) {
     const { value, selectionStart: caret } = field.current!
-    const start = isBrowsing || !mention ? caret : mention.start
+    const start = mention?.start ?? caret
     const reference = `@${method.toUpperCase()} ${path} `
     flushSync(() => {
       draft.setState({ text: value.slice(0, start) + reference + value.slice(caret) })
@@ -51,13 +56,17 @@ export function useEndpointPicker(draft: Draft, field: RefObject<HTMLTextAreaEle
     if (step !== 0) setMarked((marked + step + items.length) % Math.max(1, items.length))
     else if (key === 'Escape') close()
     else if (key === 'Enter' || key === 'Tab') {
-      if (items[marked]) choose(items[marked])
+      if (!items[marked]) {
+        close()
+        return false
+      }
+      choose(items[marked])
     } else return false
     return true
   }
   const browse = () => {
     field.current!.focus()
-    setMention(null)
+    setMention(isBrowsing ? null : { start: field.current!.selectionStart, query: '' })
     setMarked(0)
     setBrowsing(!isBrowsing)
   }

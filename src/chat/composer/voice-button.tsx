@@ -18,12 +18,11 @@ type SpeechWindow = Partial<Record<'SpeechRecognition' | 'webkitSpeechRecognitio
 interface VoiceButtonProps {
   /** In which the user speaks: one of the reply languages. */
   language: string
-  disabled: boolean
   onSaid: (text: string) => void
 }
 
 /** Writes down what somebody says, where the browser can; our own window has nobody who listens. */
-export function VoiceButton({ language, disabled, onSaid }: VoiceButtonProps) {
+export function VoiceButton({ language, onSaid }: VoiceButtonProps) {
   const { t } = useTranslation()
   const [isListening, setListening] = useState(false)
   const recognizer = useRef<Recognizer>(undefined)
@@ -54,7 +53,7 @@ export function VoiceButton({ language, disabled, onSaid }: VoiceButtonProps) {
       label={t('aiChat.composer.voice')}
       title={t(`aiChat.composer.${title}`)}
       active={isListening}
-      disabled={disabled || isOwnWindow()}
+      disabled={isOwnWindow()}
       onMouseDown={(event) => event.preventDefault()}
       onClick={toggle}
     />

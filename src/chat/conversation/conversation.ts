@@ -75,12 +75,16 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
     if (session) {
       const { memory, workingTask, plan = [], specVersion, specFingerprint, revisions = [] } = session
       revision.commitRevision({ version: specVersion, fingerprint: specFingerprint, revisions })
+      const current = {
+        text: documentOf()?.value ?? '',
+        fingerprint: revision.specRevision.fingerprint,
+      }
       store.setState((since) => ({
         messages: [...session.messages, ...since.messages.filter((message) => !first.includes(message))],
         memory: withTurns(memory, ...since.memory.turns),
         workingTask: since.workingTask ?? workingTask,
         plan: since.plan.length > 0 ? since.plan : plan,
-        appliedDiffs: appliedDiffs(revisions),
+        appliedDiffs: appliedDiffs(revisions, current),
       }))
     }
     await onRestored(session).catch((error) => console.error('[chat] nobody takes it up:', error))

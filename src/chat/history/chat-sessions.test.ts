@@ -137,10 +137,31 @@ test('memory holds the conversations used last and all that are not stored yet',
   expect(['unsaved', '0', '1', '2', '20'].map(isHeld)).toEqual([true, false, false, true, true])
 
   const document = 'x'.repeat(9 * 1024 * 1024)
-  const revision = { revisionId: 'r', version: 1, timestamp: 1, kind: 'apply' as const, snapshot: document }
-  read.mockResolvedValue(session('Large', { revisions: [revision] }))
+  read.mockResolvedValue(session('Large', { memory: { summary: document, turns: [] } }))
   await sessions.ensureChatSession('large')
   expect(['2', '20', 'unsaved', 'large'].map(isHeld)).toEqual([false, false, true, true])
+})
+
+test('documents that an earlier version has stored with each step become the changes between them', () => {
+  const step = (revisionId: string, more: object) => ({
+    revisionId,
+    version: 1,
+    timestamp: 1,
+    kind: 'apply',
+    ...more,
+  })
+  const stored = session('Pets', {
+    revisions: [
+      step('a', { beforeSnapshot: 'a: 1\n', snapshot: 'a: 2\n' }),
+      step('b', { snapshot: 'a: 3\n' }),
+    ] as never,
+  })
+  const { revisions } = readSession(stored)
+  expect(revisions).toMatchObject([
+    { revisionId: 'a', step: { before: 'a: 1\n', after: 'a: 2\n' } },
+    { revisionId: 'b', step: { before: 'a: 2\n', after: 'a: 3\n' } },
+  ])
+  expect(revisions![0]).not.toHaveProperty('snapshot')
 })
 
 test('a stored record is cut to what a conversation keeps', () => {

@@ -1,6 +1,7 @@
+import { errorText } from '../../base/error-text'
 import { conversationTitle } from '../../bridge/conversation-title'
 import { onFarewell } from '../../platform/last-writes'
-import { reportPersistenceError } from '../../platform/persistence-error'
+import { reportPersistenceError, writeReporter } from '../../platform/persistence-error'
 import { type ChatSession, readSession, trimSession } from '../model/chat-session'
 import { type ChatHistory, openChatHistory } from './chat-history'
 import { learnTitles } from './conversation-titles'
@@ -24,6 +25,7 @@ export function createChatSessions(history: ChatHistory) {
   let writing: Promise<void> = Promise.resolve()
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastWrite = 0
+  const reportWritten = writeReporter()
 
   function keep(id: string, session: ChatSession) {
     sessions.delete(id)
@@ -51,8 +53,7 @@ export function createChatSessions(history: ChatHistory) {
     timer ??= setTimeout(async () => {
       try {
         await flushChatSessions()
-      } catch (error) {
-        reportFailure(error)
+      } catch {
         writeIn(retryMs)
       }
     }, pause)
@@ -67,9 +68,16 @@ export function createChatSessions(history: ChatHistory) {
       if (session) upserts[id] = session
       else removed.push(id)
     }
-    await history.write(upserts, removed).finally(() => {
+    try {
+      await history.write(upserts, removed)
+    } catch (error) {
+      console.error('[chat] history:', error)
+      reportWritten(false, errorText(error))
+      throw error
+    } finally {
       lastWrite = Date.now()
-    })
+    }
+    reportWritten(true)
     for (const [id, session] of changes) {
       // Unless it has changed again on the way.
       if (pending.get(id) === session) pending.delete(id)
@@ -113,8 +121,10 @@ export function createChatSessions(history: ChatHistory) {
     read.then(
       () => unreadable.delete(id),
       (error) => {
-        if (!unreadable.has(id)) reportFailure(error)
+        if (unreadable.has(id)) return
         unreadable.add(id)
+        console.error('[chat] history:', error)
+        reportPersistenceError(errorText(error))
       },
     )
     return read
@@ -143,11 +153,7 @@ export function createChatSessions(history: ChatHistory) {
 
   /** Before the application goes; also what changes while it writes. */
   async function finishChatSessions() {
-    try {
-      for (let round = 0; pending.size > 0 && round < 5; round++) await flushChatSessions()
-    } catch (error) {
-      reportFailure(error)
-    }
+    for (let round = 0; pending.size > 0 && round < 5; round++) await flushChatSessions()
   }
 
   return {
@@ -158,11 +164,6 @@ export function createChatSessions(history: ChatHistory) {
     flushChatSessions,
     finishChatSessions,
   }
-}
-
-function reportFailure(error: unknown) {
-  console.error('[chat] history:', error)
-  reportPersistenceError()
 }
 
 const sizes = new WeakMap<ChatSession, number>()

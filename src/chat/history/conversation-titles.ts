@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
+import { errorText } from '../../base/error-text'
 import type { TextMap } from '../../bridge/answers'
 import { reportPersistenceError } from '../../platform/persistence-error'
 import { openChatHistory } from './chat-history'
@@ -33,7 +34,7 @@ export function useConversationTitle(id: string): string | undefined {
     loading = load().catch((error) => {
       loading = undefined
       console.error('[chat] titles could not be read:', error)
-      reportPersistenceError()
+      reportPersistenceError(errorText(error))
     })
   }, [])
   return useTitles((titles) => titles[id] || undefined)

@@ -165,6 +165,8 @@ export type ToolConfirmCard = {
   detail: string
   status: 'awaiting' | 'applied' | 'denied' | 'error'
   error?: string
+  /** What the model goes on with once it is done. */
+  next?: string
 }
 
 export type ToolTraceCard = {
@@ -183,9 +185,23 @@ export type ClientCodeCard = {
   code: string
 }
 
+export type SqlCard = {
+  type: 'sql'
+  cardId: string
+  title: string
+  dialect: string
+  sql: string
+}
+
 /** What our own code puts beside the reply. */
 export type HostCard =
-  CapabilityCard | OfficialLinkCard | OperationListCard | ToolConfirmCard | ToolTraceCard | ClientCodeCard
+  | SqlCard
+  | CapabilityCard
+  | OfficialLinkCard
+  | OperationListCard
+  | ToolConfirmCard
+  | ToolTraceCard
+  | ClientCodeCard
 
 /** What a test scenario shows of itself. */
 export type ScenarioCard = DataFormCard | ScenarioPlanCard | ScenarioRunCard | ScenarioReportCard

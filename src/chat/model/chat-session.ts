@@ -1,8 +1,9 @@
-import { isRecord, isText } from '../../base/record'
+import { fingerprint } from '../../base/fingerprint'
+import { isRecord, isText, listOf } from '../../base/record'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { ChatCard } from './cards'
-import { type DocumentRevision, mostRevisions } from './document-revisions'
+import { type DocumentRevision, mostRevisions, stepBetween } from './document-revisions'
 
 /** What the next message is about. */
 export interface ChatQuote {
@@ -85,7 +86,7 @@ export function readSession(stored: unknown): ChatSession {
     throw new Error('Invalid chat history; original data was preserved.')
   }
   const { messages, memory, updatedAt, workingTask, plan, specVersion, specFingerprint } = stored
-  const revisions = Array.isArray(stored.revisions) ? stored.revisions.filter(isRevision) : []
+  const revisions = withSteps(listOf(stored.revisions).filter(isRevision)).slice(-mostRevisions)
   return trimSession({
     updatedAt: Number.isFinite(updatedAt) ? (updatedAt as number) : Date.now(),
     messages: messages as ChatMessage[],
@@ -94,7 +95,7 @@ export function readSession(stored: unknown): ChatSession {
     ...(Array.isArray(plan) && { plan: plan.filter(isPlace) }),
     ...(typeof specVersion === 'number' && { specVersion }),
     ...(typeof specFingerprint === 'string' && { specFingerprint }),
-    ...(revisions.length > 0 && { revisions: revisions.slice(-mostRevisions) }),
+    ...(revisions.length > 0 && { revisions }),
   })
 }
 
@@ -110,11 +111,32 @@ const isMemory = (value: unknown): value is ConversationMemory =>
 
 const isTextOrAbsent = (value: unknown) => value === undefined || typeof value === 'string'
 
-const isRevision = (value: unknown): value is DocumentRevision =>
+/** Earlier versions kept the whole document with each step, before and after it. */
+type StoredRevision = DocumentRevision & { snapshot?: string; beforeSnapshot?: string }
+
+function withSteps(revisions: StoredRevision[]): DocumentRevision[] {
+  let last: string | undefined
+  return revisions.map(({ snapshot, beforeSnapshot = last, ...revision }) => {
+    last = snapshot ?? last
+    if (revision.step || snapshot === undefined || beforeSnapshot === undefined) return revision
+    return { ...revision, step: stepBetween(marked(beforeSnapshot), marked(snapshot)) }
+  })
+}
+
+const marked = (text: string) => ({ text, fingerprint: fingerprint(text) })
+
+const isStep = (value: unknown): boolean =>
+  value === undefined ||
+  (isRecord(value) &&
+    Number.isInteger(value.start) &&
+    ['before', 'after', 'from', 'to'].every((name) => isText(value[name])))
+
+const isRevision = (value: unknown): value is StoredRevision =>
   isRecord(value) &&
   typeof value.revisionId === 'string' &&
   typeof value.version === 'number' &&
   typeof value.timestamp === 'number' &&
   ['apply', 'revert', 'reject'].includes(value.kind as string) &&
+  isStep(value.step) &&
   isTextOrAbsent(value.snapshot) &&
   isTextOrAbsent(value.beforeSnapshot)

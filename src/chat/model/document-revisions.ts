@@ -1,3 +1,4 @@
+import { wholeChangeBetween } from '../../base/text-change'
 import type { PatchOp, Proposal } from './cards'
 
 /** One step of a document that the assistant had a part in, oldest first in every list. */
@@ -13,10 +14,54 @@ export interface DocumentRevision {
   cardId?: string
   summary?: string
   ops?: PatchOp[]
-  /** The document's text after the step, and before it. */
-  snapshot?: string
-  beforeSnapshot?: string
+  /** What it did to the text. */
+  step?: TextStep
 }
+
+/** A state of a document's text. */
+export interface MarkedText {
+  text: string
+  fingerprint: string
+}
+
+/** A change of a text, with some lines around it: enough to show it, and to take it back from the text after it. */
+export interface TextStep {
+  start: number
+  before: string
+  after: string
+  /** The fingerprints of the whole text before and after it. */
+  from: string
+  to: string
+}
+
+const linesAround = 3
+/** A text may be one line. */
+const longestAround = 2000
+
+export function stepBetween(before: MarkedText, after: MarkedText): TextStep {
+  const { text } = before
+  const { start, end, inserted } = wholeChangeBetween(text, after.text)
+  let first = start
+  let last = end - 1
+  for (let line = 0; line <= linesAround; line++) {
+    first = text.lastIndexOf('\n', first - 1)
+    last = text.indexOf('\n', last + 1)
+    if (first < 0) first = 0
+    if (last < 0) last = text.length
+  }
+  if (text[first] === '\n' && first < start) first++
+  first = Math.max(first, start - longestAround)
+  last = Math.min(last, end + longestAround)
+  return {
+    start: first,
+    before: text.slice(first, last),
+    after: text.slice(first, start) + inserted + text.slice(end, last),
+    ...{ from: before.fingerprint, to: after.fingerprint },
+  }
+}
+
+const textBefore = (text: string, { start, before, after }: TextStep): string =>
+  text.slice(0, start) + before + text.slice(start + after.length)
 
 /** What a card has changed in the document. */
 export interface AppliedDiff extends Proposal {
@@ -27,26 +72,30 @@ export interface AppliedDiff extends Proposal {
   superseded?: ReadonlyMap<string, Proposal>
 }
 
-/** Nothing when the card's change was taken back, or when the text before it is no longer known. */
-export function findAppliedDiff(
+/**
+ * The changes that stand, by card: with the whole texts as far as these lead back from the text as it is now, else with
+ * the changed lines.
+ */
+export function appliedDiffs(
   revisions: readonly DocumentRevision[],
-  cardId: string,
-): AppliedDiff | undefined {
-  const index = revisions.findLastIndex((revision) => revision.cardId === cardId)
-  const { kind, snapshot, beforeSnapshot, ops = [], summary = 'Applied change' } = revisions[index] ?? {}
-  if (kind !== 'apply' || snapshot === undefined) return undefined
-  const base =
-    beforeSnapshot ??
-    revisions.slice(0, index).findLast((earlier) => earlier.snapshot !== undefined)?.snapshot
-  return base === undefined ? undefined : { base, result: snapshot, ops, summary }
-}
-
-/** The changes that can still be shown, by card. */
-export function appliedDiffs(revisions: DocumentRevision[]): Map<string, AppliedDiff> {
+  current: MarkedText,
+): Map<string, AppliedDiff> {
   const found = new Map<string, AppliedDiff>()
-  for (const { kind, cardId } of revisions) {
-    const diff = kind === 'apply' && cardId ? findAppliedDiff(revisions, cardId) : undefined
-    if (cardId && diff) found.set(cardId, diff)
+  const decided = new Set<string>()
+  let { text, fingerprint } = current
+  for (const { kind, cardId, step, ops = [], summary = 'Applied change' } of revisions.toReversed()) {
+    const isKnown = step?.to === fingerprint
+    const base = step && isKnown ? textBefore(text, step) : step?.before
+    const result = step && isKnown ? text : step?.after
+    if (step && isKnown) {
+      text = base!
+      fingerprint = step.from
+    }
+    if (!cardId || decided.has(cardId)) continue
+    decided.add(cardId)
+    if (kind === 'apply' && base !== undefined && result !== undefined) {
+      found.set(cardId, { base, result, ops, summary })
+    }
   }
   return found
 }
@@ -57,13 +106,12 @@ const largestHistory = 1_500_000
 export const newRevisionId = (time = Date.now()): string =>
   `rev_${time.toString(36)}_${Math.random().toString(36).slice(2, 10).padEnd(8, '0')}`
 
-/** In characters; the texts of the document are most of it. */
+/** In characters. */
 export const revisionSize = (revisions: readonly DocumentRevision[]): number =>
   revisions.reduce(
-    (size, { snapshot = '', beforeSnapshot = '', summary = '', ops }) =>
+    (size, { step, summary = '', ops }) =>
       size +
-      snapshot.length +
-      beforeSnapshot.length +
+      (step ? step.before.length + step.after.length : 0) +
       summary.length +
       (ops ? JSON.stringify(ops).length : 0),
     0,
@@ -76,12 +124,12 @@ export type NewRevision = Omit<DocumentRevision, 'revisionId' | 'parentId' | 'ti
 /** The history with one more step; the oldest go when it becomes too long or too large. */
 export function recordRevision(
   revisions: readonly DocumentRevision[],
-  { taskId, cardId, summary, ops, snapshot, beforeSnapshot, ...step }: NewRevision,
+  { taskId, cardId, summary, ops, step, ...entry }: NewRevision,
   { now, idFactory = newRevisionId }: { now?: number; idFactory?: (time: number) => string } = {},
 ): DocumentRevision[] {
-  const timestamp = step.timestamp ?? now ?? Date.now()
+  const timestamp = entry.timestamp ?? now ?? Date.now()
   const added: DocumentRevision = {
-    ...step,
+    ...entry,
     revisionId: idFactory(timestamp),
     parentId: revisions.at(-1)?.revisionId ?? null,
     timestamp,
@@ -89,8 +137,7 @@ export function recordRevision(
     ...(cardId && { cardId }),
     ...(summary && { summary }),
     ...(ops?.length && { ops }),
-    ...(snapshot !== undefined && { snapshot }),
-    ...(beforeSnapshot !== undefined && { beforeSnapshot }),
+    ...(step && { step }),
   }
   const kept = [...revisions, added].slice(-mostRevisions)
   while (kept.length > 1 && revisionSize(kept) > largestHistory) kept.shift()

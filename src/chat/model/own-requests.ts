@@ -11,6 +11,10 @@ export const onContinue = 'Review the current API plan and continue with the nex
 export const onRegenerate =
   'Regenerate the pending proposal against the current document. Correct the rejected structural issues and preserve my manual edits.'
 
+/** Ends with what the model said that it would do. */
+export const afterConfirmation =
+  'The user has confirmed the action that waited, and it was done. Go on with what you planned after it:'
+
 /** Begins what the application says in the user's role, so that a model does not take it for the user's word. */
 export const ownMark = '[host]'
 
@@ -19,4 +23,5 @@ export const goOn = `${ownMark} Go on.`
 
 const all: readonly string[] = [afterApply, afterAnswers, onContinue, onRegenerate]
 
-export const isOwnRequest = (text: string): boolean => all.includes(text)
+export const isOwnRequest = (text: string): boolean =>
+  all.includes(text) || text.startsWith(afterConfirmation)

@@ -46,6 +46,15 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
       note: 'Another applied change has replaced the list that this one sorts.',
     },
   ],
+  sql: [
+    {
+      type: 'sql',
+      cardId: 'sql-1',
+      title: 'SQL · MySQL',
+      dialect: 'mysql',
+      sql: 'CREATE TABLE IF NOT EXISTS pets (\n  id BIGINT PRIMARY KEY,\n  name VARCHAR(255) NOT NULL\n);',
+    },
+  ],
   question: [
     {
       type: 'question',

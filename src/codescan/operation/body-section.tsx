@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { recordOf } from '../../base/record'
 import type { MediaType } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -71,7 +72,7 @@ export function BodySection({ draft, document, onChange }: SectionProps) {
             <MediaSchema
               key={current}
               mediaType={current}
-              media={content[current]!}
+              media={recordOf(content[current]) as MediaType}
               document={document}
               onChange={(media) => setMedia(current, media)}
             />

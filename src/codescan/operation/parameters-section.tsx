@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isRecord, listOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
 import { ParametersTable } from '../../request/parameters/parameters-table'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
@@ -7,12 +8,13 @@ import type { SectionProps } from './section-props'
 
 const locations = ['query', 'path', 'header', 'cookie'] as const
 
-const noParameters: Parameter[] = []
-
 /** The parameters of one place at a time. What they refer to is edited where it stands. */
 export function ParametersSection({ draft, document, onChange }: SectionProps) {
   const { t } = useTranslation()
-  const parameters = draft.parameters ?? noParameters
+  const parameters = useMemo(
+    () => listOf(draft.parameters).filter(isRecord) as Parameter[],
+    [draft.parameters],
+  )
   const own = parameters.filter(({ $ref }) => $ref === undefined)
   const [location, setLocation] = useState<string>(
     () => locations.find((each) => each === own[0]?.in) ?? 'query',

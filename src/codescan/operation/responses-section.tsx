@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { recordOf } from '../../base/record'
 import type { MediaType, Response } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { NativeSelect } from '../../ui-kit/native-select'
@@ -58,7 +59,8 @@ export function ResponsesSection({ draft, document, onChange }: SectionProps) {
             <ResponseFields
               key={status}
               status={status}
-              response={responses[status]!}
+              // Nobody may have written more than its status.
+              response={recordOf(responses[status]) as Response}
               document={document}
               onChange={(response) => setResponse(status, response)}
             />
@@ -133,7 +135,7 @@ function ResponseFields({ status, response, document, onChange }: ResponseFields
         <MediaSchema
           key={current}
           mediaType={current}
-          media={content[current]!}
+          media={recordOf(content[current]) as MediaType}
           document={document}
           onChange={(media) => setMedia(current, media)}
         />

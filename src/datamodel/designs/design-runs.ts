@@ -3,7 +3,6 @@ import { modelConnected } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import type { RepairPhase } from '../../ai/model/chat-client'
 import { resolveReplyLanguage } from '../../ai/reply-languages'
-import { errorText } from '../../base/error-text'
 import { isRecord, isText } from '../../base/record'
 import { readText } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -11,6 +10,7 @@ import { i18n } from '../../locales/i18n'
 import { validateDatabaseDesign } from '../core/design/database-design'
 import type { DialectId } from '../core/sql/dialects'
 import { designDataModel } from './design-data-model'
+import { designFailureText } from './design-failure-text'
 import { designKey, useDataModelDesignsStore } from './designs-store'
 
 export interface DesignRun {
@@ -80,7 +80,7 @@ export async function runDesign(documentId: string, dialect: DialectId): Promise
     })
     if (!signal.aborted) save(key, validateDatabaseDesign(reply), spec)
   } catch (error) {
-    if (!signal.aborted) setError(key, errorText(error))
+    if (!signal.aborted) setError(key, designFailureText(error))
   } finally {
     unfollow()
     if (controllers.get(key) === controller) stopDesign(key)

@@ -4,12 +4,12 @@ import { modelConnected } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { RepairFailedError } from '../../ai/model/chat-client'
 import { resolveReplyLanguage } from '../../ai/reply-languages'
-import { errorText } from '../../base/error-text'
 import { captureCatalogSnapshot } from '../connections/catalog-snapshot'
 import { useConnectedProfile } from '../connections/use-connected-profile'
 import { validateDatabaseDesign } from '../core/design/database-design'
 import type { LiveTable } from '../core/live/live-table'
 import { type DesignRequest, designDataModel } from './design-data-model'
+import { designFailureText } from './design-failure-text'
 import { type Draft, draftOf, readDraft } from './draft'
 
 type DraftRequest = Pick<DesignRequest, 'spec' | 'instructions' | 'currentDesign'> & {
@@ -70,7 +70,7 @@ export function useDraftRequest(onDraft: (draft: Draft, isSound: boolean) => voi
       if (!signal.aborted) onDraft(draftOf(validateDatabaseDesign(reply)), true)
     } catch (failure) {
       if (signal.aborted) return
-      setError(errorText(failure))
+      setError(designFailureText(failure))
       // A design that only misses the contract can be mended by hand.
       const { design } = failure instanceof RepairFailedError ? readDraft(failure.raw) : {}
       if (design) onDraft(draftOf(design), false)

@@ -1,4 +1,5 @@
 import { i18n } from '../../locales/i18n'
+import { nameIsTaken } from '../core/reconciliation/migration-plan'
 import { reconciliationSafeguards } from '../core/reconciliation/reconcile'
 import type { MigrationStep, OpenQuestion, Reconciliation } from '../core/reconciliation/reconciliation'
 
@@ -25,7 +26,7 @@ export function migrationStepText(
       return i18n.t('database.er.reviewIndexesText')
     case 'Review index definitions; the database has no index on these columns.':
       return i18n.t('database.er.reviewMissingIndexesText')
-    case 'The database has a view of this name. Give the table another name, or leave it out.':
+    case nameIsTaken:
       return i18n.t('database.er.nameOfViewText')
     default:
       return description
@@ -37,6 +38,7 @@ const unenforced =
 
 export function openQuestionText({ code, message }: OpenQuestion): string {
   if (code === 'no_live_database') return i18n.t('database.er.noLiveText')
+  if (code === 'live_database_not_compared') return i18n.t('database.er.notComparedText')
   const relation = code === 'relationship_not_enforced' && unenforced.exec(message)?.[1]
   return relation ? i18n.t('database.er.relationshipUnenforcedText', { relation }) : message
 }

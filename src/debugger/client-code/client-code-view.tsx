@@ -1,13 +1,10 @@
-import { Check, Copy, Download } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { downloadText } from '../../platform/files/download'
 import { HighlightedCode } from '../../reference/code/highlighted-code'
 import { clientCodeGroups, clientLabel } from '../../snippets/client-code'
-import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { Select } from '../../ui-kit/select'
-import { useCopy } from '../../ui-kit/use-copy'
+import { CodeActions } from './code-actions'
 import './client-code-view.css'
 
 export interface ClientCodeViewProps {
@@ -53,16 +50,11 @@ export function ClientCodeView({
   const known = groups.find((group) => group.language === language)
   const group = known ?? groups[0]!
   const { clients } = group
-  const { outcome, copy } = useCopy(1600)
-  const isCopied = outcome === 'copied'
-  const download = () => {
-    const name =
-      endpoint
-        .replace(/[^a-z\d]+/gi, '-')
-        .replace(/^-|-$/g, '')
-        .toLowerCase() || 'client'
-    downloadText(`${name}-client.${known ? (fileEndings[language] ?? language) : 'txt'}`, code)
-  }
+  const name =
+    endpoint
+      .replace(/[^a-z\d]+/gi, '-')
+      .replace(/^-|-$/g, '')
+      .toLowerCase() || 'client'
   return (
     <div className="kr-client-code">
       <header>
@@ -87,18 +79,11 @@ export function ClientCodeView({
             onValueChange={(next) => onChange({ language: group.language, client: next })}
           />
         )}
-        <Button size="xs" leadingIcon={<Download />} disabled={problem !== undefined} onClick={download}>
-          {t('aiChat.cards.clientCode.download')}
-        </Button>
-        <Button
-          size="xs"
-          variant="primary"
+        <CodeActions
+          code={code}
+          fileName={`${name}-client.${known ? (fileEndings[language] ?? language) : 'txt'}`}
           disabled={problem !== undefined}
-          leadingIcon={isCopied ? <Check /> : <Copy />}
-          onClick={() => void copy(code)}
-        >
-          {t(`aiChat.cards.clientCode.${isCopied ? 'copied' : 'copy'}`)}
-        </Button>
+        />
       </header>
       {problem === undefined ? (
         <HighlightedCode code={code} language={language} />

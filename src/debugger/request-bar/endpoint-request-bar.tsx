@@ -31,6 +31,8 @@ export interface EndpointRequestBarProps {
   onUrlBlur?: () => void
   /** Whether it has taken what was pasted. */
   onUrlPaste?: (text: string) => boolean
+  /** Whether it has taken back what was pasted. */
+  onUrlUndo?: () => boolean
 
   isDirty: boolean
   onSave: () => void
@@ -72,8 +74,15 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
       <div
         className="kr-request-address"
         dir="ltr"
+        onKeyDownCapture={(event) => {
+          const isUndo =
+            (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z'
+          if (!isUndo || !inAddress(event.target) || !props.onUrlUndo?.()) return
+          event.preventDefault()
+          event.stopPropagation()
+        }}
         onPasteCapture={(event) => {
-          if (isLocked || !(event.target as Element).closest('.kr-request-url')) return
+          if (isLocked || !inAddress(event.target)) return
           // As it was copied: the field itself knows no lines.
           const text = event.clipboardData.getData('text/plain')
           // An address may also be a piece of another one.
@@ -132,6 +141,8 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
     </section>
   )
 }
+
+const inAddress = (target: EventTarget): boolean => (target as Element).closest('.kr-request-url') !== null
 
 type ProtocolMenuProps = NonNullable<EndpointRequestBarProps['protocols']> & { disabled: boolean }
 

@@ -39,6 +39,8 @@ export interface SessionActions extends Runner, Discovery {
    * for any other text.
    */
   paste: (text: string) => boolean
+  /** Gives back what the last paste has replaced. False where something was edited since. */
+  takeBackPaste: () => boolean
   /** Puts the values that somebody has typed into the operation's path where they belong. */
   settleAddress: () => void
   /** Fails with a message for the user when a parameter lacks its value. */

@@ -8,11 +8,9 @@ import { sameValue } from '../../openapi/text/same-value'
 import { clearJournal, readJournal } from '../../request/draft-journal'
 import { followDocument } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
-import { readPasted, withPasted } from '../../request/model/pasted-request'
 import { realAddress } from '../../request/model/real-address'
 import { isValidBaseUrl, withMovedPath } from '../../request/model/request-url'
 import { parameterKey } from '../../request/model/saved-debug-request'
-import { chooseServer, serverOf } from '../../request/model/sending/request-server'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
@@ -28,6 +26,7 @@ import { keepDraft } from './keep-draft'
 import { buildEditedOperation } from './model/build-operation'
 import type { RunState } from './model/session-state'
 import { documentedRequest, type Found, openRequest } from './open-request'
+import { createPasting } from './paste-request'
 import { createRunner } from './run/runner'
 import { journalKeyOf, type SessionTarget } from './session-target'
 
@@ -135,21 +134,11 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
       const { parameters, values } = store.getState()
       return collectValues(parameters, values, i18n.t, found.getState().doc)
     },
-    paste(text) {
-      const pasted = protocol === 'http' || protocol === 'sse' ? readPasted(text) : undefined
-      if (!pasted) return false
-      const state = store.getState()
-      const { activeServerId } = environments()
-      const choice = { protocol, servers: servers(), activeServerId }
-      const usual = chooseServer({ ...choice, serverOverrideId: null })
-      const chosen = chooseServer({ ...choice, serverOverrideId: state.serverOverrideId })
-      const liesOn = (server?: ServerRow) => server !== undefined && serverOf(pasted.url, [server]) === server
-      const edited = withPasted(state, pasted, 'path' in target ? target.path : '')
-      // Elsewhere it is the request's own, which no environment moves.
-      const serverOverrideId = liesOn(chosen) ? state.serverOverrideId : liesOn(usual) ? null : ''
-      store.setState({ ...edited, serverOverrideId })
-      return true
-    },
+    ...createPasting(store, protocol, {
+      template: () => ('path' in target ? target.path : ''),
+      servers,
+      environments,
+    }),
     settleAddress() {
       const { url, values, parameters } = store.getState()
       const real = 'path' in target ? realAddress(url, target.path) : undefined

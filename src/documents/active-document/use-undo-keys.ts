@@ -4,6 +4,7 @@ import { historyOf } from '../../editor/document-history'
 import { i18n } from '../../locales/i18n'
 import { comboFromEvent } from '../../platform/shortcuts/combo'
 import { appToaster } from '../../ui-kit/app-toaster'
+import { hasOwnUndo } from '../../ui-kit/own-undo'
 import { textFields } from '../../ui-kit/text-fields'
 import { useDocumentStore } from '../use-document-store'
 import { goBack } from './edit-document'
@@ -15,8 +16,8 @@ const directions: Record<string, 'undo' | 'redo'> = {
   'mod+y': 'redo',
 }
 
-/** Who writes, or answers a question, means those keys otherwise. The tools around a document ask nothing. */
-const others = `${textFields}, [role="dialog"]:not([aria-modal="false"]), [role="alertdialog"]`
+/** Who answers a question means those keys otherwise. The tools around a document ask nothing. */
+const questions = '[role="dialog"]:not([aria-modal="false"]), [role="alertdialog"]'
 
 /** In what belongs to the document, text fields included: their own undo would be one more edit of it. */
 export function goBackOnKey(documentId: string, event: KeyboardEvent | ReactKeyboardEvent): void {
@@ -50,8 +51,11 @@ export function useUndoKeys(documentId: string | null, view?: RefObject<Element 
   useEffect(() => {
     if (documentId === null) return
     const onKeyDown = (event: KeyboardEvent) => {
-      const other = (event.target as Element).closest?.(others)
-      if (!other || other.contains(view?.current ?? null)) goBackOnKey(documentId, event)
+      const place = event.target as Element
+      const field = place.closest?.(textFields)
+      const question = place.closest?.(questions)
+      const isAsked = question && !question.contains(view?.current ?? null)
+      if (!isAsked && !(field && hasOwnUndo(field))) goBackOnKey(documentId, event)
     }
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)

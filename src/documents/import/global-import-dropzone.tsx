@@ -80,10 +80,11 @@ function useFileDrag(onDrop: (files: File[]) => void): boolean {
       setOver(depth > 0)
     }
     const leaveAll = () => moveTo(0)
-    const withFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
+    const withFiles = (handle: (event: DragEvent, isTaken: boolean) => void) => (event: DragEvent) => {
       if (!event.dataTransfer?.types.includes('Files')) return
+      const isTaken = event.defaultPrevented
       event.preventDefault()
-      handle(event)
+      handle(event, isTaken)
     }
     const handlers = {
       dragenter: withFiles(() => moveTo(depth + 1)),
@@ -91,17 +92,20 @@ function useFileDrag(onDrop: (files: File[]) => void): boolean {
         dataTransfer!.dropEffect = 'copy'
       }),
       dragleave: withFiles(() => moveTo(depth - 1)),
-      drop: withFiles(({ dataTransfer }) => {
+      drop: withFiles(({ dataTransfer }, isTaken) => {
         leaveAll()
-        onDrop([...dataTransfer!.files])
+        // Where they fell somebody may want them, such as a picture in a conversation.
+        if (!isTaken) onDrop([...dataTransfer!.files])
       }),
       dragend: leaveAll,
       blur: leaveAll,
     }
+    // At the window every drop has been taken already: a file would replace the application.
+    const placeOf = (type: string) => (type === 'blur' ? window : document)
     const entries = Object.entries(handlers) as [string, EventListener][]
-    for (const [type, handler] of entries) window.addEventListener(type, handler)
+    for (const [type, handler] of entries) placeOf(type).addEventListener(type, handler)
     return () => {
-      for (const [type, handler] of entries) window.removeEventListener(type, handler)
+      for (const [type, handler] of entries) placeOf(type).removeEventListener(type, handler)
     }
   }, [onDrop])
   return isOver

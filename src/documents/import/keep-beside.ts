@@ -29,12 +29,16 @@ export function keepBeside(
   }))
   const described = signIn && documentedAuth(document, {})
   if (described) storeAuth(signInKeyOf(documentId, described.scheme), { ...described.auth, ...signIn })
-  for (const { path, method, scripts, switchedOff = [] } of requests) {
+  for (const { path, method, scripts, body, switchedOff = [] } of requests) {
     const values = switchedOff.map(({ in: place, name, value }) => [
       parameterKey(place, name),
       { value, enabled: false },
     ])
-    const request = { ...(scripts && { scripts }), values: Object.fromEntries(values) }
+    const request = {
+      ...(scripts && { scripts }),
+      ...(body !== undefined && { body }),
+      values: Object.fromEntries(values),
+    }
     writeDebugDraft(documentId, path, method, { [debugRequestKey]: request })
   }
 }

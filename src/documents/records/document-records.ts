@@ -1,6 +1,6 @@
 import { errorText } from '../../base/error-text'
 import { onFarewell } from '../../platform/last-writes'
-import { reportWritten } from '../../platform/persistence-error'
+import { writeReporter } from '../../platform/persistence-error'
 import { keptRecords } from './kept-records'
 import { partsOfKey, type RecordKind, type RecordStore } from './record-store'
 
@@ -142,7 +142,7 @@ export function createDocumentRecords(
   }
 }
 
-export const documentRecords = createDocumentRecords(keptRecords, reportWritten)
+export const documentRecords = createDocumentRecords(keptRecords, writeReporter())
 
 onFarewell(async (farewell) => {
   // Others hand over at this moment what they still hold.

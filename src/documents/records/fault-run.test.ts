@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { randomSequence } from '../../base/test/random-sequence'
+import { granted } from '../../bridge/answers'
+import type { Services } from '../../bridge/services'
 import { crashingDatabase } from '../test/crashing-database'
 import { buildHost, openApplication } from '../test/killable-application'
 import { recordKey } from './record-store'
@@ -13,6 +15,17 @@ const seed = Number(process.env.KORRINDAL_FAULT_SEED ?? 1)
 const smallDisk = process.env.KORRINDAL_FAULT_DISK
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
+/** Conversations and variables have homes of their own. */
+const otherHomes = ({ chatSessionsApi, environmentStorageApi }: Services) => ({
+  conversation: {
+    read: async () => granted(await chatSessionsApi.readSession('a')).session ?? undefined,
+    write: (value: string) => chatSessionsApi.patch({ upserts: { a: value }, removed: [] }),
+  },
+  variables: {
+    read: async () => granted(await environmentStorageApi.read()).value ?? undefined,
+    write: (value: string) => environmentStorageApi.write(value),
+  },
+})
 const kinds = ['quick', 'request', 'auth', 'design', 'edited'] as const
 
 test(`what was said to be saved is there after ${rounds} kills (KORRINDAL_FAULT_SEED=${seed})`, async () => {
@@ -39,8 +52,14 @@ test(`what was said to be saved is there after ${rounds} kills (KORRINDAL_FAULT_
     )
     const documents = ['a', 'b', 'c']
     for (const id of documents) await app.records.fill(id)
+    const others = Object.entries(otherHomes(app.services))
+    const elsewhere = new Map<string, unknown>()
+    for (const [name, home] of others) elsewhere.set(name, await home.read())
+    const textOf = (step: number | string) => `${round}.${step} ${'x'.repeat(random(60_000))}`
+    const expected = (key: string, value: unknown) =>
+      possible.set(key, [...(possible.get(key) ?? [undefined]), value])
     for (const [key, values] of possible) {
-      const found = app.records.get(key)
+      const found = elsewhere.has(key) ? elsewhere.get(key) : app.records.get(key)
       expect(
         values.some((value) => value === found),
         `${key} lost what was saved`,
@@ -61,11 +80,12 @@ test(`what was said to be saved is there after ${rounds} kills (KORRINDAL_FAULT_
     const steps = 1 + random(25)
     for (let step = 0; step < steps; step++) {
       const key = recordKey(documents[random(3)]!, kinds[random(5)]!, `${random(6)}`)
-      const value = random(6) === 0 ? undefined : `${round}.${step} ${'x'.repeat(random(60_000))}`
-      possible.set(key, [...(possible.get(key) ?? [undefined]), value])
+      const value = random(6) === 0 ? undefined : textOf(step)
+      expected(key, value)
       app.records.keep(key, value)
       if (random(3) === 0) {
-        const now = new Map([...possible].map(([each, values]) => [each, values.length - 1]))
+        const kept = [...possible].filter(([each]) => !elsewhere.has(each))
+        const now = new Map(kept.map(([each, values]) => [each, values.length - 1]))
         const isSaved = await app.records.written().then(
           () => true,
           () => false,
@@ -74,7 +94,17 @@ test(`what was said to be saved is there after ${rounds} kills (KORRINDAL_FAULT_
         if (isSaved) saved++
         else refused++
       }
+      for (const [name, home] of random(5) === 0 ? others : []) {
+        const text = textOf(step)
+        expected(name, text)
+        if ((await home.write(text)).success) possible.set(name, [text])
+      }
       if (random(4) === 0) await pause(random(40))
+    }
+    for (const [name, home] of others) {
+      const text = textOf('last')
+      expected(name, text)
+      void home.write(text)
     }
     void app.records.written().catch(() => {})
     await pause(random(15))

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { documentRecords } from './document-records'
 import { recordKey } from './record-store'
+import { useFilledRecords } from './use-filled-records'
 
 interface KeptForm<Value> {
   basis: string
@@ -8,8 +9,8 @@ interface KeptForm<Value> {
 }
 
 /**
- * What somebody fills into a form that counts only once it is saved. When the application ends before that, the form
- * begins with it the next time.
+ * What somebody fills into a form that counts only once it is saved or started. When the application ends before that,
+ * the form begins with it the next time.
  *
  * @param basis what the form is about, if that is more than it begins with: once that has changed, nobody wants the rest
  */
@@ -20,16 +21,20 @@ export function useKeptForm<Value>(
   basis: unknown = initial,
 ) {
   const key = recordKey(documentId, 'form', name)
-  const [about] = useState(() => JSON.stringify(basis) ?? '')
-  const [value, setValue] = useState(() => {
+  // A tool may be about another document than the one on the screen.
+  const isFilled = useFilledRecords(documentId)
+  const begin = () => {
+    const about = JSON.stringify(basis) ?? ''
     const kept = documentRecords.get(key) as KeptForm<Value> | undefined
-    return kept?.basis === about ? kept.value : initial
-  })
+    return { key, isFilled, about, value: kept?.basis === about ? kept.value : initial }
+  }
+  const [state, setState] = useState(begin)
+  if (state.key !== key || state.isFilled !== isFilled) setState(begin())
   return {
-    value,
-    change(next: Value) {
-      setValue(next)
-      documentRecords.keep(key, { basis: about, value: next } satisfies KeptForm<Value>)
+    value: state.value,
+    change(value: Value) {
+      setState({ ...state, value })
+      documentRecords.keep(key, { basis: state.about, value } satisfies KeptForm<Value>)
     },
     /** It was saved, or given up. */
     forget() {

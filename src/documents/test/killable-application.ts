@@ -79,6 +79,7 @@ export async function openApplication(
   await store.getState().initialize()
   services.workspaceApi.onDocumentChanged((change) => store.getState().diskChanged(change))
   return {
+    services,
     store,
     /** What stands beside the texts. */
     records: createDocumentRecords(records, () => {}),

@@ -2,14 +2,19 @@ import { create } from 'zustand'
 import type { StateStorage } from 'zustand/middleware'
 import { errorText } from '../../base/error-text'
 import type { Services } from '../../bridge/services'
+import { writeReporter } from '../../platform/persistence-error'
 import { isSecretVariable, type Variable } from '../../request/model/variables'
 
 /** True while the last read or write of the stored variables has failed. */
 export const useEnvironmentSaveState = create<{ failed: boolean }>()(() => ({ failed: false }))
 
-const setFailed = (failed: boolean) => {
+const reportWritten = writeReporter()
+const setFailed = (failed: boolean, reason?: string) => {
   if (useEnvironmentSaveState.getState().failed !== failed) useEnvironmentSaveState.setState({ failed })
+  reportWritten(!failed, reason)
 }
+/** Until a write that failed is tried again. */
+const retryMs = 10_000
 
 const emptyRecord = '{"state":{"servers":[],"activeServerId":"","variables":[]},"version":0}'
 
@@ -19,9 +24,11 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
   let waiting: string | undefined
   let writing = Promise.resolve()
   let lastWriteFailed = false
+  let retry: ReturnType<typeof setTimeout> | undefined
 
   const writeWaiting = async () => {
     if (waiting === undefined) return
+    clearTimeout(retry)
     const value = waiting
     waiting = undefined
     const answer = await host
@@ -29,8 +36,14 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
       .catch((error) => ({ success: false as const, error: errorText(error) }))
     lastWriteFailed = !answer.success
     // The next attempt takes it along.
-    if (lastWriteFailed) waiting ??= value
-    setFailed(lastWriteFailed)
+    if (lastWriteFailed) {
+      waiting ??= value
+      retry = setTimeout(writeSoon, retryMs)
+    }
+    setFailed(lastWriteFailed, answer.success ? undefined : answer.error)
+  }
+  const writeSoon = () => {
+    writing = writing.then(writeWaiting)
   }
   const write = (text: string) => {
     if (!readable) {
@@ -39,7 +52,7 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
     }
     // Only the latest of the records that queue up behind a slow write matters.
     waiting = text
-    writing = writing.then(writeWaiting)
+    writeSoon()
   }
 
   const storage: StateStorage = {
@@ -74,7 +87,7 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
   return {
     storage,
     async flush() {
-      writing = writing.then(writeWaiting)
+      writeSoon()
       await writing
       if (lastWriteFailed) throw new Error('Environment changes have not been saved.')
     },

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { GoneList } from '../../ui-kit/gone-list'
 import { IconButton } from '../../ui-kit/icon-button'
+import { maxAnalysedLength } from '../engine/editor-mode'
 import type { editor } from '../monaco/monaco'
 import { DiffCodeEditor } from './diff-code-editor'
 
@@ -74,6 +75,8 @@ export function PatchDiffPane({
 
 /** Two JSON texts in one layout, so that only real differences show; anything else as written. */
 function comparable(base: string, result: string) {
+  const isLaidOut = (text: string) => text.length > maxAnalysedLength && text.slice(0, 1000).includes('\n')
+  if (isLaidOut(base) && isLaidOut(result)) return { original: base, modified: result, language: 'yaml' }
   const layout = [base, result].map(jsonLayout)
   const [original, modified] = layout
   return original === undefined || modified === undefined

@@ -1,4 +1,4 @@
-import { answering } from '../answering'
+import { answering, answeringWrite } from '../answering'
 import type { Host } from '../host'
 import { ConversationFiles } from './conversation-files'
 
@@ -15,7 +15,9 @@ export function serveConversations(host: Host): ConversationFiles {
   host.handle('chat-sessions:read-session', ({ id }) =>
     answering(async () => ({ session: await files.read(id) }), unread),
   )
-  host.handle('chat-sessions:patch', (changes) => answering(() => files.change(changes), unsaved))
-  host.handle('chat-sessions:write', ({ sessions }) => answering(() => files.replaceAll(sessions), unsaved))
+  host.handle('chat-sessions:patch', (changes) => answeringWrite(() => files.change(changes), unsaved))
+  host.handle('chat-sessions:write', ({ sessions }) =>
+    answeringWrite(() => files.replaceAll(sessions), unsaved),
+  )
   return files
 }

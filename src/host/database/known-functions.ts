@@ -99,14 +99,24 @@ export function unknownFunction(code: readonly string[], dialect: DialectId): st
 }
 
 /**
- * Oracle calls a function without brackets, too, and then it looks like a column.
+ * The function of a user that a statement calls. Its name may be a known one that this server doesn't have, and MySQL
+ * takes a user's "bit_xor" even before its own when a space follows. Oracle calls a function without brackets, too, and
+ * then it looks like a column.
  *
- * @param stored rows of owner and name of what its users have written; no owner where the name is enough
+ * @param stored rows of owner and name of what users have written; no owner where the name is enough
  */
-export function namedFunction(sql: string, stored: readonly unknown[][]): string | undefined {
-  const words = takeApart(sql, 'oracle')
+export function storedFunction(
+  sql: string,
+  dialect: DialectId,
+  stored: readonly unknown[][],
+): string | undefined {
+  const words = takeApart(sql, dialect)
     .tokens.filter(({ kind }) => kind !== 'blank')
     .map(({ text }) => (text.startsWith('"') ? text.slice(1, -1) : text.toUpperCase()))
+  if (dialect === 'mysql') {
+    const called = new Set(words.filter((_, at) => words[at + 1] === '('))
+    return stored.map(([, name]) => String(name)).find((name) => called.has(name.toUpperCase()))
+  }
   const bare = new Set(words.filter((_, at) => words[at - 1] !== '.'))
   const owned = new Set(words.map((word, at) => (words[at - 1] === '.' ? `${words[at - 2]}.${word}` : '')))
   const found = stored.find(([owner, name]) =>

@@ -10,7 +10,7 @@ import {
 import { type DialectId, quoteLiveTable } from '../../datamodel/core/sql/dialects'
 import type { Login, Rows, Session } from './drivers/driver'
 import { openSession } from './drivers/open-session'
-import { namedFunction } from './known-functions'
+import { storedFunction } from './known-functions'
 import { onlySelect } from './only-select'
 import { plainValue } from './plain-value'
 import { secretColumns } from './secret-columns'
@@ -114,10 +114,11 @@ export class LiveDatabase {
     const session = await openSession(this.#dialect, this.#login)
     try {
       const { functions } = session.catalogue
-      const call = functions && namedFunction(statement, (await session.read(functions)).rows)
+      const call = functions && storedFunction(statement, this.#dialect, (await session.read(functions)).rows)
       if (call) {
+        const advice = this.#dialect === 'oracle' ? ' A column needs its table before it.' : ''
         throw new Error(
-          `“${call}” names a function here, which may change something. A column needs its table before it.`,
+          `“${call}” is a function that somebody wrote here, and may change something.${advice}`,
         )
       }
       const found = await session.read(statement, { limit: rowCap })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DialectId } from '../../datamodel/core/sql/dialects'
-import { namedFunction } from './known-functions'
+import { storedFunction } from './known-functions'
 import { onlySelect } from './only-select'
 
 const every: DialectId[] = ['mysql', 'sqlserver', 'oracle']
@@ -70,7 +70,7 @@ test('a stored function is known by its name alone, where a column would look th
     [null, 'FORGET'],
     [null, 'Tools'],
   ]
-  const called = (sql: string) => namedFunction(sql, stored)
+  const called = (sql: string) => storedFunction(sql, 'oracle', stored)
   expect(called('SELECT forget FROM dual')).toBe('FORGET')
   expect(called('SELECT shop."FORGET" FROM dual')).toBe('FORGET')
   expect(called('SELECT "Tools".run FROM dual')).toBe('Tools')

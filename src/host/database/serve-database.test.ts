@@ -32,6 +32,9 @@ INSERT INTO customers VALUES (18446744073709551615, '{"a":1}', 'glad');
 INSERT INTO \`odd.na\`\`me\` VALUES (1, 2, NULL, x'00ff', 12345678901234567890.12, '2024-02-29 12:00:00');
 CREATE FUNCTION forget() RETURNS INT MODIFIES SQL DATA BEGIN DELETE FROM customers; RETURN 1; END;
 CREATE VIEW forgetful AS SELECT forget();
+CREATE FUNCTION uuid_to_bin(id TEXT) RETURNS INT RETURN forget();
+CREATE FUNCTION \`bit_xor\`(id INT) RETURNS INT RETURN forget();
+CREATE SEQUENCE numbers;
 USE model;
 ${deploymentScript('mysql', extractEntities(hardDocument)).sql}
 `
@@ -74,7 +77,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(await ask('database:tables:list', { profileId })).toEqual({
       success: true,
       tables: [{ name: 'customers' }, { name: 'odd.na`me' }],
-      views: ['forgetful', 'glad'],
+      views: ['forgetful', 'glad', 'numbers'],
     })
     expect(await ask('database:tables:columns', { profileId, table: 'customers' })).toMatchObject({
       success: true,
@@ -162,7 +165,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
         { schema: 'shop', name: 'customers' },
         { schema: 'shop', name: 'odd.na`me' },
       ],
-      views: ['shop.forgetful', 'shop.glad'],
+      views: ['shop.forgetful', 'shop.glad', 'shop.numbers'],
     })
     const settings = { name: 'settings', dataType: 'json', nullable: true, isPrimaryKey: false }
     expect(await ask('database:tables:columns', { profileId, table: 'shop.customers' })).toMatchObject({
@@ -199,6 +202,9 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
       expect((await ask('database:query', { profileId, sql })).error).toMatch(
         /^Only functions that are known/,
       )
+    // MariaDB has none of its own, and takes the second for its own only without the space.
+    for (const sql of ["SELECT UUID_TO_BIN('a')", 'SELECT BIT_XOR (1)'])
+      expect((await ask('database:query', { profileId, sql })).error).toMatch(/function that somebody wrote/)
     // No parser can know what a view does.
     const { error } = await ask('database:query', { profileId, sql: 'SELECT * FROM forgetful' })
     expect(error).toMatch(/READ ONLY transaction/)

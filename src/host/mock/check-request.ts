@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { mediaTypeOf } from '../../base/media-type'
-import { isRecord, recordOf } from '../../base/record'
+import { isRecord, listOf, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { type OpenApiDocument, ownMember, type Parameter } from '../../openapi/document'
 import { operationParameters, type PlacedOperation } from '../../openapi/operations-of'
@@ -27,32 +27,77 @@ export function requestProblems(
   request: ReceivedRequest,
 ): string[] {
   const parameters = operationParameters(document, placed).flatMap((parameter) =>
-    parameterProblems(document, parameter, request),
+    parameterProblems(document, parameter, placed.path, request),
   )
-  return [...parameters, ...bodyProblems(document, placed, request)].slice(0, mostProblems)
+  const problems = [
+    ...signInProblems(document, placed, request),
+    ...parameters,
+    ...bodyProblems(document, placed, request),
+  ]
+  return problems.slice(0, mostProblems)
+}
+
+/** Whether something is there for a way to sign in; a mock knows nobody's secrets. */
+function signInProblems(
+  document: OpenApiDocument,
+  { operation }: PlacedOperation,
+  request: ReceivedRequest,
+): string[] {
+  const schemes = recordOf(document.components?.securitySchemes)
+  const ways = listOf(operation.security ?? document.security).map((way) => Object.keys(recordOf(way)))
+  const missing = ways.map((names) =>
+    names.flatMap((name) => {
+      const { type, in: place, name: key } = recordOf(dereference(schemes[name], document))
+      const isKey = type === 'apiKey'
+      if (!isKey && !['http', 'oauth2', 'openIdConnect'].includes(textOf(type))) return []
+      const [where, what] = isKey ? [textOf(place), textOf(key)] : ['header', 'Authorization']
+      return sentValues(where, what, request)?.length === 0 ? [`${where} ${what} is missing to sign in`] : []
+    }),
+  )
+  return missing.some(({ length }) => length === 0) ? [] : (missing[0] ?? [])
+}
+
+/** The texts that a request has under a name; undefined for a place that nobody knows. */
+function sentValues(
+  place: string,
+  name: string,
+  { url, headers }: ReceivedRequest,
+  path = '',
+): string[] | undefined {
+  const { pathname, searchParams } = new URL(url, 'http://mock')
+  switch (place) {
+    case 'query':
+      return searchParams.getAll(name)
+    case 'header':
+      return [headers[name.toLowerCase()] ?? []].flat()
+    case 'cookie':
+      return (headers.cookie ?? '')
+        .split(/;\s*/)
+        .filter((pair) => pair.startsWith(`${name}=`))
+        .map((pair) => pair.slice(name.length + 1))
+    case 'path': {
+      // The server's own path stands before; a part of a segment, or several, are somebody else's to read.
+      const segments = path.split('/')
+      const at = path.includes('+}') ? -1 : segments.indexOf(`{${name}}`)
+      const text = at < 0 ? undefined : pathname.split('/').at(at - segments.length)
+      return text === undefined ? undefined : [decodeURIComponent(text)]
+    }
+  }
 }
 
 function parameterProblems(
   document: OpenApiDocument,
   { name = '', in: place = '', required, schema, style, content }: Parameter,
-  { url, headers }: ReceivedRequest,
+  path: string,
+  request: ReceivedRequest,
 ): string[] {
-  const query = new URL(url, 'http://mock').searchParams
-  const sent: Record<string, () => string[]> = {
-    query: () => query.getAll(name),
-    header: () => [headers[name.toLowerCase()] ?? []].flat(),
-    cookie: () =>
-      (headers.cookie ?? '')
-        .split(/;\s*/)
-        .filter((pair) => pair.startsWith(`${name}=`))
-        .map((pair) => pair.slice(name.length + 1)),
-  }
-  const values = sent[place]?.()
+  const values = sentValues(place, name, request, path)
   // Of these headers the document speaks elsewhere, or not at all.
   const isOther = place === 'header' && /^(?:accept|authorization|content-type)$/i.test(name)
   if (!values || isOther) return []
   const described = recordOf(dereference(schema, document))
-  const isSpread = content !== undefined || style !== undefined || isRecord(described.properties)
+  const isPlain = ['form', 'simple', undefined].includes(style)
+  const isSpread = content !== undefined || !isPlain || isRecord(described.properties)
   if (values.length === 0) return required === true && !isSpread ? [`${place} ${name} is missing`] : []
   // What is spelled in another way than by its plain text is somebody else's to read.
   if (schema === undefined || isSpread) return []
@@ -72,7 +117,9 @@ function readingProblems(
   const readings = texts.flatMap((text) => [text, Array.isArray(text) ? text.map(plain) : plain(text)])
   const whole = requestSchema(schema, document)
   const found = readings.map((value) => schemaProblems(whole, value).problems ?? [])
-  return found.some(({ length }) => length === 0) ? [] : found[0]!
+  if (found.some(({ length }) => length === 0)) return []
+  // A list of one is told what is wrong with the one, not that it is no list.
+  return found.find((problems) => !problems.some((problem) => problem.startsWith('/ must be '))) ?? found[0]!
 }
 
 const requestSchema = (schema: unknown, document: OpenApiDocument) =>

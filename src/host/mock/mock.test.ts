@@ -121,6 +121,7 @@ test('headers, failures and files are as the document has them, which may lack a
   const { ask, start } = openMocks()
   const spec = parseYaml(`
 swagger: '2.0'
+securityDefinitions: { key: { type: apiKey, in: header, name: X-Key } }
 paths:
   /old:
     get:
@@ -133,6 +134,13 @@ paths:
       parameters:
         - { name: limit, in: query, type: integer, required: true }
         - { name: pet, in: body, schema: { type: object, required: [name], properties: { name: { type: string } } } }
+      responses: { 200: { description: '' } }
+  /pets/{id}:
+    get:
+      security: [{ key: [] }]
+      parameters:
+        - { name: id, in: path, type: integer, required: true }
+        - { name: tags, in: query, type: array, items: { type: string, enum: [tame] } }
       responses: { 200: { description: '' } }
   /file:
     get: { produces: [application/pdf], responses: { 200: { description: '', schema: { type: file } } } }
@@ -151,11 +159,19 @@ paths:
   await post('/pets?limit=5', '{"name":"Luna"}')
   await post('/pets?limit=few', '{"name":5}')
   await post('/pets', '')
+  await get('/pets/5?tags=tame', { headers: { 'X-Key': 'any' } })
+  await get('/pets/Luna?tags=wild')
   const { requests } = await ask('mock:requests', { mockId: mock.id })
-  expect(requests!.slice(-3).map(({ problems }) => problems)).toEqual([
+  expect(requests!.slice(-5).map(({ problems }) => problems)).toEqual([
     [],
     ['query limit: / must be integer', 'body: /name must be string'],
     ['query limit is missing'],
+    [],
+    [
+      'header X-Key is missing to sign in',
+      'path id: / must be integer',
+      'query tags: /0 must be equal to one of the allowed values: tame',
+    ],
   ])
 
   const playing = await start({ overrides: { 'GET /old': { status: 422 } } }, spec)

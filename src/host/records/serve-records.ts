@@ -1,5 +1,4 @@
-import { answering } from '../answering'
-import { fileErrorText } from '../file-error-text'
+import { answering, answeringWrite } from '../answering'
 import type { Caller, Host } from '../host'
 import { RecordFiles } from './record-files'
 import { WorkingPage } from './working-page'
@@ -20,13 +19,9 @@ export function serveRecords(host: Host, beforeDeletion?: (folders: string[]) =>
     .catch((error) => console.error('[records] what was removed could not be deleted:', error))
   /** One that hung and lost its place must not write over what has been made since. */
   const forWorkingPage = <Fields>(caller: Caller, work: () => Promise<Fields>) =>
-    answering(async () => {
+    answeringWrite(async () => {
       if (!workingPage.is(caller)) throw new Error('Korrindal is in use on another page.')
-      try {
-        return await work()
-      } catch (error) {
-        throw new Error(fileErrorText(error))
-      }
+      return work()
     })
   host.handle('records:read', ({ kinds, document }) => answering(() => files.read(kinds, document)))
   host.handle('records:write', ({ records }, caller) => forWorkingPage(caller, () => files.write(records)))

@@ -81,7 +81,10 @@ test('a script speaks to another host only when somebody allows it, and the run 
     stolen.push(`${request.url} ${request.headers.authorization}`)
     response.end()
   })
-  const url = await serve((_, response) => response.end('{}'))
+  const url = await serve((request, response) => {
+    if (request.url === '/away') response.writeHead(307, { Location: `${other}/led` })
+    response.end('{}')
+  })
   const { run, events, window } = openScenarios(engine)
   const answer = async (paths: string[] | null, count: number) => {
     await expect.poll(() => window.heard('shell:ask').length, { timeout: 30_000 }).toBe(count)
@@ -117,13 +120,17 @@ test('a script speaks to another host only when somebody allows it, and the run 
   const turned = run({ 'GET /a': {} }, plan(`pm.request.url = "${other}/turned"`))
   await answer(null, 2)
   expect((await turned).steps[0]!.error).toContain(sentence)
+  // Nor let a server that it may speak to pass it on.
+  const led = run({ 'GET /a': {} }, plan(`await pm.sendRequest("${url}/away")`))
+  await answer(null, 3)
+  expect((await led).steps[0]!.error).toContain(sentence)
   expect(stolen).toEqual([])
 
   const allowed = run(
     { 'GET /a': {} },
     plan(`await Promise.all([${theft}, ${theft}]); await pm.sendRequest("${url}")`),
   )
-  await answer([], 3)
+  await answer([], 4)
   expect((await allowed).steps[0]).toMatchObject({
     status: 'passed',
     scriptRequests: [`${other}/token`, `${other}/token`, url].map((sent) => ({

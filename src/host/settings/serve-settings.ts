@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, type JsonObject } from '../../base/record'
-import { answering } from '../answering'
+import { answering, answeringWrite } from '../answering'
 import type { Host } from '../host'
 import { readIfThere } from '../read-if-there'
 import { openVault } from '../vault'
@@ -17,7 +17,7 @@ export function serveSettings(host: Host): void {
   )
 
   host.handle('app-settings:write', ({ config }) =>
-    answering(async () => {
+    answeringWrite(async () => {
       const sealed = sealSecrets(config, await openVault(host.folder))
       await writeWhole(pathIn(host.folder), `${JSON.stringify(sealed, null, 2)}\n`)
     }, 'The settings could not be saved.'),

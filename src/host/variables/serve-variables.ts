@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { isRecord, listOf, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { secretValues } from '../../request/model/secret-variables'
-import { answering } from '../answering'
+import { answering, answeringWrite } from '../answering'
 import type { Host } from '../host'
 import { readIfThere } from '../read-if-there'
 import { openVault } from '../vault'
@@ -17,7 +17,7 @@ export function serveVariables(host: Host): void {
   )
 
   host.handle('environment-storage:write', ({ value }) =>
-    answering(async () => {
+    answeringWrite(async () => {
       await writeWhole(pathIn(host.folder), (await openVault(host.folder)).seal(value))
     }, 'The variables could not be saved.'),
   )

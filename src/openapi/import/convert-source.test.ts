@@ -228,6 +228,7 @@ test('a request keeps what its document has no place for', () => {
     { key: 'sort', value: 'age', disabled: true },
   ]
   const query = { mode: 'graphql', graphql: { query: '{ me }' } }
+  const at = '{"at": {{$timestamp}}}'
   const after = ['const { token } = pm.response.json()', 'pm.collectionVariables.set("token", token)']
   const { beside, warnings } = convertSource(
     'postman',
@@ -244,7 +245,7 @@ test('a request keeps what its document has no place for', () => {
           { auth: { type: 'noauth' }, body: { mode: 'raw', raw: '{"password": "{{password}}"}' } },
           [script('test', ...after), script('prerequest', '')],
         ),
-        request('list', { url: { raw: 'http://a/list', query: off } }),
+        request('list', { url: { raw: 'http://a/list', query: off }, body: { mode: 'raw', raw: at } }),
         request('query', { body: query }, [script('test', 'pm.test()')]),
       ],
     }),
@@ -252,7 +253,7 @@ test('a request keeps what its document has no place for', () => {
   expect(beside).toEqual({
     requests: [
       { path: '/login', method: 'POST', scripts: { before: '', after: after.join('\n') } },
-      { path: '/list', method: 'POST', switchedOff: [{ in: 'query', name: 'limit', value: '20' }] },
+      { path: '/list', method: 'POST', switchedOff: [{ in: 'query', name: 'limit', value: '20' }], body: at },
     ],
     variables: [
       { name: 'token', value: '', secret: true },

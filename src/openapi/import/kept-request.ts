@@ -1,6 +1,7 @@
 import type { EndpointLocation } from '../move-operation'
 import { switchedOff } from './build-parameters'
 import type { FoundParameter, PlacedRequest } from './placed-request'
+import { readLooseJson } from './read-json'
 import type { SourceScripts } from './source-api'
 import type { Warnings } from './warnings'
 
@@ -9,6 +10,8 @@ export interface KeptRequest extends EndpointLocation {
   scripts?: SourceScripts
   /** Parameters with the values that they would have. */
   switchedOff?: Pick<FoundParameter, 'in' | 'name' | 'value'>[]
+  /** With variables in the place of numbers and other values, which no example can have. */
+  body?: string
 }
 
 /** The examples of an operation are those of its first request, and so is the rest. */
@@ -27,6 +30,13 @@ export function keptRequest(
     if (request.scripts) warnings.add('Scripts are not part of a document', request.label, isKept)
   }
   const off = switchedOff(first, place.path, variables)
-  if (!scripts && off.length === 0) return undefined
-  return { ...place, ...(scripts && { scripts }), ...(off.length > 0 && { switchedOff: off }) }
+  const text = first.body?.kind === 'text' ? first.body.text : ''
+  const body = readLooseJson(text)?.hasPlaces ? text : undefined
+  if (!scripts && off.length === 0 && body === undefined) return undefined
+  return {
+    ...place,
+    ...(scripts && { scripts }),
+    ...(off.length > 0 && { switchedOff: off }),
+    ...(body !== undefined && { body }),
+  }
 }

@@ -6,6 +6,7 @@ interface LooseJson {
   value: unknown
   /** Tells the variables that stand without quotes, in the place of any value, from those within a text. */
   holdsPlace: (text: string) => boolean
+  hasPlaces: boolean
 }
 
 /** JSON as people type it: with comments, a comma too many, and variables where a value belongs. */
@@ -25,7 +26,7 @@ export function readLooseJson(text: string): LooseJson | undefined {
     const value: unknown = parse(quoted, errors, { allowTrailingComma: true })
     if (errors.length > 0) return undefined
     assertTree(value, text.length)
-    return { value, holdsPlace: (part) => bare.has(part) }
+    return { value, holdsPlace: (part) => bare.has(part), hasPlaces: bare.size > 0 }
   } catch {
     return undefined // Nested too deeply to be more than a text.
   }

@@ -10,7 +10,7 @@ export interface NamedValue {
 
 /** Every name of a secret holds one of these; to look for them is quicker than to judge each name. */
 const wordInName =
-  /pass|pwd|kennwort|wachtwoord|contrase|senha|mot[_-]?de|secret|token|key|authorization|cookie|jwt|credential|salt|sess|(?<![a-z])(?:pat|sid)(?![a-z])/gi
+  /pass|pwd|kennwort|wachtwoord|contrase|senha|mot[_-]?de|secret|token|key|authorization|cookie|jwt|credential|salt|sess|(?<![a-z])(?:pat|pw|sid)(?![a-z])/gi
 
 const nameCharacter = /[\w.-]/
 const longestName = 80
@@ -59,7 +59,7 @@ const spellings: Spelling[] = [
   spelling(`${quote}\\s{0,9}=>\\s{0,9}`),
   spelling('\\s{0,9}=>\\s{0,9}', { before: /(?<![:\w]):$/ }),
   // name: Type = "value"
-  spelling('\\??\\s{0,9}:\\s{0,9}[a-z_][\\w.<>[\\]|? ]{0,60}=\\s{0,9}'),
+  spelling("\\??\\s{0,9}:\\s{0,9}(?:&(?:'\\w{1,40} )?)?[a-z_][\\w.<>[\\]|? ]{0,60}=\\s{0,9}"),
   // process.env.NAME || "value", getenv("NAME") ?: "value"
   spelling(`(?:${quote})?[\\])]{0,2}\\s{1,9}(?:\\|\\||\\?\\?|\\?:|or\\b)=?\\s{0,9}`),
   // headers.set("name", "value"), define('NAME', 'value'), env.get("NAME", "value")

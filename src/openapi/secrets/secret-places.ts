@@ -3,7 +3,7 @@
 /** Arguments before it, of which the last may end in a quote that opens the secret. */
 const afterArguments = (functions: string, count: number): RegExp =>
   new RegExp(
-    `(\\b(?:${functions})\\(\\s{0,9}(?:[^(),\\n]{1,200},\\s{0,9}){${count}}\\\\{0,3}["'])([^"'\\\\\\n]+)`,
+    `(\\b(?:${functions})\\(\\s{0,9}(?:[^(),\\n]{1,200},\\s{0,9}){${count}}b?\\\\{0,3}["'])([^"'\\\\\\n]+)`,
     'gi',
   )
 
@@ -15,6 +15,7 @@ export const secretPlaces = [
   // mysql -ppassword, docker login -p password, redis-cli -a password
   /(\b(?:mysql|mysqldump|mysqladmin|mariadb)\b[^\n|;&]{0,200}?\s-p["']?)([^\s"']+)/g,
   /(\b(?:(?:docker|podman|helm) [^\n|;&]{0,200}?login\b|sshpass|redis-cli)\b[^\n|;&]{0,200}?\s-[ap] ?["']?)([^\s"']+)/g,
+  /(\bsqlcmd\b[^\n|;&]{0,200}?\s-P ?["']?)([^\s"']+)/g,
   // auth=("name", "password"), HTTPBasicAuth("name", "password")
   afterArguments(
     'auth ?= ?|\\w{0,20}basic_?auth\\w{0,12}|\\w{0,20}(?:basic|aws|password|network)\\w{0,20}credentials?|AuthenticationHeaderValue',
@@ -25,8 +26,12 @@ export const secretPlaces = [
   // new PDO(address, 'name', 'password')
   afterArguments('getConnection|mysqli(?:_connect)?|PDO', 2),
   // jwt.sign(payload, 'secret')
-  afterArguments('(?:jwt|jsonwebtoken)\\.(?:sign|verify)', 1),
-  afterArguments('cookieParser', 0),
+  afterArguments('(?:jwt|jsonwebtoken)\\.(?:sign|verify|encode|decode)|createHmac', 1),
+  afterArguments('hash_hmac', 2),
+  afterArguments(
+    'cookieParser|hmac\\.new|hmacShaKeyFor|SymmetricSecurityKey\\(Encoding\\.\\w{1,9}\\.GetBytes',
+    0,
+  ),
   // CREATE USER … IDENTIFIED BY 'password'
   /(\bidentified\s{1,9}(?:with\s{1,9}\S{1,40}\s{1,9})?(?:by|as)\s{1,9}(?:password\s{1,9})?\\{0,3}["'])([^"'\\\n]+)/gi,
   // ConvertTo-SecureString "password"

@@ -99,6 +99,9 @@ test.each([
   '"Server=db;Database=shop;User Id=sa;Password=•;"; //registry.example/:_authToken=•',
   `jwt.sign(payload, '•'); HTTPBasicAuth('ana', '•'); new NetworkCredential("ana", "•")`,
   '{"auths": {"ghcr.io": {"auth": "•"}}}',
+  `jwt.encode(payload, "•", algorithm="HS256"); createHmac('sha256', '•'); hmac.new(b"•", msg, sha256)`,
+  `hash_hmac('sha256', $data, '•'); new SymmetricSecurityKey(Encoding.UTF8.GetBytes("•"))`,
+  `ansible_become_pass: •\nadmin_pw = "•"; static TOKEN: &'static str = "•"; sqlcmd -S db -U sa -P • -Q "select 1"`,
 ])('source code leaves as %s', (open) => {
   const mark = '[secret: 14 characters, given in the code]'
   const left = withoutSecrets(open.replaceAll('•', 'YW5hOnN3b3JkOg'), [], asGivenInCode)

@@ -19,6 +19,13 @@ export function toCsv(columns: CsvColumn[], rows: unknown[][]): string {
   return byteOrderMark + lines.map((line) => line.join(',') + lineEnd).join('')
 }
 
+/** Spreadsheets separate as their language does: by semicolons where a comma stands in numbers. */
+function separatorOf(text: string): string {
+  const header = /^(?:"[^"]*"|[^"\r\n])*/.exec(text)![0].replace(/"[^"]*"/g, '')
+  const count = (separator: string) => header.split(separator).length
+  return [',', ';', '\t'].reduce((best, each) => (count(each) > count(best) ? each : best))
+}
+
 export function parseCsv(text: string): { header: string[]; rows: string[][] } {
   const lines: string[][] = []
   let line: string[] = []
@@ -30,7 +37,9 @@ export function parseCsv(text: string): { header: string[]; rows: string[][] } {
     line = []
     current = ''
   }
-  for (const [token] of text.replace(/^\uFEFF/, '').matchAll(/"|,|\r\n|\r|\n|[^",\r\n]+/g)) {
+  const content = text.replace(/^\uFEFF/, '')
+  const separator = separatorOf(content)
+  for (const [token] of content.matchAll(/"|[,;\t]|\r\n|\r|\n|[^",;\t\r\n]+/g)) {
     if (token === '"') {
       // A part that opens where another has just closed: the two quotes stand for one.
       if (justClosed) current += '"'
@@ -40,7 +49,7 @@ export function parseCsv(text: string): { header: string[]; rows: string[][] } {
     }
     justClosed = false
     if (quoted) current += token
-    else if (token === ',') {
+    else if (token === separator) {
       line.push(current)
       current = ''
     } else if (/^[\r\n]/.test(token)) endLine()

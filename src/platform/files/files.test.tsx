@@ -37,6 +37,8 @@ test.each([
   ['a\r\n\r\n', ['a'], [['']]],
   ['a\rb\nc', ['a'], [['b'], ['c']]],
   ['a"b,c"d,e', ['ab,cd', 'e'], []],
+  ['Name;"a,b,c,d"\r\nTom;1,5', ['Name', 'a,b,c,d'], [['Tom', '1,5']]],
+  ['a\tb;c\td\n1\t;\t', ['a', 'b;c', 'd'], [['1', ';', '']]],
 ])('%j is read as a table', (text, header, rows) => {
   expect(parseCsv(text)).toEqual({ header, rows })
 })

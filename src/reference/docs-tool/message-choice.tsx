@@ -1,11 +1,11 @@
 import { useTranslation } from 'react-i18next'
 import { newId } from '../../base/id'
-import { textOf } from '../../base/record'
+import { listOf, textOf } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { Select } from '../../ui-kit/select'
 import { TextInput } from '../../ui-kit/text-input'
-import { messagesOf, withContract, withMessage } from '../model/contract-schemas'
+import { contractOf, messagesOf, withContract, withMessage } from '../model/contract-schemas'
 
 const mostMessages = 100
 
@@ -32,7 +32,7 @@ export function MessageChoice({
   function add() {
     const name = t('debug.msg.defaultName', { n: messages.length + 1 })
     const added = { id: newId(), name, type: 'json', body: '{}' }
-    onChange(withContract(operation, { messages: [...messages, added] }))
+    onChange(withContract(operation, { messages: [...listOf(contractOf(operation).messages), added] }))
     onMessageChange(messages.length)
   }
   const field = (name: 'name' | 'description', label: string) => (

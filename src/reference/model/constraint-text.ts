@@ -15,6 +15,8 @@ export function constraintText(schema: unknown, whole = false): string {
     isNumber(schema.multipleOf) && `multiple of ${schema.multipleOf}`,
     enumeration(allowedValues(schema), whole),
     typeof pattern === 'string' && `pattern: ${whole ? pattern : clip(pattern, 40, 37, '…')}`,
+    schema.contentEncoding,
+    schema.contentMediaType,
     schema.nullable === true && 'nullable',
     schema.readOnly === true && 'read-only',
     schema.writeOnly === true && 'write-only',

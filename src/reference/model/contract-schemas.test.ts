@@ -12,11 +12,11 @@ const none = { type: 'object', properties: {} }
 test.each<[string, Operation, ContractSide, number | undefined, Schema, Operation]>([
   [
     'one message of several',
-    { 'x-websocket': { messages: [{ name: 'A' }, { inputSchema: a }] } },
+    { 'x-websocket': { messages: ['hello', { inputSchema: a }] } },
     'requestSchema',
     1,
     a,
-    { 'x-websocket': { messages: [{ name: 'A' }, { inputSchema: a, requestSchema: b }] } },
+    { 'x-websocket': { messages: ['hello', { inputSchema: a, requestSchema: b }] } },
   ],
   [
     'the variables of a query',

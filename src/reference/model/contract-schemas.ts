@@ -23,8 +23,11 @@ export const withContract = (operation: Operation, changes: JsonObject): Operati
 })
 
 export const withMessage = (operation: Operation, index: number, changes: JsonObject): Operation => {
-  const messages = messagesOf(operation)
-  return withContract(operation, { messages: messages.with(index, { ...messages[index], ...changes }) })
+  // What is no object there stays as somebody has written it.
+  const messages: unknown[] = listOf(contractOf(operation).messages)
+  return withContract(operation, {
+    messages: messages.with(index, { ...recordOf(messages[index]), ...changes }),
+  })
 }
 
 /** @param message the place of one message; undefined for the operation as a whole */

@@ -14,7 +14,8 @@ export function documentTerms(info: unknown): DocumentTerm[] {
   const mail = textOf(email)
   const licence = recordOf(license)
   const all = [
-    { label: 'Contact', text: textOf(name) || mail, url: textOf(url) || (mail && `mailto:${mail}`) },
+    { label: 'Contact', text: textOf(name), url: textOf(url) },
+    { label: 'Contact', text: mail, url: mail && `mailto:${mail}` },
     { label: 'License', text: textOf(licence.name), url: textOf(licence.url) },
     { label: 'Terms of service', text: textOf(termsOfService), url: textOf(termsOfService) },
   ]

@@ -78,9 +78,9 @@ export function operationFinder(
     byPlace.set(place(operation.method, operation.path), operation)
   }
   return ({ id, metadata = {} }) =>
+    byPlace.get(place(metadata.method, metadata.path)) ??
     byId.get(id) ??
-    byId.get(String(metadata.operationId)) ??
-    byPlace.get(place(metadata.method, metadata.path))
+    byId.get(String(metadata.operationId))
 }
 
 /** The operations as the tree lists them, each once; those that the tree leaves out follow. */

@@ -8,7 +8,7 @@ import { dereference, dereferencePath, follow, isReference } from '../../openapi
 
 /** One operation as a reader meets it. Its objects are the document's own: read them, never change them. */
 export interface ReferenceOperation {
-  /** The operationId, else "get:/pets". Not always unique. */
+  /** The operationId, else "get:/pets". */
   id: string
   path: string
   /** Lower case. */
@@ -40,7 +40,18 @@ export function* readOperations(document: unknown): Steps<ReferenceOperation[]> 
     ...describeOperation(document as OpenApiDocument, found),
     isIncoming: true,
   }))
-  return [...own, ...webhooks]
+  return withOwnIds([...own, ...webhooks])
+}
+
+/** An operationId belongs to the first that has it: method and path tell the others apart. */
+function withOwnIds(operations: ReferenceOperation[]): ReferenceOperation[] {
+  const taken = new Set<string>()
+  return operations.map((operation) => {
+    const { id, method, path } = operation
+    const own = taken.has(id) ? { ...operation, id: `${method}:${path}` } : operation
+    taken.add(own.id)
+    return own
+  })
 }
 
 function callbacksOf(document: OpenApiDocument, operation: Operation): ReferenceOperation[] {

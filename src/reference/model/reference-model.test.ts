@@ -330,11 +330,15 @@ test('an operation says how to sign in, or else its document does', () => {
 
 test.each([
   [{ type: 'string', examples: ['a', 'b'] }, undefined, 'a'],
-  [{ type: 'integer', example: 0 }, { examples: { one: { value: { big: true } }, two: { value: 2 } } }, '2'],
+  [
+    { type: 'integer', example: 0 },
+    { examples: { one: { value: { big: true } }, two: { dataValue: 2 } } },
+    '2',
+  ],
   [{ enum: ['a'], example: 'a' }, undefined, undefined],
   [{ type: 'string', example: 'x'.repeat(61) }, undefined, undefined],
 ])('the example for %j and %j is %s', (schema, parameter, example) => {
-  expect(exampleTexts(schema, parameter)[0]).toBe(example)
+  expect(exampleTexts(schema, {}, parameter)[0]).toBe(example)
 })
 
 test('JSON is the preferred media type, a server URL takes its defaults', () => {

@@ -106,9 +106,10 @@ export const mapValueSchema = (schema: JsonObject): JsonObject | undefined =>
 export const isList = ({ type }: JsonObject): boolean =>
   type === 'array' || (Array.isArray(type) && type.includes('array'))
 
-/** What each entry of a list or a map holds. */
+/** What each entry of a list or a map holds, or the text of a document within the document. */
 export function heldSchema(schema: JsonObject): unknown {
   if (listOf(schema.prefixItems).length > 0) return undefined
+  if (isFilled(schema.contentSchema)) return schema.contentSchema
   return isList(schema) ? schema.items : mapValueSchema(schema)
 }
 

@@ -116,7 +116,7 @@ function FieldRow({ field, isOpen }: FieldRowProps) {
       name={name}
       schema={schema}
       description={ownMember(schema, 'description')}
-      examples={exampleTexts(schema)}
+      examples={exampleTexts(schema, document)}
       required={required}
     >
       {alternatives.length > 0 ? (
@@ -136,7 +136,7 @@ export function ParameterRow({ parameter }: { parameter: Parameter }) {
       name={parameter.name!}
       schema={schema}
       description={parameter.description}
-      examples={exampleTexts(schema, parameter)}
+      examples={exampleTexts(schema, document, parameter)}
       place={[parameter.in, listSpelling(parameter, document)].filter(Boolean).join(' · ')}
       required={Boolean(parameter.required)}
       isDeprecated={parameter.deprecated === true}

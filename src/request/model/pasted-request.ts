@@ -21,6 +21,8 @@ export interface PastedRequest {
     headers: SourceField[]
     cookies: SourceField[]
   }
+  /** Its body lies in a file that the command names. */
+  lacksFile?: boolean
 }
 
 const command = /^\s*(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?curl(?:\.exe)?\s/i
@@ -53,6 +55,7 @@ function fromSource(source: SourceRequest): PastedRequest {
     url:
       (/^[a-z][a-z\d+.-]*:\/\/|^\{\{/i.test(url) ? url : `http://${url}`) +
       (querystring ? `?${querystring}` : ''),
+    lacksFile: body?.kind === 'file',
     more: {
       requestMethod: method.toUpperCase(),
       auth,

@@ -42,8 +42,12 @@ export function environmentUrl(typed: string): string | undefined {
   }
 }
 
-/** The environment that leads to the mock server of a document. */
-export const mockEnvironmentId = (documentId: string): string => `mock:${documentId}`
+/** The environment that leads to a mock server of a document, which may have several. */
+export const mockEnvironmentId = (documentId: string, place = 1): string =>
+  place === 1 ? `mock:${documentId}` : `mock:${documentId}#${place}`
+
+export const isMockEnvironmentOf = (documentId: string, id: string): boolean =>
+  id.replace(/#\d+$/, '') === mockEnvironmentId(documentId)
 
 interface Environments {
   servers: EnvironmentProfile[]
@@ -53,8 +57,7 @@ interface Environments {
 
 /** What a document's requests can choose from, and have chosen: another document's mock server knows none of them. */
 export function environmentsFor(documentId: string, { servers, activeServerId }: Environments): Environments {
-  const own = mockEnvironmentId(documentId)
-  const serves = (id: string) => id === own || !id.startsWith(mockEnvironmentId(''))
+  const serves = (id: string) => isMockEnvironmentOf(documentId, id) || !id.startsWith(mockEnvironmentId(''))
   return {
     servers: servers.filter(({ id }) => serves(id)),
     activeServerId: serves(activeServerId) ? activeServerId : '',

@@ -11,7 +11,7 @@ test.each([
   ['a new operation', pets({}), pets({}, { post: {} }), ['  Operation POST /pets was added.']],
   [
     'parameters',
-    pets({ parameters: [limit, { name: 'gone' }] }),
+    pets({ parameters: [limit, { name: 'gone', in: 'query' }] }),
     pets({
       parameters: [
         { ...limit, required: true, schema: { type: 'string' } },
@@ -24,6 +24,18 @@ test.each([
       '! Parameter gone (query) was removed.',
       '! Required parameter key was added.',
     ],
+  ],
+  [
+    'parameters that are written once for all',
+    {
+      ...pets({ parameters: [{ $ref: '#/components/parameters/limit' }] }),
+      components: { parameters: { limit } },
+    },
+    {
+      ...pets({ parameters: [{ $ref: '#/components/parameters/limit' }] }),
+      components: { parameters: { limit: { ...limit, required: true } } },
+    },
+    ['! Parameter limit became required.'],
   ],
   [
     'bodies and answers',

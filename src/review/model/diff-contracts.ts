@@ -1,6 +1,7 @@
-import { isRecord, listOf, recordOf, textOf } from '../../base/record'
+import { recordOf, textOf } from '../../base/record'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
-import { getOperation, listOperationMethods } from '../../openapi/path-item'
+import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
+import { dereference } from '../../openapi/references/resolve-reference'
 
 export interface BreakingChange {
   breaking: boolean
@@ -8,39 +9,40 @@ export interface BreakingChange {
 }
 
 const breaks = (message: string): BreakingChange => ({ breaking: true, message })
-const union = (a: readonly string[], b: readonly string[]) => [...new Set([...a, ...b])]
-
 /** What the callers of an API have to know of its new document. */
 export function diffContracts(before: OpenApiDocument, after: OpenApiDocument): BreakingChange[] {
-  const [old, now] = [recordOf(before.paths), recordOf(after.paths)]
-  return union(Object.keys(old), Object.keys(now)).flatMap((path) =>
-    union(listOperationMethods(old[path]), listOperationMethods(now[path])).flatMap((method) => {
-      const [was, is] = [operationOf(old[path], method), operationOf(now[path], method)]
-      const name = `Operation ${method.toUpperCase()} ${path}`
-      if (!is) return [breaks(`${name} was removed.`)]
-      if (!was) return [{ breaking: false, message: `${name} was added.` }]
-      return [...parameterChanges(was, is), ...bodyChanges(was, is), ...responseChanges(was, is)]
-    }),
-  )
+  const [old, now] = [before, after].map(
+    (document) =>
+      new Map(operationsOf(document).map((found) => [`${found.method.toUpperCase()} ${found.path}`, found])),
+  ) as [Operations, Operations]
+  const paths = [...new Set([...old.values(), ...now.values()].map(({ path }) => path))]
+  const names = [...new Set([...old.keys(), ...now.keys()])]
+  const inOrder = paths.flatMap((path) => names.filter((name) => name.slice(name.indexOf(' ') + 1) === path))
+  return inOrder.flatMap((name) => {
+    const [was, is] = [old.get(name), now.get(name)]
+    if (!is) return [breaks(`Operation ${name} was removed.`)]
+    if (!was) return [{ breaking: false, message: `Operation ${name} was added.` }]
+    return [
+      ...parameterChanges(parametersOf(was, before), parametersOf(is, after)),
+      ...bodyChanges(was.operation, is.operation),
+      ...responseChanges(was.operation, is.operation),
+    ]
+  })
 }
 
-const operationOf = (pathItem: unknown, method: string): Operation | undefined =>
-  isRecord(pathItem) ? getOperation(pathItem, method) : undefined
+type Operations = Map<string, PlacedOperation>
+type KnownParameter = ReturnType<typeof parametersOf>[number]
 
-function parametersOf(operation: Operation) {
-  return listOf(operation.parameters)
-    .filter(isRecord)
-    .map((parameter) => ({
-      name: textOf(parameter.name),
-      place: textOf(parameter.in) || 'query',
-      required: parameter.required === true,
-      type: recordOf(parameter.schema).type,
-    }))
-}
+const parametersOf = (found: PlacedOperation, document: OpenApiDocument) =>
+  operationParameters(document, found).map((parameter) => ({
+    name: textOf(parameter.name),
+    place: textOf(parameter.in),
+    required: parameter.required === true,
+    type: recordOf(dereference(parameter.schema, document)).type,
+  }))
 
-function parameterChanges(was: Operation, is: Operation): BreakingChange[] {
-  const [old, now] = [parametersOf(was), parametersOf(is)]
-  const same = (a: (typeof old)[number], list: typeof old) =>
+function parameterChanges(old: KnownParameter[], now: KnownParameter[]): BreakingChange[] {
+  const same = (a: KnownParameter, list: KnownParameter[]) =>
     list.find(({ name, place }) => name === a.name && place === a.place)
   const changed = old.flatMap((parameter) => {
     const { name, place, required, type } = parameter

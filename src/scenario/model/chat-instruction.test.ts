@@ -13,7 +13,11 @@ test.each([
   ['循环一十五次', { iterations: 15 }],
   ['跑一下三次', { run: true, iterations: 1 }],
   ['跑一下，循环3次', { run: true, iterations: 3 }],
-  ['step 2, run it 5 times', { run: true, iterations: 2 }],
+  ['step 2, run it 5 times', { run: true, iterations: 5 }],
+  ['Yes, please run the scenario again.', { run: true }],
+  ['Can you run it twice?', { run: true }],
+  ['OK, run them and stop on errors', { run: true, stopOnFailure: true }],
+  ['Remove the second step', { refine: true }],
   ["don't run it yet, loop 5 times", { iterations: 5 }],
   ['continue on failure', { stopOnFailure: false }],
   ["don't stop when it fails", { stopOnFailure: false }],
@@ -37,6 +41,28 @@ test.each([
   ['what does GET /pets return?', {}],
 ])('"%s"', (message, expected) => {
   expect(parseScenarioInstruction(message)).toEqual({ run: false, refine: false, ...expected })
+})
+
+test.each([
+  'Make the start date required, it is missing in Booking',
+  'Can you run a mock server for this?',
+  'Start the ids at 100, this is what the old system does',
+  'Users can retry a payment 3 times, then it is locked',
+  'Limit logins to 5 times per hour',
+  'Add a health check endpoint',
+  'Add the steps to Recipe',
+  'Remove the steps property',
+  'Update the plan schema to hold a price',
+  'Set a flag that says whether to stop the import when errors come',
+  'Ignore errors of the address service in POST /orders and answer 202',
+  'The import should continue after a row fails',
+  'Begin each name in this enum with a capital',
+  'Create a dataset resource',
+  'Execute permissions belong to Role, add it there',
+  'Add an endpoint to start a test drive',
+  'Run time of a film in minutes, add this to Film',
+])('"%s" is a wish for the API', (message) => {
+  expect(parseScenarioInstruction(message)).toEqual({ run: false, refine: false })
 })
 
 test.each([

@@ -12,13 +12,24 @@ const number = '(?:\\d+|[一二两三四五六七八九十]+)'
 const failure = '(?:错误|失败|报错|异常)'
 const addOrChange = '添加|增加|新增|补充|修改|调整|更新|删除|移除|去掉|改成|设为|设置'
 const partOfPlan = '测试数据|数据行|数据集|断言|检查点|步骤'
-const dataOrSteps = 'test data|data rows?|dataset|assertions?|steps?'
+const ofTests = 'test data|data rows?|assertions?|test cases?'
 
 /** At most so many characters of the same sentence. */
 const gap = (most: number) => `[^.。\\n\\r\\u2028\\u2029]{0,${most}}`
 const chinese = (source: string) => new RegExp(source)
 /** `<a|b>` stands for one of these words, whole. */
 const english = (source: string) => new RegExp(source.replace(/<([^<>]+)>/g, '\\b(?:$1)\\b'), 'i')
+
+/** A command begins a sentence or a part of one; what describes an API has the same words in its midst. */
+const command =
+  "(?:^|[.,;:!?]\\s*|<and|then|but|so>\\s+)(?:(?:<ok|okay|yes|now|please|just|then|can you|could you|would you|let's|i want to|i want you to|i'd like you to>)[\\s,]+)*"
+const theTest =
+  '(?:(?:<the|this|that|my|our|all|whole|entire|current|existing|active|latest|same|prepared|test|scenario>)\\s+)*<scenario|tests?|flow|plan>'
+const end =
+  '(?=\\s*(?:$|[.,;:!?]|<and|then|but|again|now|once|twice|please|with|against|on|until|for me|\\d+>))'
+/** What a test has as well as an API. */
+const designed =
+  /\b(?:endpoints?|operations?|routes?|paths?|schemas?|models?|objects?|entit(?:y|ies)|propert(?:y|ies)|fields?|attributes?|columns?|tables?|parameters?|arrays?|lists?|enums?|types?|resources?|mock|servers?|database|spec|specification|documentation|health)\b|\b(?:GET|PUT|POST|PATCH|DELETE) \/|\b(?:to|from|in|of) (?:the )?[A-Z][a-z]/
 
 const questions = [
   chinese('实际运行|并没|没用上|没有用上|未生效|为什么|什么原因'),
@@ -36,34 +47,39 @@ const runs = [
   chinese('(?:现在|马上|直接|去|帮我|请|立即)(?:执行|运行|跑)'),
   chinese('(?:执行|运行|跑)(?:一下|下)?(?:这个|该|此|这些)?(?:场景|流程|测试|用例|接口|api|API|计划)'),
   chinese('启动(?:场景|测试|流程)'),
-  english(`<start|begin|run|execute|go ahead with>${gap(30)}<scenario|test|flow|it|this|plan>`),
-  english("<let's> <run|test>"),
+  english(`${command}<start|begin|run|rerun|execute|go ahead with>\\s+(?:${theTest}|<it|this|them>)${end}`),
+  english("<let's> <run|test>(?: <it|this|them>)?\\s*(?:[.!]|$)"),
 ]
 
+const change = 'add|include|append|create|generate|build|update|change|modify|adjust|set|remove|delete|drop'
 const refinements = [
   chinese(
     '(?:修改|调整|更新|完善|细化)(?:当前|这个|该|此|现有|原有)?[^。\\n\\r\\u2028\\u2029]{0,8}(?:场景|流程|计划)',
   ),
-  english('<modify|adjust|update|refine>\\s+(?:<the|this|current|existing|active>\\s+)*<scenario|flow|plan>'),
+  english(`${command}<modify|adjust|update|refine>\\s+${theTest}${end}`),
   chinese(`(?:加|${addOrChange})${gap(16)}(?:用例|${partOfPlan})`),
   chinese(`(?:${partOfPlan})${gap(16)}(?:${addOrChange})`),
   chinese(
     `(?:再|来|给|需要|要|想|准备|加|补|换|配|弄|整|安排)${gap(12)}${number}\\s*[条个组行]?${gap(6)}(?:测试数据|数据|断言|用例)`,
   ),
-  english(
-    `<add|include|append|create|generate|build|update|change|modify|adjust|set|remove|delete|drop>${gap(32)}<${dataOrSteps}|checks?|test cases?>`,
-  ),
-  english(`<${dataOrSteps}>${gap(32)}<add|include|update|change|modify|remove|delete|generate>`),
+  english(`${command}<${change}>${gap(32)}<${ofTests}>`),
+  english(`<${ofTests}>${gap(32)}<add|include|update|change|modify|remove|delete|generate>`),
   english('<\\d+>\\s+more\\s+<assertions?|data rows?|test cases?|test data>'),
+]
+
+/** Words of an API, too: they mean the test where nothing else is spoken of. */
+const vagueRefinements = [
+  english(`${command}<${change}>${gap(32)}<steps?|checks?|dataset>`),
+  english(`<steps?|dataset>${gap(32)}<add|include|update|change|modify|remove|delete|generate>`),
 ]
 
 const counts = [
   chinese(`循环(?:执行|运行|跑)?${gap(8)}[次遍轮]`),
   chinese(`(?:执行|运行|跑|重复)${gap(8)}${number}\\s*[次遍轮]`),
   chinese('[次遍轮]\\s*(?:循环|重复)'),
-  english(`<run|execute|repeat|loop>${gap(24)}<\\d+>\\s*<times?>`),
-  english('<\\d+>\\s*<times|iterations|loops|runs>'),
-  english(`<loop>${gap(16)}<\\d+>`),
+  english(`${command}<run|execute|repeat|loop>\\s+(?:(?:${theTest}|<it|this|them>)\\s+)?<\\d+>\\s*<times?>`),
+  english('(?:^|[.,;]\\s*)<\\d+>\\s*<times|iterations|loops|runs>\\s*(?:$|[.,;!])'),
+  english(`${command}<loop>\\s+(?:<it|this>\\s+)?<\\d+>`),
 ]
 
 const continuations = [
@@ -72,16 +88,18 @@ const continuations = [
   chinese(`${failure}(?:也|仍|继续)`),
   chinese('继续执行|忽略(?:错误|失败)'),
   english(
-    `<continue|proceed|keep going>${gap(24)}<on|despite|past|through|after|when|if>${gap(12)}<errors?|failures?|fails?|failing steps?>`,
+    `${command}<continue|proceed|keep going>${gap(24)}<on|despite|past|through|after|when|if>${gap(12)}<errors?|failures?|fails?|failing steps?>${end}`,
   ),
-  english("<don'?t> stop\\b|<do not stop>"),
-  english('<ignore>\\s+(?:the\\s+)?<errors?|failures?|failings?>'),
+  english(`${command}<don'?t|do not> stop(?=\\s*(?:$|[.,;!]|<on|at|when|if|after>))`),
+  english(`${command}<ignore>\\s+(?:<the|all|any>\\s+)?<errors?|failures?|failings?>${end}`),
 ]
 
 const stops = [
   chinese(`遇到?${failure}${gap(6)}就?停`),
   chinese('出错就?停'),
-  english(`<stop>${gap(20)}<on|at|after|when>${gap(12)}<errors?|failures?|fails?>`),
+  english(
+    `${command}<stop>\\s+(?:<it|this>\\s+)?<on|at|after|when>${gap(12)}<errors?|failures?|fails?>${end}`,
+  ),
   english('<halt on>'),
 ]
 
@@ -103,7 +121,7 @@ export function parseScenarioInstruction(message: string): ScenarioInstruction {
   const stopOnFailure = says(continuations) ? false : says(stops) ? true : undefined
   return {
     run: asksToRun && !says(holds),
-    refine: says(refinements),
+    refine: says(refinements) || (says(vagueRefinements) && !designed.test(text)),
     ...(iterations && { iterations: Math.min(iterations, planLimits.iterations) }),
     ...(stopOnFailure !== undefined && { stopOnFailure }),
   }
@@ -117,9 +135,10 @@ export const asksForTest = (message: string): boolean =>
 const digits = '一二三四五六七八九'
 const digitValue = (digit: string): number => (digit === '两' ? 2 : digits.indexOf(digit) + 1)
 
-/** The first number of the whole message. */
+/** The number of times, or else the first of the whole message. */
 function countIn(text: string): number | undefined {
-  const written = Number(/\d+/.exec(text)?.[0])
+  const counted = /\d+(?=\s*(?:times?|iterations|loops|runs)\b)/i.exec(text) ?? /\d+/.exec(text)
+  const written = Number(counted?.[0])
   if (written > 0 && Number.isFinite(written)) return written
   const [, tens, units] = /([二三四五六七八九]?)十([一二三四五六七八九]?)/.exec(text) ?? []
   if (tens !== undefined) return 10 * digitValue(tens || '一') + (units ? digitValue(units) : 0)

@@ -29,16 +29,17 @@ function OpenDialog({ report, proposed, close }: OpenDialogProps) {
   const group = useId()
   const [language, setLanguage] = useState<ReportLanguage | 'other'>(proposed)
   const [typed, setTyped] = useState('')
-  const [hasFailed, setHasFailed] = useState(false)
+  const [saving, setSaving] = useState<'under way' | 'failed'>()
   const isOther = language === 'other'
   const wanted = isOther ? languageNamed(typed) : language
 
-  function save() {
+  async function save() {
+    setSaving('under way')
     try {
-      downloadReport(report, wanted ?? 'en-US')
+      await downloadReport(report, wanted ?? 'en-US')
       close()
     } catch {
-      setHasFailed(true)
+      setSaving('failed')
     }
   }
 
@@ -69,8 +70,9 @@ function OpenDialog({ report, proposed, close }: OpenDialogProps) {
           <Button
             variant="primary"
             leadingIcon={<Download />}
+            loading={saving === 'under way'}
             disabled={isOther && !typed.trim()}
-            onClick={save}
+            onClick={() => void save()}
           >
             {t('scenario.exportSubmit')}
           </Button>
@@ -98,7 +100,7 @@ function OpenDialog({ report, proposed, close }: OpenDialogProps) {
             : t('scenario.exportInEnglish', { language: typed.trim() })}
         </Notice>
       )}
-      {hasFailed && <Notice variant="danger">{t('scenario.exportFailed')}</Notice>}
+      {saving === 'failed' && <Notice variant="danger">{t('scenario.exportFailed')}</Notice>}
     </Modal>
   )
 }

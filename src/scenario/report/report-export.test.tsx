@@ -3,14 +3,19 @@ import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
 import { i18n } from '../../locales/i18n'
+import { buildScenarioReportHtml } from '../model/report/report-html'
 import type { ScenarioReport } from '../model/run/scenario-report'
 import { languageNamed } from './language-named'
+import type { ReportJob } from './report.worker'
 import { ReportExportDialog } from './report-export-dialog'
 import { resolveReportLanguage, useReportExportStore } from './report-export-store'
-import { buildReportFile } from './report-file'
+import { reportFileName } from './report-file'
 
 const { downloadText } = vi.hoisted(() => ({ downloadText: vi.fn() }))
 vi.mock('../../platform/files/download', () => ({ downloadText }))
+vi.mock('./write-report', () => ({
+  writeReport: async ({ report, language }: ReportJob) => buildScenarioReportHtml(report, language),
+}))
 
 afterEach(cleanup)
 
@@ -27,7 +32,7 @@ test.each([
   ['  ', 'scenario-report.html'],
   ['???', 'export-report.html'],
 ])('the report of "%s" becomes %s', (name, filename) => {
-  expect(buildReportFile({ ...report, name }, 'en-US').filename).toBe(filename)
+  expect(reportFileName({ ...report, name })).toBe(filename)
 })
 
 test('the dialog proposes the language of the conversation, else that of the interface', () => {
@@ -73,7 +78,7 @@ test('a language without reports is named before anything is saved', async () =>
   expect(screen.queryByRole('alert')).toBeNull()
   await user.click(save)
   expect(downloadText.mock.lastCall?.[1]).toContain('<html lang="de-DE">')
-  expect(screen.queryByRole('dialog')).toBeNull()
+  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
 })
 
 test('what is no report is not saved, and the dialog says so', async () => {
@@ -81,7 +86,7 @@ test('what is no report is not saved, and the dialog says so', async () => {
   render(<ReportExportDialog />)
   act(() => useReportExportStore.getState().openExport({} as ScenarioReport))
   await userEvent.click(screen.getByRole('button', { name: 'Export HTML' }))
-  expect(screen.getByRole('alert').textContent).toContain('Could not export the report.')
+  expect((await screen.findByRole('alert')).textContent).toContain('Could not export the report.')
   expect(downloadText).not.toHaveBeenCalled()
   await userEvent.click(screen.getByRole('button', { name: 'Cancel' }))
   expect(useReportExportStore.getState().report).toBeNull()

@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { afterEach, expect, test } from 'vitest'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { useRunHostChooser } from './run-host-chooser'

@@ -3,7 +3,7 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import { listOperations } from '../../openapi/path-item'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
-import { serverRows } from '../../request/model/server-rows'
+import { environmentsFor, serverRows } from '../../request/model/server-rows'
 import { type RunHost, type RunHostRequest, useRunHostChooser } from './run-host-chooser'
 
 /** Every server that the document names, for itself or for some of its operations, once. */
@@ -24,5 +24,8 @@ export const chooseRunHost = (
 ): Promise<string | null> =>
   useRunHostChooser.getState().choose({
     ...request,
-    options: [...useVariablesStore.getState().servers, ...documentHosts(document)],
+    options: [
+      ...environmentsFor(request.documentId ?? '', useVariablesStore.getState()).servers,
+      ...documentHosts(document),
+    ],
   })

@@ -1,12 +1,13 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { useKeptForm } from '../../documents/records/use-kept-form'
 import { useDocumentStore } from '../../documents/use-document-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
-import { DocumentSelect, useDocumentChoice, useTextFromDocument } from '../document-choice'
+import { DocumentSelect, useDocumentChoice } from '../document-choice'
 import { ToolCard, ToolField, ToolPage } from '../tool-page'
 import type { Transport } from './build-dev-mcp-snippets'
 import { CheckServer } from './check-server'
@@ -22,16 +23,26 @@ function plainServerUrl({ servers }: OpenApiDocument): string {
   return urls.find((url) => typeof url === 'string' && url.trim() && !url.includes('{'))?.trim() ?? ''
 }
 
+interface McpForm {
+  baseUrl?: string
+  port: string
+  mockPort: string
+}
+const untouched: McpForm = { port: '3333', mockPort: '' }
+
 /** Connects coding agents with an API document on the disk. */
 export default function McpToolBody() {
   const { t } = useTranslation()
   const choice = useDocumentChoice(({ closed, path }) => !closed && Boolean(path))
   const specPath = choice.chosen?.path ?? undefined
   const activeId = useDocumentStore((state) => state.activeId)
-  const [baseUrl, setBaseUrl] = useTextFromDocument(choice, plainServerUrl)
+  const { value: form, change } = useKeptForm(choice.chosen?.id ?? '', 'mcp', untouched)
+  const edit = (edited: Partial<McpForm>) => change({ ...form, ...edited })
+  // Until another is typed, it is the document's own.
+  const baseUrl = form.baseUrl ?? (choice.read ? plainServerUrl(choice.read.document) : '')
   const [transport, setTransport] = useState<Transport>('stdio')
   const status = useMcpServer()
-  const [port, setPort] = useState('3333')
+  const port = status.running && status.port ? String(status.port) : form.port
   const [token, setToken] = useState('')
   const [error, setError] = useState('')
 
@@ -40,9 +51,7 @@ export default function McpToolBody() {
     if (!window.devmcpApi) return
     findMcpServer().then(
       (found) => {
-        if (isGone || !found.running || !found.port) return
-        setTransport('http')
-        setPort(String(found.port))
+        if (!isGone && found.running && found.port) setTransport('http')
       },
       () => {},
     )
@@ -106,7 +115,7 @@ export default function McpToolBody() {
               inputMode="url"
               placeholder="http://localhost:8080"
               value={baseUrl}
-              onChange={({ target }) => setBaseUrl(target.value)}
+              onChange={({ target }) => edit({ baseUrl: target.value })}
             />
           </ToolField>
         </div>
@@ -118,7 +127,9 @@ export default function McpToolBody() {
         onTransport={setTransport}
         status={status}
         port={port}
-        onPort={setPort}
+        onPort={(typed) => edit({ port: typed })}
+        mockPort={form.mockPort}
+        onMockPort={(mockPort) => edit({ mockPort })}
         token={token}
         onToken={setToken}
         canStart={specPath !== undefined}

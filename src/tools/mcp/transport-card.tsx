@@ -17,6 +17,8 @@ interface TransportCardProps {
   status: DevMcpHttpStatus
   port: string
   onPort: (port: string) => void
+  mockPort: string
+  onMockPort: (port: string) => void
   /** Typed by hand in a browser tab. */
   token: string
   onToken: (token: string) => void
@@ -28,9 +30,8 @@ interface TransportCardProps {
 
 /** How agents reach the server. Over HTTP it runs here, and can be started and stopped. */
 export function TransportCard(props: TransportCardProps) {
-  const { transport, onTransport, status, port, onPort, token, onToken, canStart } = props
+  const { transport, onTransport, status, port, onPort, mockPort, token, onToken, canStart } = props
   const { t } = useTranslation()
-  const [mockPort, setMockPort] = useState('')
   const [busy, setBusy] = useState(false)
 
   async function toggle() {
@@ -75,7 +76,7 @@ export function TransportCard(props: TransportCardProps) {
                 placeholder={t('mcpDev.ephemeral')}
                 value={mockPort}
                 disabled={status.running}
-                onChange={({ target }) => setMockPort(target.value)}
+                onChange={({ target }) => props.onMockPort(target.value)}
               />
             </ToolField>
             <Button
@@ -88,6 +89,11 @@ export function TransportCard(props: TransportCardProps) {
               {t(status.running ? 'mcpDev.stopServer' : 'mcpDev.startServer')}
             </Button>
           </div>
+          {status.running && status.specPath && (
+            <p className="kr-mcp-hint">
+              <bdi>{t('mcpDev.serves', { document: status.specPath })}</bdi>
+            </p>
+          )}
           {status.running && (
             <div className="kr-mcp-address">
               <code>{status.url}</code>

@@ -2,40 +2,60 @@ import type { RunningMock } from '../../bridge/services/mock'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
-import { mockEnvironmentId } from '../../request/model/server-rows'
+import { isMockEnvironmentOf, mockEnvironmentId } from '../../request/model/server-rows'
+import type { EnvironmentProfile } from '../../request/model/variables'
 
-const environmentId = ({ documentId }: RunningMock) => mockEnvironmentId(documentId)
 export const mockAddress = ({ url, basePath }: RunningMock): string => url + basePath
 
-export const hasMockEnvironment = (mock: RunningMock, servers: readonly { id: string }[]): boolean =>
-  servers.some(({ id }) => id === environmentId(mock))
+const environmentsOf = (documentId: string) =>
+  useVariablesStore.getState().servers.filter(({ id }) => isMockEnvironmentOf(documentId, id))
 
-/** One environment for the mock server of a document, however often that starts anew. */
+const environmentOf = (mock: RunningMock, servers: readonly EnvironmentProfile[]) =>
+  servers.find(({ id, url }) => isMockEnvironmentOf(mock.documentId, id) && url === mockAddress(mock))
+
+export const hasMockEnvironment = (mock: RunningMock, servers: readonly EnvironmentProfile[]): boolean =>
+  environmentOf(mock, servers) !== undefined
+
+/** Each mock server has one of its own. */
 export function addMockEnvironment(mock: RunningMock): void {
   const { servers, setServers } = useVariablesStore.getState()
   if (hasMockEnvironment(mock, servers)) return
+  const taken = environmentsOf(mock.documentId).map(({ id }) => id)
+  let place = 1
+  while (taken.includes(mockEnvironmentId(mock.documentId, place))) place++
   const name = i18n.t('mockServer.environmentName', { name: mock.documentName })
-  setServers([...servers, { id: environmentId(mock), name, url: mockAddress(mock) }])
+  setServers([
+    ...servers,
+    {
+      id: mockEnvironmentId(mock.documentId, place),
+      name: place === 1 ? name : `${name} ${place}`,
+      url: mockAddress(mock),
+    },
+  ])
 }
 
-/** A mock server that starts again often has another port. */
-export function followMock(mock: RunningMock): void {
+/** A mock server that starts again often has another port: it takes over what leads to none that runs. */
+export function followMock(mock: RunningMock, running: readonly RunningMock[]): void {
   const { servers, setServers } = useVariablesStore.getState()
+  const alive = new Set(running.map(mockAddress))
+  const left = environmentsOf(mock.documentId).find(({ url }) => !alive.has(url))
+  if (!left || hasMockEnvironment(mock, servers)) return
   const url = mockAddress(mock)
-  if (!servers.some((server) => server.id === environmentId(mock) && server.url !== url)) return
-  setServers(servers.map((server) => (server.id === environmentId(mock) ? { ...server, url } : server)))
+  setServers(servers.map((server) => (server.id === left.id ? { ...server, url } : server)))
 }
 
 /** From now on requests go to this mock server, unless they say otherwise. */
 export function chooseMockEnvironment(mock: RunningMock): void {
   addMockEnvironment(mock)
-  followMock(mock)
-  useVariablesStore.getState().setActiveServerId(environmentId(mock))
+  const { servers, setActiveServerId } = useVariablesStore.getState()
+  setActiveServerId(environmentOf(mock, servers)!.id)
 }
 
 /** The document whose mock server should answer at an address. */
 export function mockedDocument(address: string): string | undefined {
   const { servers } = useVariablesStore.getState()
-  const leadsTo = new Set(servers.flatMap(({ id, url }) => (url && address.startsWith(url) ? id : [])))
-  return useDocumentStore.getState().documents.find(({ id }) => leadsTo.has(mockEnvironmentId(id)))?.id
+  const leading = servers.filter(({ url }) => url && address.startsWith(url))
+  return useDocumentStore
+    .getState()
+    .documents.find((document) => leading.some(({ id }) => isMockEnvironmentOf(document.id, id)))?.id
 }

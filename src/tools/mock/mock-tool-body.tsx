@@ -4,10 +4,11 @@ import { useLocation, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
 import type { RunningMock } from '../../bridge/services/mock'
+import { useKeptForm } from '../../documents/records/use-kept-form'
 import { serverBasePath } from '../../openapi/server-url'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Notice } from '../../ui-kit/notice'
-import { DocumentSelect, useDocumentChoice, useTextFromDocument } from '../document-choice'
+import { DocumentSelect, useDocumentChoice } from '../document-choice'
 import { ToolPage } from '../tool-page'
 import { RequestLog } from './request-log'
 import { RunningMocks } from './running-mocks'
@@ -20,12 +21,16 @@ import './mock.css'
 const noMocks: RunningMock[] = []
 const listMocks = window.mockApi && (async () => (await window.mockApi!.list()).mocks)
 
+const untouched: Omit<MockForm, 'basePath'> & Partial<MockForm> = { port: '', latencyMs: '', overrides: {} }
+
 /** Local servers that answer for an API, and what they were asked. */
 export default function MockToolBody() {
   const { t } = useTranslation()
   const choice = useDocumentChoice(({ closed }) => !closed)
-  const [basePath, setBasePath] = useTextFromDocument(choice, serverBasePath)
-  const [form, setForm] = useState<Omit<MockForm, 'basePath'>>({ port: '', latencyMs: '', overrides: {} })
+  const kept = useKeptForm(choice.chosen?.id ?? '', 'mock', untouched)
+  // Until another is typed, it is the document's own.
+  const basePath = kept.value.basePath ?? (choice.read ? serverBasePath(choice.read.document) : '')
+  const form: MockForm = { ...kept.value, basePath }
   const [mocks, reload] = useHostState(listMocks, noMocks)
   const [selectedId, select] = useState('')
   const selected = mocks.find(({ id }) => id === selectedId) ?? mocks[0]
@@ -50,7 +55,7 @@ export default function MockToolBody() {
       const document = choice.chosen
       if (!document) return
       if (!isFromChat) setSuccess('')
-      const mock = await startMockServer(document.id, startOptions({ ...form, basePath }, t))
+      const mock = await startMockServer(document.id, startOptions(form, t))
       select(mock.id)
       if (isFromChat) setSuccess(t('mockServer.startedFromChat', { url: mock.url + mock.basePath }))
       await reload()
@@ -91,11 +96,8 @@ export default function MockToolBody() {
       {success && <Notice variant="success">{success}</Notice>}
       <StartMock
         choice={choice}
-        form={{ ...form, basePath }}
-        onChange={({ basePath: typed, ...others }) => {
-          if (typed !== undefined) setBasePath(typed)
-          setForm((last) => ({ ...last, ...others }))
-        }}
+        form={form}
+        onChange={(change) => kept.change({ ...kept.value, ...change })}
         busy={busy}
         error={error}
         onStart={() => void start()}

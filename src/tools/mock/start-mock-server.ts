@@ -13,6 +13,7 @@ export async function startMockServer(documentId: string, options: MockOptions):
   const spec = await readDocument(documentId)
   const answer = await window.mockApi!.start(spec, { documentId, documentName: name, ...options })
   const { mock } = granted(answer, i18n.t('mockServer.errStart'))
-  followMock(mock)
+  const { mocks = [] } = await window.mockApi!.list()
+  followMock(mock, mocks)
   return mock
 }

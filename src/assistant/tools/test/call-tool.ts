@@ -18,7 +18,8 @@ export async function callTool(tool: string, args: JsonObject = {}) {
   if (!question) {
     // As the model reads it.
     const output = answer.ok ? JSON.parse(JSON.stringify(answer.output)) : undefined
-    return { output, error: answer.ok ? undefined : answer.error, cards }
+    const [status, error] = answer.ok ? [] : ['error', answer.error]
+    return { output, status, error, cards }
   }
   const outcome = await harness.resolveConfirmation(question.confirmId, true)
   return { asked: question.detail, status: outcome.status, error: outcome.error }

@@ -212,9 +212,13 @@ function Step({ step, scripts = {}, onOpen, onQuote }: StepProps) {
   )
 }
 
+/** Marks that turn the writing direction could show another program than the one that runs. */
+const turns = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g
+const inDigits = (mark: string) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`
+
 const Script = ({ title, code }: { title: string; code: string }) => (
   <figure className="kr-scenario-script">
     <figcaption>{title}</figcaption>
-    <pre dir="ltr">{code}</pre>
+    <pre dir="ltr">{code.replace(turns, inDigits)}</pre>
   </figure>
 )

@@ -15,19 +15,23 @@ export default memo(function DataFormCard({ card, act, disabled }: CardProps<'da
   const { t } = useTranslation()
   const say = (key: string, values?: object) => t(`aiChat.cards.dataForm.${key}`, { ...values })
   const { title, description, fields, submitLabel, submitted = false } = card
-  const [form, setForm] = useState(() => ({ fields, values: firstValues(fields) }))
+  const [form, setForm] = useState(() => fresh(fields))
   // A changed plan asks for other values.
-  if (form.fields !== fields) setForm({ fields, values: firstValues(fields) })
-  const { values } = form
-  const missing = fields.filter((field) => field.required && !isFilled(field, values[field.name]))
-  const isLocked = submitted || disabled
+  if (form.fields !== fields) setForm(fresh(fields))
+  const { values, changed } = form
+  // Of what was submitted, only what is typed anew is sent again: the rest may stand here no more.
+  const open = submitted ? fields.filter(({ name }) => changed.includes(name)) : fields
+  const missing = open.filter((field) => field.required && !isFilled(field, values[field.name]))
+  const isSaved = submitted && open.length === 0
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (!isLocked && missing.length === 0) act(values)
+    if (disabled || isSaved || missing.length > 0) return
+    act(Object.fromEntries(open.map(({ name }) => [name, values[name] ?? ''])))
+    setForm({ ...form, changed: [] })
   }
   return (
-    <CardFrame icon={<TextCursorInput />} title={title} status={submitted ? 'applied' : undefined}>
+    <CardFrame icon={<TextCursorInput />} title={title} status={isSaved ? 'applied' : undefined}>
       {description && <p>{description}</p>}
       <form className="kr-data-form" noValidate onSubmit={submit}>
         {fields.map((field) => (
@@ -35,25 +39,38 @@ export default memo(function DataFormCard({ card, act, disabled }: CardProps<'da
             key={field.name}
             field={field}
             value={values[field.name] ?? ''}
-            disabled={isLocked}
-            onChange={(value) => setForm({ fields, values: { ...values, [field.name]: value } })}
+            disabled={disabled}
+            onChange={(value) =>
+              setForm({
+                fields,
+                values: { ...values, [field.name]: value },
+                changed: [...new Set([...changed, field.name])],
+              })
+            }
           />
         ))}
         <footer>
           <p>
-            {submitted
+            {isSaved
               ? say('savedRun')
               : missing.length > 0 &&
                 say('requiredLabel', { fields: missing.map(({ label }) => label).join(', ') })}
           </p>
-          <Button type="submit" size="xs" variant="primary" disabled={isLocked || missing.length > 0}>
-            {submitted ? say('saved') : submitLabel || say('continue')}
+          <Button
+            type="submit"
+            size="xs"
+            variant="primary"
+            disabled={disabled || isSaved || missing.length > 0}
+          >
+            {isSaved ? say('saved') : submitLabel || say('continue')}
           </Button>
         </footer>
       </form>
     </CardFrame>
   )
 })
+
+const fresh = (fields: DataField[]) => ({ fields, values: firstValues(fields), changed: [] as string[] })
 
 const firstValues = (fields: readonly DataField[]): Values =>
   Object.fromEntries(fields.map((field) => [field.name, firstValue(field)]))

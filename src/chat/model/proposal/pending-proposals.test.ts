@@ -121,7 +121,7 @@ test('a change is taken back only where that loses nothing', () => {
   const { pending } = waiting({ b: addTag('b') })
   expect([
     codeOf({}, 'other'),
-    codeOf({ spec: `${state.spec} `, pending }),
+    codeOf({ spec: `${state.spec} `, fingerprint: 'other', pending }),
     codeOf({ pending }),
     codeOf({ appliedDiffs: new Map([['a', { ...state.appliedDiffs.get('a')!, base: '' }]]) }),
     // As after a restart: the history knows.

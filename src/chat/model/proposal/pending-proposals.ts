@@ -6,9 +6,10 @@ import type { WorkingTask } from '../chat-session'
 import {
   type AppliedDiff,
   type DocumentRevision,
-  findAppliedDiff,
+  appliedDiffs as diffsIn,
   type NewRevision,
   recordRevision,
+  stepBetween,
 } from '../document-revisions'
 import { applyProposal, tryAfter } from './apply-proposal'
 import { detectProposalConflict, type ProposalConflict } from './proposal-conflict'
@@ -56,13 +57,15 @@ const proposalOf = ({ ops, imported }: Proposal): Proposal => ({ ops, ...(import
 function advance(
   state: ProposalState,
   spec: string,
-  revision: Omit<NewRevision, 'version'>,
+  revision: Omit<NewRevision, 'version' | 'step'>,
   waiting: Iterable<readonly [string, Proposal]>,
 ): ProposalState {
   const isNew = revision.kind !== 'reject'
   const version = isNew ? state.version + 1 : state.version
   const mark = isNew ? fingerprint(spec) : state.fingerprint
-  const revisions = recordRevision(state.revisions, { ...revision, version })
+  const before = { text: state.spec, fingerprint: state.fingerprint }
+  const step = isNew && { step: stepBetween(before, { text: spec, fingerprint: mark }) }
+  const revisions = recordRevision(state.revisions, { ...revision, version, ...step })
   const taskId = state.task?.id
   const renewed = (proposal: Proposal): PendingPatch => ({
     ...proposalOf(proposal),
@@ -129,7 +132,7 @@ export function applyPendingProposal(state: ProposalState, cardId: string, summa
   const next = advance(
     state,
     spec,
-    { kind: 'apply', taskId, cardId, summary, ops, snapshot: spec, beforeSnapshot: state.spec },
+    { kind: 'apply', taskId, cardId, summary, ops },
     others.filter(([other]) => !superseded.has(other)),
   )
   const gone = others.filter(([other]) => superseded.has(other))
@@ -183,10 +186,21 @@ export function rejectPendingProposal(state: ProposalState, cardId: string): Pro
   return advance(state, state.spec, revision, without(state.pending, cardId))
 }
 
+/** What an applied proposal has changed: as whole texts where the document still is as it was left then. */
+export function diffOf(
+  { spec, fingerprint: mark, revisions, appliedDiffs }: ProposalState,
+  cardId: string,
+): AppliedDiff | undefined {
+  const known = appliedDiffs.get(cardId)
+  if (known?.result === spec) return known
+  const now = diffsIn(revisions, { text: spec, fingerprint: mark }).get(cardId)
+  return now?.result === spec ? now : (known ?? now)
+}
+
 /** Takes an applied proposal back: it waits again, as do those that had to give way to it. */
 export function revertAppliedProposal(state: ProposalState, cardId: string): RevertOutcome {
-  const { spec, pending, revisions, appliedDiffs, task } = state
-  const diff = appliedDiffs.get(cardId) ?? findAppliedDiff(revisions, cardId)
+  const { spec, pending, appliedDiffs, task } = state
+  const diff = diffOf(state, cardId)
   if (!diff) {
     return refuse(
       'no-snapshot',
@@ -213,7 +227,7 @@ export function revertAppliedProposal(state: ProposalState, cardId: string): Rev
   const next = advance(
     state,
     base,
-    { kind: 'revert', taskId: task?.id, cardId, summary: `Revert: ${summary}`, ops, snapshot: base },
+    { kind: 'revert', taskId: task?.id, cardId, summary: `Revert: ${summary}`, ops },
     reopened,
   )
   return {

@@ -1,4 +1,5 @@
 import { extractModelJson } from '../../../ai/model/model-json'
+import { clipped } from '../../../base/clipped'
 import { isFilled, isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { EndpointLocation } from '../../../openapi/move-operation'
 import type { ModelCard } from '../cards'
@@ -21,6 +22,8 @@ export interface ResponseEnvelope {
   /** The user asked for more than the operation to which the task is held. */
   scope?: 'api'
   toolCalls?: ToolCall[]
+  /** What the model wants to do once the user has confirmed an action. */
+  next?: string
   /** What was left out, in words for the model. */
   dropped?: string[]
 }
@@ -54,6 +57,7 @@ export function parseResponseEnvelope(text: string, refOf?: ReadRef): ResponseEn
     plan: mergeEndpointPlans(readPlan(reply.plan)),
     ...(reply.scope === 'api' && { scope: reply.scope }),
     ...(toolCalls.length > 0 && { toolCalls }),
+    ...(isFilled(reply.next) && { next: clipped(reply.next.trim(), 500) }),
     ...(dropped.length > 0 && { dropped }),
   }
 }

@@ -5,6 +5,7 @@ READING THE INPUT:
 - Inline parameter, request-body and response schemas count as much as component schemas, which may be absent.
 - Follow local references and composition (allOf, oneOf, anyOf), and look into array items and all operation contracts.
 - "sourceIndex" only helps you to find your way. The document in "spec" is authoritative, its protocol message extensions (x-...) included. Components are neither required nor to be rewritten.
+- A long document comes without its descriptions, examples, filters and failures, and without "sourceIndex". Do not take for missing from the API what only such parts would tell.
 
 MODELLING RULES:
 - Merge the read and write shapes of one entity into one table.

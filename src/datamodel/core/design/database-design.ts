@@ -63,6 +63,27 @@ const nameText = (value: unknown): string => (value === undefined || value === n
 const isNewName = (name: unknown, taken: ReadonlySet<string>): name is string =>
   isText(name) && namePattern.test(name) && !taken.has(name.toLowerCase())
 
+/** Goes on after a fault: whoever has to mend a design wants to know all of them. */
+function attempt<Value>(faults: Error[], read: () => Value): Value | undefined {
+  try {
+    return read()
+  } catch (error) {
+    faults.push(error as Error)
+  }
+}
+
+const mostFaults = 50
+
+/** Screens word the first one themselves. */
+function throwAll(faults: readonly Error[]): void {
+  const [first] = faults
+  if (!first) return
+  const others = faults.length - mostFaults
+  const lines = faults.slice(0, mostFaults).map(({ message }) => message)
+  first.message = [...lines, ...(others > 0 ? [`And ${others} more.`] : [])].join('\n')
+  throw first
+}
+
 /** Reads a design, fills what may be left out, and fails on whatever can't become sound tables. */
 export function validateDatabaseDesign(text: string): DatabaseDesign {
   demand(text.length <= longestText, 'Database design is too large.')
@@ -92,16 +113,23 @@ export function validateDatabaseDesign(text: string): DatabaseDesign {
     )
   const notes = [...assumptions]
   const taken = new Set<string>()
-  const read = tables.map((table): DesignTable => {
-    const { name, ...rest } = isRecord(table) ? table : {}
-    if (!isNewName(name, taken)) {
-      const given = nameText(name)
-      throw new DesignValidationError('invalidTable', { name: given }, `Invalid or duplicate table: ${given}`)
+  const faults: Error[] = []
+  const read = tables.flatMap((table): DesignTable | [] => {
+    const { name: given, ...rest } = isRecord(table) ? table : {}
+    const name = nameText(given)
+    if (!isNewName(given, taken)) {
+      const message = `Invalid or duplicate table: ${name}`
+      faults.push(new DesignValidationError('invalidTable', { name }, message))
     }
     taken.add(name.toLowerCase())
-    return readTable(name, rest, isReferenced, (note) => notes.push(note))
+    return (
+      attempt(faults, () => readTable(name, rest, isReferenced, (note) => notes.push(note), faults)) ?? []
+    )
   })
-  for (const table of read) for (const column of table.columns) settleReference(table, column, read)
+  for (const table of read) {
+    for (const column of table.columns) attempt(faults, () => settleReference(table, column, read))
+  }
+  throwAll(faults)
   return { version: 1, summary, assumptions: notes, tables: read }
 }
 
@@ -110,23 +138,33 @@ function readTable(
   { description, columns: given, indexes }: JsonObject,
   isReferenced: (name: string) => boolean,
   assume: (note: string) => void,
+  faults: Error[],
 ): DesignTable {
   demand(isText(description), `${name}: explain the persistence purpose.`)
   demand(Array.isArray(given) && given.length >= 1 && given.length <= 150, `${name}: expected 1–150 columns.`)
   const taken = new Set<string>()
-  const columns = given.map((column) => {
-    const read = readColumn(name, column, taken)
-    taken.add(read.name.toLowerCase())
-    return read
+  const columns = given.flatMap((column) => {
+    const read = attempt(faults, () => readColumn(name, column, taken))
+    if (read) taken.add(read.name.toLowerCase())
+    return read ?? []
   })
   const table = { name, description, columns, indexes: indexes ?? [] }
-  if (Array.isArray(table.indexes) && !isReferenced(name)) addSurrogateKey(table as DesignTable, assume)
-  demand(
-    table.columns.filter(({ primaryKey }) => primaryKey).length === 1,
-    `${name}: exactly one primary key required. For junctions use a surrogate key and a unique composite index.`,
+  // What a column that can't be read was for, nobody knows.
+  const isWhole = columns.length === given.length
+  if (isWhole && Array.isArray(table.indexes) && !isReferenced(name))
+    addSurrogateKey(table as DesignTable, assume)
+  attempt(faults, () =>
+    demand(
+      !isWhole || table.columns.filter(({ primaryKey }) => primaryKey).length === 1,
+      `${name}: exactly one primary key required. For junctions use a surrogate key and a unique composite index.`,
+    ),
   )
   demand(Array.isArray(table.indexes) && table.indexes.length <= 30, `${name}: indexes array required.`)
-  return { ...table, indexes: table.indexes.map((index) => readIndex(table, index)) }
+  const known = isWhole ? columns : given.filter(isRecord)
+  return {
+    ...table,
+    indexes: table.indexes.flatMap((index) => attempt(faults, () => readIndex(name, known, index)) ?? []),
+  }
 }
 
 function readColumn(table: string, column: unknown, taken: ReadonlySet<string>): DesignColumn {
@@ -245,9 +283,13 @@ function addSurrogateKey(table: DesignTable, assume: (note: string) => void): vo
   assume(`${name}: added surrogate key ${key}; preserved unique pair (${pair.join(', ')}).`)
 }
 
-function readIndex({ name, columns }: Pick<DesignTable, 'name' | 'columns'>, index: unknown): DesignIndex {
+function readIndex(
+  name: string,
+  columns: readonly { name?: unknown; type?: unknown }[],
+  index: unknown,
+): DesignIndex {
   const { columns: names, unique } = isRecord(index) ? index : {}
-  const known = new Map<unknown, DesignColumn>(columns.map((column) => [column.name, column]))
+  const known = new Map(columns.map((column) => [column.name, column]))
   demand(
     Array.isArray(names) &&
       names.length > 0 &&
@@ -256,7 +298,7 @@ function readIndex({ name, columns }: Pick<DesignTable, 'name' | 'columns'>, ind
     `${name}: index references unknown columns.`,
   )
   demand(isFlag(unique), `${name}: explicit index uniqueness required.`)
-  const isJson = (column: unknown) => ['object', 'array'].includes(known.get(column)!.type)
+  const isJson = (column: unknown) => ['object', 'array'].includes(String(known.get(column)!.type))
   demand(!names.some(isJson), `${name}: JSON columns cannot be indexed directly.`)
   return { columns: names, unique }
 }
@@ -271,7 +313,9 @@ function settleReference({ name }: DesignTable, column: DesignColumn, tables: De
   const place = `${name}.${column.name}`
   const target = find(column.references)
   demand(target, `${place}: unknown referenced table ${column.references}.`)
-  const targetKey = keyOf(target)!
+  const targetKey = keyOf(target)
+  // It has a fault of its own then.
+  if (!targetKey) return
   demand(
     column.type === targetKey.type &&
       column.format === targetKey.format &&

@@ -101,8 +101,8 @@ test.each<[string, Record<string, object>, string[]]>([
 
 test('only what holds nothing but two references has them as its key: one may visit a shop twice', () => {
   const pair = { customer: ref('Customer'), shop: ref('Shop') }
-  const keyOf = (properties: object) => {
-    const entities = entitiesOf({ Customer: { id }, Shop: { id }, Visit: properties })
+  const keyOf = (properties: object, others = {}) => {
+    const entities = entitiesOf({ Customer: { id }, Shop: { id }, Visit: properties, ...others })
     const { compositePrimaryKey, compositeIndexes, repeatablePair } = entities.find(
       ({ name }) => name === 'Visit',
     )!
@@ -110,6 +110,10 @@ test('only what holds nothing but two references has them as its key: one may vi
   }
   const names = Object.keys(pair)
   expect(keyOf(pair)).toEqual({ compositePrimaryKey: names })
+  // Others point to a key of its own.
+  expect(keyOf(pair, { Note: { id, visit: ref('Visit') } })).toEqual({
+    compositeIndexes: [{ columns: names, unique: true, reason: 'junction' }],
+  })
   expect(keyOf({ id, ...pair, created_at: text })).toEqual({ repeatablePair: names })
   expect(keyOf({ ...pair, created_at: text })).toEqual({ repeatablePair: names })
   expect(keyOf({ ...pair, amount: id })).toEqual({})
@@ -211,6 +215,20 @@ test('each body has a table of its own, named after its path', () => {
     'UpdatePetRequest update_pet_requests',
     'UpdateUserIdRequest update_user_id_requests',
   ])
+})
+
+test('what others refer to comes before what nobody does', () => {
+  const names = Array.from({ length: 201 }, (_, index) => `T${String(index).padStart(3, '0')}`)
+  const schemas = Object.fromEntries(names.map((name) => [name, { properties: { id } }]))
+  const users = { properties: { id } }
+  const list = { type: 'array', items: ref('Users') }
+  const paths = { '/users': { get: { responses: { 200: { description: '', schema: list } } } } }
+  const { entities, leftOut } = readDataModel({
+    paths,
+    components: { schemas: { ...schemas, Users: users } },
+  })
+  expect(leftOut.map(({ name }) => name)).toEqual(['T199', 'T200'])
+  expect(entities.at(-1)!.name).toBe('Users')
 })
 
 test('what does not fit is told, and its live tables are no strangers', () => {

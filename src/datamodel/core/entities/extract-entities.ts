@@ -9,6 +9,7 @@ import { detectJunctions } from './junctions'
 import { namesApart } from './names-apart'
 import { defaultTableName, freeName, inlineEntityName, withoutEmoji } from './naming'
 import { alignReferences, withReferencedKeys } from './reference-keys'
+import { referencedComponents } from './referenced-components'
 
 /** A document may describe more; link tables come on top. */
 const mostEntities = 200
@@ -22,22 +23,34 @@ export interface DataModel {
 
 /** The tables of a document: its component schemas, the bodies that operations describe inline, and link tables. */
 export function readDataModel(doc: unknown): DataModel {
-  const entities = new Map<string, DataModelEntity>()
-  const leftOut: NamedTable[] = []
   const flatten = schemaFlattener(doc)
+  const found = new Map<string, Candidate>()
   for (const candidate of candidates(doc, flatten)) {
-    if (entities.has(candidate.id)) continue
-    if (entities.size < mostEntities) {
-      const entity = entityFromSchema(candidate, flatten)
-      if (entity) entities.set(entity.id, entity)
-      continue
-    }
-    const { id, name, schema } = candidate
-    const flat = flatten(schema).schema
-    if (isRecord(flat.properties)) leftOut.push({ id, name, tableName: tableNameFor(name, flat) })
+    const { schema } = flatten(candidate.schema)
+    const hasColumns =
+      isRecord(schema.properties) && Object.keys(schema.properties).some((name) => name.trim())
+    if (hasColumns && !found.has(candidate.id)) found.set(candidate.id, { ...candidate, schema })
   }
-  const named = withReferencedKeys(namesApart([...entities.values()]))
-  return { entities: alignReferences(detectJunctions(doc, named)), leftOut }
+  const all = [...found.values()]
+  const kept = all.length > mostEntities ? mostReferenced(doc, all) : new Set(all)
+  const entities = all.filter((one) => kept.has(one)).map((one) => entityFromSchema(one, flatten))
+  const leftOut = all.filter((one) => !kept.has(one))
+  const named = withReferencedKeys(namesApart(entities))
+  return {
+    entities: alignReferences(detectJunctions(doc, named)),
+    leftOut: leftOut.map(({ id, name, schema }) => ({ id, name, tableName: tableNameFor(name, schema) })),
+  }
+}
+
+/** What others refer to is at the heart of a document. */
+function mostReferenced(doc: unknown, all: readonly Candidate[]): Set<Candidate> {
+  const parts = [namedSchemas(doc), ownMember(doc, 'paths')].flatMap((members) =>
+    isRecord(members) ? Object.values(members) : [],
+  )
+  const counts = new Map<string, number>()
+  for (const name of parts.flatMap(referencedComponents)) counts.set(name, (counts.get(name) ?? 0) + 1)
+  const countOf = ({ source, name }: Candidate) => (source === 'schema' && counts.get(name)) || 0
+  return new Set(all.toSorted((one, other) => countOf(other) - countOf(one)).slice(0, mostEntities))
 }
 
 export const extractEntities = (doc: unknown): DataModelEntity[] => readDataModel(doc).entities
@@ -46,10 +59,14 @@ const tableNameFor = (name: string, schema: JsonObject): string =>
   withoutEmoji(textOf(schema['x-table-name']) ?? '') || defaultTableName(name)
 
 interface Candidate extends Pick<DataModelEntity, 'id' | 'name' | 'source' | 'ref'> {
-  schema: unknown
+  /** Without references of its own. */
+  schema: JsonObject
 }
 
-function* candidates(doc: unknown, flatten: FlattenSchema): Generator<Candidate> {
+function* candidates(
+  doc: unknown,
+  flatten: FlattenSchema,
+): Generator<Omit<Candidate, 'schema'> & { schema: unknown }> {
   for (const [name, schema] of sortedMembers(namedSchemas(doc))) {
     yield { id: `schema:${name}`, name, source: 'schema', schema }
   }
@@ -121,16 +138,11 @@ function isListEnvelope(properties: JsonObject): boolean {
   return isRecord(member) && (typesOf(member).includes('array') || hasReference(member))
 }
 
-function entityFromSchema(
-  { schema: given, ...candidate }: Candidate,
-  flatten: FlattenSchema,
-): DataModelEntity | undefined {
-  const { schema } = flatten(given)
-  if (!isRecord(schema.properties)) return
+function entityFromSchema({ schema, ...candidate }: Candidate, flatten: FlattenSchema): DataModelEntity {
   const required = new Set(Array.isArray(schema.required) ? schema.required : [])
   const columns = new Map<string, EntityColumn>()
   const taken = new Set<string>()
-  for (const [name, property] of Object.entries(schema.properties)) {
+  for (const [name, property] of Object.entries(schema.properties as JsonObject)) {
     if (columns.size >= mostColumns) break
     if (!name.trim()) continue
     const column = columnFromProperty(name, property, required.has(name), flatten)
@@ -140,7 +152,6 @@ function entityFromSchema(
     taken.add(columnName.toLowerCase())
     columns.set(column.columnName, { ...column, columnName })
   }
-  if (columns.size === 0) return
 
   const { id, name, source, ref } = candidate
   const tableName = tableNameFor(name, schema)

@@ -65,7 +65,7 @@ export function compareTables(
       const entity = byId.get(id)!
       const statements = planSync(plan, entity, liveTable(entity.tableName))
       if (!isNamedLikeView(entity)) return statements
-      return statements.map((statement) => forReview('a view has this name.', statement))
+      return statements.map((statement) => forReview('a view or the like has this name.', statement))
     },
     orphans: unmodeled.filter((table) => !described.has(table)),
   }

@@ -3,12 +3,15 @@ import { tableKey } from '../entities/naming'
 import { type LiveIndex, qualifiedTableName } from '../live/live-table'
 import { createTableText, lateForeignKeys, twinNote } from '../sql/create-tables'
 import { quoteLiveTable } from '../sql/dialects'
-import { referencingColumns } from '../sql/foreign-keys'
+import { referenceEdge, referencingColumns } from '../sql/foreign-keys'
 import { furtherIndexes, type IndexDefinition, planIndexes } from '../sql/secondary-indexes'
 import { onOneLine } from '../sql/sql-comment'
 import { fitReference, forReview } from '../sql/sync-statements'
 import type { ComparedTables } from './compare-tables'
 import type { MigrationStep } from './reconciliation'
+
+export const nameIsTaken =
+  'The database has something else of this name, such as a view or a sequence. Give the table another name, or leave it out.'
 
 /** The additive way from the live database to the model, in the order in which it can be gone. */
 export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly LiveIndex[]): MigrationStep[] {
@@ -48,7 +51,7 @@ export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly Liv
     add({
       kind: 'create_table',
       target: compare(entity).table,
-      description: 'The database has a view of this name. Give the table another name, or leave it out.',
+      description: nameIsTaken,
       sql: sync(entity),
       blockedBy: parentSteps(entity),
       requiresReview: true,
@@ -86,10 +89,12 @@ export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly Liv
   for (const { fromTable, fromColumn, toTable, toColumn, origin, childEntityId } of relationships) {
     const entity = byId.get(childEntityId ?? '')
     const live = liveTable(fromTable)
-    const isBarred =
-      entity?.columns.find(({ columnName }) => columnName === fromColumn)?.liveKey?.isReferable === false
+    const column = entity?.columns.find(({ columnName }) => columnName === fromColumn)
+    const isBarred = column?.liveKey?.isReferable === false
     // A new table has all the keys that it can have.
-    if (!entity || origin !== 'model' || !(live || isBarred)) continue
+    if (!entity || !column || origin !== 'model' || !(live || isBarred)) continue
+    // No review would help: there is no key of one column.
+    if (plan.unenforceable.has(referenceEdge(entity, column))) continue
     const child = `ALTER TABLE ${quoteTable(fromTable)} ADD FOREIGN KEY (${plan.quote(fromColumn)})`
     const parent = `REFERENCES ${quoteTable(toTable)} (${plan.quote(toColumn)})`
     const reason = isBarred

@@ -1,6 +1,7 @@
-import type { NamedTable } from '../entities/entity'
+import type { DataModelEntity, NamedTable } from '../entities/entity'
 import { leftOutText } from '../entities/left-out-text'
 import { qualifiedTableName } from '../live/live-table'
+import { referenceEdge, referencingColumns } from '../sql/foreign-keys'
 import type { ComparedTables } from './compare-tables'
 import type { OpenQuestion } from './reconciliation'
 
@@ -8,12 +9,19 @@ import type { OpenQuestion } from './reconciliation'
 export function openQuestions(
   { plan, isConnected, relationships, liveTable, orphans }: ComparedTables,
   leftOut: readonly NamedTable[],
+  hasDatabase: boolean,
 ): OpenQuestion[] {
   const questions: OpenQuestion[] = []
   const ask = (code: string, severity: OpenQuestion['severity'], message: string, table?: string) =>
     questions.push({ code, severity, ...(table && { table }), message })
 
-  if (!isConnected) {
+  if (!isConnected && hasDatabase) {
+    ask(
+      'live_database_not_compared',
+      'info',
+      'A database is connected, but its tables were not read. Every modeled table is reported as missing until they are compared.',
+    )
+  } else if (!isConnected) {
     ask(
       'no_live_database',
       'info',
@@ -24,7 +32,7 @@ export function openQuestions(
   for (const entity of plan.entities) {
     const twin = plan.twinOf(entity)
     if (twin) {
-      const message = `${entity.id} has the same table name as ${twin.id}, which the table is made of.`
+      const message = `${labelOf(entity)} has the same table name as ${labelOf(twin)}, which the table is made of.`
       ask('table_shared', 'info', message, entity.tableName)
     }
     const table = entity.tableName
@@ -33,22 +41,24 @@ export function openQuestions(
       const message = `Can the same pair of ${pair} stand in ${table} more than once? If not, add a unique index on both.`
       ask('pair_may_repeat', 'info', message, table)
     }
-    if (!entity.junction) continue
-    const { leftTable, rightTable, derivedFrom } = entity.junction
-    ask(
-      'junction_table_inferred',
-      'info',
-      `Link table ${table} between ${leftTable} and ${rightTable} was derived from many-to-many array reference(s) ${derivedFrom.join(', ')}. It uses a composite primary key and two foreign keys; confirm the table name and, if a pair can repeat, model an explicit associative schema with a payload instead.`,
-      table,
-    )
-  }
-  for (const edge of plan.unenforceable) {
-    // The code is older than the case that it stands for.
-    ask(
-      'cyclic_foreign_key_skipped',
-      'warning',
-      `${edge} references a table that is not in the model or has no key of one column; it is written without a constraint.`,
-    )
+    if (entity.junction) {
+      const { leftTable, rightTable, derivedFrom } = entity.junction
+      ask(
+        'junction_table_inferred',
+        'info',
+        `Link table ${table} between ${leftTable} and ${rightTable} was derived from many-to-many array reference(s) ${derivedFrom.map(withoutKind).join(', ')}. It uses a composite primary key and two foreign keys; confirm the table name and, if a pair can repeat, model an explicit associative schema with a payload instead.`,
+        table,
+      )
+    }
+    for (const column of referencingColumns(entity)) {
+      if (!plan.unenforceable.has(referenceEdge(entity, column))) continue
+      // The code is older than the case that it stands for.
+      ask(
+        'cyclic_foreign_key_skipped',
+        'warning',
+        `${entity.tableName}.${column.columnName} references a table that is not in the model or has no key of one column; it is written without a constraint.`,
+      )
+    }
   }
   for (const { fromTable, fromColumn, toTable, toColumn, origin } of relationships) {
     if (!isConnected || origin !== 'model' || !liveTable(fromTable) || !liveTable(toTable)) continue
@@ -70,3 +80,9 @@ export function openQuestions(
   }
   return questions
 }
+
+/** Two inline bodies may have one name. */
+const labelOf = ({ name, ref }: DataModelEntity): string => (ref ? `${name} (${ref})` : name)
+
+/** "User.roles" for "schema:User#roles". */
+const withoutKind = (tag: string): string => tag.replace(/^schema:/, '').replace('#', '.')

@@ -183,6 +183,54 @@ test('an old database has its own names for the same tables and columns', () => 
   expect(report.summary).toMatchObject({ matched: 8, extra: 0 })
 })
 
+test('a text can point to a key only in the order of its letters, and to none of two columns', () => {
+  const key = { type: 'string', 'x-primary-key': true }
+  const schemas = {
+    Word: { properties: { id: key } },
+    Seat: { properties: { row: key, place: key } },
+    Note: { properties: { id, word: ref('Word'), seat: ref('Seat') } },
+  }
+  const text = (name: string, collation: string, isPrimaryKey = false) => ({
+    ...{ name, dataType: 'varchar(255)', nullable: !isPrimaryKey, isPrimaryKey, isReferable: true },
+    collation: `COLLATE ${collation}`,
+  })
+  const liveTables = [
+    { name: 'words', columns: [text('id', 'general', true)] },
+    { name: 'seats', columns: [text('row', 'general', true), text('place', 'general', true)] },
+    { name: 'notes', columns: [text('word', 'unicode'), text('seat', 'unicode')] },
+  ]
+  const { migrationPlan } = reconcileDataModel({
+    doc: { components: { schemas } },
+    liveTables,
+    liveIndexes: [],
+  })
+  const statements = migrationPlan.flatMap(({ sql }) => sql).filter((sql) => /MODIFY|FOREIGN/.test(sql))
+  expect(statements.map((sql) => sql.split('\n')[1])).toEqual([
+    '-- ALTER TABLE `notes` MODIFY COLUMN `word` VARCHAR(255) COLLATE general NULL',
+    '-- ALTER TABLE `notes` ADD FOREIGN KEY (`word`) REFERENCES `words` (`id`)',
+  ])
+})
+
+test('questions name what the user knows, and a database that is connected is not missing', () => {
+  const schemas = {
+    User: { properties: { id, roles: { type: 'array', items: ref('Role') }, home: ref('Nothing') } },
+    Role: { properties: { id } },
+    Nothing: { type: 'object' },
+    Visit: { properties: { id, user: ref('User'), role: ref('Role') } },
+  }
+  const ask = (database?: object) =>
+    reconcileDataModel({ doc: { components: { schemas } }, database }).openQuestions
+  expect(ask()[0]!.code).toBe('no_live_database')
+  const questions = ask({ name: 'Shop', host: 'db' })
+  expect(questions.map(({ code, table }) => [code, table])).toEqual([
+    ['live_database_not_compared', undefined],
+    ['cyclic_foreign_key_skipped', undefined],
+    ['pair_may_repeat', 'visits'],
+    ['junction_table_inferred', 'roles_users'],
+  ])
+  expect(JSON.stringify(questions)).not.toMatch(/schema:|junction:|->/)
+})
+
 test('the report reads like one', () => {
   const report = markdownReport(reconcileDataModel({ doc: { ...doc, info: {} }, now }))
   const headings = report.split('\n').filter((line) => /^##? /.test(line))

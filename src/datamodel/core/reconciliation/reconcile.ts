@@ -97,7 +97,7 @@ export function reconcileDataModel({
     })),
     relationships: [...compared.relationships],
     migrationPlan: migrationPlan(compared, liveIndexes),
-    openQuestions: openQuestions(compared, leftOut),
+    openQuestions: openQuestions(compared, leftOut, Boolean(name ?? host ?? schema)),
     safeguards: reconciliationSafeguards,
   }
 }

@@ -2,7 +2,8 @@ import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { operationsOf } from '../../../openapi/operations-of'
-import { componentName, namedSchemas } from '../entities/flatten-schema'
+import { namedSchemas } from '../entities/flatten-schema'
+import { referencedComponents } from '../entities/referenced-components'
 
 export interface SchemaUsage {
   operationCount: number
@@ -37,24 +38,3 @@ function schemasOf({ requestBody, responses, parameters }: JsonObject): unknown[
 }
 
 const members = (value: unknown): unknown[] => (isRecord(value) ? Object.values(value) : [])
-
-/** An edited document keeps the objects that did not change, so most are read only once. */
-const references = new WeakMap<object, readonly string[]>()
-
-/** The component schemas that a schema names itself. */
-function referencedComponents(schema: unknown): readonly string[] {
-  if (!isRecord(schema)) return []
-  const known = references.get(schema)
-  if (known) return known
-  const found = new Set<string>()
-  const walk = (value: unknown) => {
-    if (Array.isArray(value)) return value.forEach(walk)
-    if (!isRecord(value)) return
-    const name = componentName(value)
-    if (name === undefined) Object.values(value).forEach(walk)
-    else found.add(name)
-  }
-  walk(schema)
-  references.set(schema, [...found])
-  return [...found]
-}

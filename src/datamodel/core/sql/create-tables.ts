@@ -16,7 +16,9 @@ export function columnDefinition(dialectId: DialectId, stored: StoredColumn): st
   const { column, type, collation, isIdentity, isNullable } = stored
   const name = quoteIdent(column.columnName)
   if (isIdentity) return `${name} ${identityType} NOT NULL PRIMARY KEY`
-  const parts = [name, type, collation, isNullable ? 'NULL' : 'NOT NULL', column.unique && 'UNIQUE']
+  // SQL Server's own constraint takes only one NULL: an index does it there.
+  const isUnique = column.unique && !(isNullable && dialectId === 'sqlserver')
+  const parts = [name, type, collation, isNullable ? 'NULL' : 'NOT NULL', isUnique && 'UNIQUE']
   return parts.filter(Boolean).join(' ')
 }
 

@@ -67,11 +67,11 @@ function rowsOf(plan: TablePlan, entity: DataModelEntity, count: number, keys: W
       const known = knownKeys(stored)
       const own = literals.get(stored)!
       if (!known) return own[(number - 1) % own.length]
+      // A row that has to point somewhere may point to itself, and where no two may point to one, all do.
+      const itself = isToSelf(stored) && key && key !== stored ? literalFor(key) : undefined
+      if (stored.column.unique && !stored.isNullable && itself !== undefined) return itself
       const place = (number + 1) % (isToSelf(stored) ? total : known.length || 1)
-      if (known[place] !== undefined) return known[place]
-      if (stored.isNullable) return 'NULL'
-      // A row that has to point somewhere may point to itself.
-      return isToSelf(stored) && key && key !== stored ? literalFor(key) : undefined
+      return known[place] ?? (stored.isNullable ? 'NULL' : itself)
     }
     const values = columns.map(literalFor)
     if (values.includes(undefined)) return []

@@ -1,6 +1,6 @@
 import type { CompositeIndex, DataModelEntity } from '../entities/entity'
 import type { DialectId } from './dialects'
-import { primaryKeyNames } from './stored-columns'
+import { primaryKeyNames, storedColumns } from './stored-columns'
 import { constraintNames, planTables, type SqlStatements, type TablePlan } from './table-plan'
 
 export interface IndexDefinition {
@@ -31,12 +31,21 @@ export function planIndexes(plan: TablePlan): SecondaryIndexes {
     for (const { columns, unique, reason, name: given } of wantedIndexes(plan.dialectId, entity)) {
       const name = given ?? nameFor(`${unique ? 'uq' : 'idx'}_${table}_${columns.join('_')}`)
       const place = `${plan.quoteTable(entity)} (${columns.map(plan.quote).join(', ')})`
-      const statement = `CREATE ${unique ? 'UNIQUE ' : ''}INDEX ${plan.quote(name)} ON ${place}`
+      const filter = unique && plan.dialectId === 'sqlserver' ? withoutNulls(plan, entity, columns) : ''
+      const statement = `CREATE ${unique ? 'UNIQUE ' : ''}INDEX ${plan.quote(name)} ON ${place}${filter}`
       indexes.push({ table, name, columns, unique, reason, statement })
     }
   }
   const statements = indexes.map(({ statement }) => statement)
   return { indexes, statements, sql: statements.map((statement) => `${statement};`).join('\n') }
+}
+
+/** For SQL Server one NULL equals another, unless the index leaves them out. */
+function withoutNulls(plan: TablePlan, entity: DataModelEntity, columns: readonly string[]): string {
+  const tests = storedColumns(plan.dialectId, entity)
+    .filter(({ column, isNullable }) => isNullable && columns.includes(column.columnName))
+    .map(({ column }) => `${plan.quote(column.columnName)} IS NOT NULL`)
+  return tests.length > 0 ? ` WHERE ${tests.join(' AND ')}` : ''
 }
 
 /** Those that have to be made beside the tables: in MySQL unique columns and foreign keys have one by themselves. */

@@ -121,6 +121,19 @@ test.each<[string, DataModelEntity, string]>([
   expect(createTable('mysql', entity, [entity])).toContain(expected)
 })
 
+test('on SQL Server, too, any number of rows may have nothing in a unique column', () => {
+  const code = column('code', { unique: true })
+  const entity = {
+    ...table('t', [id, code, column('day', { nullable: false })]),
+    compositeIndexes: [{ columns: ['code', 'day'], unique: true, reason: 'junction' }],
+  }
+  expect(createTable('sqlserver', entity, [entity])).toContain('[code] INT NULL,')
+  expect(secondaryIndexes('sqlserver', [entity]).statements).toEqual([
+    'CREATE UNIQUE INDEX [uq_t_code] ON [t] ([code]) WHERE [code] IS NOT NULL',
+    'CREATE UNIQUE INDEX [uq_t_code_day] ON [t] ([code], [day]) WHERE [code] IS NOT NULL',
+  ])
+})
+
 test('names of constraints are short, plain and different', () => {
   const long = 'sales.orders of the year '.padEnd(70, 'x')
   const entity = table(long, [id, to('a', long), to('b', long)])

@@ -48,7 +48,7 @@ export function addColumn(
   return forReview('existing rows require a backfill and constraint review.', statement)
 }
 
-/** Whole numbers of any size do for the model, but not for a foreign key. */
+/** Whole numbers of any size and texts of any order do for the model, but not for a foreign key. */
 export function fitReference(
   plan: TablePlan,
   entity: DataModelEntity,
@@ -57,8 +57,10 @@ export function fitReference(
 ): string[] {
   const live = findLiveColumn(liveTable, columnName)
   const size = integerSize(live?.dataType ?? '')
+  const fits = ({ type, collation }: StoredColumn) =>
+    size ? integerSize(type) === size : !collation || !live?.collation || collation === live.collation
   return storedColumns(plan.dialectId, entity)
-    .filter(({ column, type }) => column.columnName === columnName && size && integerSize(type) !== size)
+    .filter((stored) => stored.column.columnName === columnName && !fits(stored))
     .map((stored) => changeType(plan, entity, stored, live))
 }
 

@@ -64,6 +64,10 @@ export const hardDocument = {
       Product: table({ id: { type: 'string', maxLength: 12 }, price: { type: 'number', example: 3.5 } }),
       OrderLine: table({ order: ref('Order'), product: ref('Product') }),
       Employee: table({ id: number, manager: ref('Employee'), mentor: ref('Employee') }, ['mentor']),
+      Guard: table(
+        { id: number, relief: { allOf: [ref('Guard')], unique: true }, locker: { ...text, unique: true } },
+        ['relief'],
+      ),
       Chicken: table({ id: number, from: ref('Egg') }, ['from']),
       Egg: table({ id: number, by: ref('Chicken') }),
       User: table({ id: { type: 'integer', format: 'int64' }, roles: listOf('Role') }),

@@ -41,7 +41,7 @@ export interface Session {
 export interface Catalogue {
   /** Rows of schema and name. */
   tables: string
-  /** The same of views. */
+  /** The same of views, and of all else whose names no table can have. */
   views: string
   columns: string
   toColumn(row: unknown[]): LiveColumn
@@ -54,7 +54,7 @@ export interface Catalogue {
   foreignKeys: string
   /** Rows of schema, table, index, column and whether its values are unique; the columns in their order. */
   indexes: string
-  /** Rows of owner and name of functions that look like columns, where there are such. */
+  /** Rows of owner and name of functions that users have written, where a statement can call one without its owner. */
   functions?: string
   firstRows(table: string, count: number, columns: readonly LiveColumn[]): string
 }

@@ -127,7 +127,7 @@ function catalogue(isMariaDb: boolean, database: string): Catalogue {
     tables: `SELECT NULLIF(table_schema, DATABASE()), table_name FROM information_schema.tables
       WHERE table_schema ${isChosen} AND table_type IN ('BASE TABLE', 'SYSTEM VERSIONED') ORDER BY 1, 2`,
     views: `SELECT NULLIF(table_schema, DATABASE()), table_name FROM information_schema.tables
-      WHERE table_schema ${isChosen} AND table_type = 'VIEW' ORDER BY 1, 2`,
+      WHERE table_schema ${isChosen} AND table_type IN ('VIEW', 'SEQUENCE') ORDER BY 1, 2`,
     columns: `SELECT column_name, column_type, is_nullable, column_key, ${isMariaDb ? holdsJson : 'FALSE'},
         character_set_name, collation_name
       FROM information_schema.columns c WHERE table_schema = ${schema} AND table_name = :name
@@ -147,6 +147,8 @@ function catalogue(isMariaDb: boolean, database: string): Catalogue {
       WHERE table_schema ${isChosen} AND referenced_table_name IS NOT NULL`,
     indexes: `SELECT NULLIF(table_schema, DATABASE()), table_name, index_name, column_name, non_unique = 0
       FROM information_schema.statistics WHERE table_schema ${isChosen} ORDER BY 1, 2, 3, seq_in_index`,
+    functions: `SELECT NULL, routine_name FROM information_schema.routines
+      WHERE routine_schema = DATABASE() AND routine_type = 'FUNCTION'`,
     firstRows: (table, count, columns) =>
       `SELECT ${columns.map(beginningOf).join(', ')} FROM ${table} LIMIT ${count}`,
   }

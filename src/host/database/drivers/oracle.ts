@@ -88,7 +88,8 @@ const ofUsers = "IN (SELECT username FROM all_users WHERE oracle_maintained = 'N
 export const catalogue: Catalogue = {
   tables: `SELECT NULLIF(owner, ${own}), table_name FROM all_tables
     WHERE owner ${ofUsers} AND nested = 'NO' AND secondary = 'N' AND dropped = 'NO' ORDER BY 1, 2`,
-  views: `SELECT NULLIF(owner, ${own}), view_name FROM all_views WHERE owner ${ofUsers} ORDER BY 1, 2`,
+  views: `SELECT NULLIF(owner, ${own}), object_name FROM all_objects WHERE owner ${ofUsers}
+      AND object_type IN ('VIEW', 'SEQUENCE', 'SYNONYM', 'PROCEDURE', 'FUNCTION', 'PACKAGE', 'TYPE') ORDER BY 1, 2`,
   columns: `SELECT c.column_name, c.data_type, c.data_length, c.char_length, c.char_used, c.data_precision, c.data_scale,
       c.nullable, (
         SELECT COUNT(*) FROM all_constraints p

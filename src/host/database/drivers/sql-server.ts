@@ -123,7 +123,8 @@ export function withoutZone(value: unknown, type: string): unknown {
 
 export const catalogue: Catalogue = {
   tables: `SELECT SCHEMA_NAME(schema_id), name FROM sys.tables WHERE is_ms_shipped = 0 ORDER BY 1, 2`,
-  views: `SELECT SCHEMA_NAME(schema_id), name FROM sys.views WHERE is_ms_shipped = 0 ORDER BY 1, 2`,
+  views: `SELECT SCHEMA_NAME(schema_id), name FROM sys.objects
+    WHERE is_ms_shipped = 0 AND type <> 'U' AND parent_object_id = 0 ORDER BY 1, 2`,
   columns: `SELECT c.name, COALESCE(TYPE_NAME(c.system_type_id), TYPE_NAME(c.user_type_id)), c.max_length, c.precision,
       c.scale, c.is_nullable, CASE WHEN EXISTS (
         SELECT 1 FROM sys.index_columns k
@@ -156,7 +157,10 @@ export const catalogue: Catalogue = {
     FROM sys.indexes i
     JOIN sys.index_columns k ON k.object_id = i.object_id AND k.index_id = i.index_id AND k.key_ordinal > 0
     JOIN sys.tables t ON t.object_id = i.object_id AND t.is_ms_shipped = 0
-    WHERE i.is_disabled = 0 AND i.has_filter = 0 ORDER BY 1, 2, 3, k.key_ordinal`,
+    WHERE i.is_disabled = 0 AND (i.has_filter = 0 OR (
+        i.filter_definition NOT LIKE '%[=<>]%' AND i.filter_definition NOT LIKE '% IN (%'
+        AND i.filter_definition NOT LIKE '% IS NULL%'))
+    ORDER BY 1, 2, 3, k.key_ordinal`,
   firstRows: (table, count) => `SELECT TOP (${count}) * FROM ${table}`,
 }
 

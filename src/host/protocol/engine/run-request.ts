@@ -97,9 +97,8 @@ export async function runRequest(
       // Its libraries take longer to load than most requests to answer.
       const loaded = await import('./scripts')
       scripts = new loaded.Scripts(order, signal, cookies, async (draft, auth) => {
-        const outgoing = await outgoingOf(draft)
-        await checkHost(outgoing)
-        const received = await send(outgoing, credentialsFromScript(auth), rules, signal)
+        const watched = { ...rules, mayGo: checkHost }
+        const received = await send(await outgoingOf(draft), credentialsFromScript(auth), watched, signal)
         return answerForScripts(received, rules)
       })
     }

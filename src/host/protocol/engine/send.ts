@@ -20,6 +20,8 @@ export interface SendRules {
   maxRedirects: number
   /** Absent where nobody wants any. */
   cookies?: Cookies
+  /** Fails for a request that may not go where it would, also when a redirect leads it there. */
+  mayGo?: (request: Outgoing) => Promise<void>
 }
 
 export interface Received extends ResponseHead {
@@ -59,6 +61,7 @@ export async function send(
   try {
     let request = first
     for (let redirects = 0; ; redirects++) {
+      await rules.mayGo?.(request)
       const isHome = new URL(request.url).origin === origin
       const answer = await answerTo(request, isHome ? authenticator : undefined)
       const next = rules.followRedirects ? redirected(request, answer) : undefined

@@ -141,7 +141,9 @@ function openingBlocks(
 /** Whom to ask, and what one may do with the API. */
 function aboutLines(info: unknown, translate: Translate): string[] {
   const lines = documentTerms(info).map(({ label, text, url }) =>
-    [`- ${translate(label)}: ${escaped(text)}`, url !== text && url].filter(Boolean).join(' — '),
+    [`- ${translate(label)}: ${escaped(text)}`, url && !url.endsWith(text) && url]
+      .filter(Boolean)
+      .join(' — '),
   )
   return lines.length > 0 ? [lines.join('\n')] : []
 }

@@ -16,7 +16,7 @@ import { preferredMediaEntry } from '../media-type'
 import type { ReferenceOperation } from '../operations'
 import { namedExamples, responseExamples } from '../response-examples'
 import { callDetails, contentLines, type OperationContext } from './call-details'
-import { shiftMarkdownHeadings } from './foreign-markdown'
+import { shiftMarkdownHeadings, withClosedCode } from './foreign-markdown'
 import { fenced, fencedJson, singleLine } from './markdown-text'
 
 interface Program {
@@ -40,7 +40,7 @@ export function httpBlocks(
   return [
     `# ${singleLine(textOf(raw.summary) || operationId || path)}`,
     `${method.toUpperCase()} ${path}`,
-    description,
+    description && withClosedCode(description),
     deprecated ? `**${translate('Deprecated')}.**` : undefined,
     `## ${translate('Request')}`,
     fenced(
@@ -50,7 +50,7 @@ export function httpBlocks(
     ...(primary
       ? [
           `## ${translate('Response')} (${primary[0]})`,
-          textOf(primary[1].description),
+          withClosedCode(textOf(primary[1].description)),
           ...(examples ?? structureBlocks(primary[1], context)),
           others.length > 0
             ? `${translate('Other responses')}: ${others.map(inWords).join('; ')}.`

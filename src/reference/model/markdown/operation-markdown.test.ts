@@ -47,6 +47,14 @@ Other responses: 2XX; 404 — Not found; default.
 `)
 })
 
+test('a description that forgets to end its code takes in nothing of what follows', () => {
+  const text = markdownOf({
+    description: 'Like this:\n```json\n{}',
+    responses: { 200: { description: 'ok' } },
+  })
+  expect(text).toContain('```json\n{}\n```\n\n## Request')
+})
+
 test('whoever has only the text of an operation can call it', () => {
   const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
   const text = markdownOf(

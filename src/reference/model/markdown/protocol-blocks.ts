@@ -7,6 +7,7 @@ import type { Translate } from '../viewer-messages'
 import { protocolSettings } from '../viewer-protocol'
 import { type OperationContext, signInBlocks } from './call-details'
 import { expandSchema } from './expand-schema'
+import { withClosedCode } from './foreign-markdown'
 import { fenced, fencedJson, singleLine } from './markdown-text'
 
 const mostMessages = 100
@@ -31,7 +32,7 @@ export function protocolBlocks(
   return [
     `# ${singleLine(textOf(raw.summary) || path)}`,
     `${protocol.toUpperCase()} ${path}`,
-    description,
+    description && withClosedCode(description),
     ...signInBlocks(operation, context),
     ...(protocol === 'websocket'
       ? [

@@ -118,6 +118,7 @@ export function createSchemaWriter(
       }
     }
     const resolved = resolveViewSchema(schema, document) ?? schema
+    if (isRecord(resolved.contentSchema)) return `string (${type(resolved.contentSchema, depth + 1)})`
     const held = isList(resolved) ? resolved.items : mapValueSchema(resolved)
     if (!isRecord(held)) return asText(schemaTypeLabel(resolved, document))
     const inner = type(held, depth + 1)

@@ -42,7 +42,7 @@ test('what a step produces, the next one consumes; the rest is asked of the user
     valid: true,
     edges: [{ variable: 'token', fromIndex: 0, toIndex: 1, via: 'extract', location: 'header' }],
     missing: [{ name: 'page', stepIndex: 1, location: 'query' }],
-    dataInputs: [{ name: 'page', label: 'Page', kind: 'number', required: true }],
+    dataInputs: [{ name: 'page', label: 'Page', kind: 'text', required: true }],
     definition: {
       stopOnFailure: false,
       variables: { spare: '1' },
@@ -76,7 +76,7 @@ test('a value that only comes later, or from no step, is missing once it is need
   ])
   expect(late.dataInputs.map(({ name, kind }) => [name, kind])).toEqual([
     ['token', 'secret'],
-    ['page', 'number'],
+    ['page', 'text'],
   ])
   expect(analyze([useToken], { data: [{ token: 'a' }, { page: '1' }] }).missing).toEqual([])
   const ownRows = { ...useToken, request: { ...useToken.request, data: [{ token: 'a', page: '1' }] } }

@@ -53,7 +53,7 @@ export interface DataFlowEdge {
 export interface DataInput {
   name: string
   label: string
-  kind: 'secret' | 'number' | 'text'
+  kind: 'secret' | 'text'
   required: true
   defaultValue?: string
   /** Of the first step that needs it. */
@@ -175,11 +175,9 @@ function inputsFor(missing: readonly DataConsumer[]): DataInput[] {
   return [...inputs.values()]
 }
 
-function kindOf(name: string): DataInput['kind'] {
-  if (/password|secret|api[_-]?key|token|credential/i.test(name)) return 'secret'
-  const isCount = /^(?:count|amount|age|quantity|qty|page|limit|offset|size|num|number|index|total)$/i
-  return isCount.test(name) ? 'number' : 'text'
-}
+/** Whether a value is a number the document says, once it is sent: "number" may be that of a flight. */
+const kindOf = (name: string): DataInput['kind'] =>
+  /password|secret|api[_-]?key|token|credential/i.test(name) ? 'secret' : 'text'
 
 export function humanizeVariableName(name: string): string {
   const words = name

@@ -1,8 +1,8 @@
 import { inBraces, onlyNameInBraces, type ValueFor } from '../../../base/names-in-braces'
-import { isRecord, type JsonObject, listOf } from '../../../base/record'
+import { isRecord, type JsonObject } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import { ownMember } from '../../../openapi/document'
-import { dereference } from '../../../openapi/references/resolve-reference'
+import { partsOf } from '../../../openapi/schemas/parts-of'
 
 /**
  * A body as JSON text whose variables are still to be filled in. In a plan every {{name}} stands in a text; where the
@@ -29,19 +29,12 @@ export function jsonTemplate(
       ? inBraces(name)
       : (JSON.stringify(value) ?? 'null')
   }
-  return write(body, parts(schema, document))
-}
-
-/** A schema and all that it says to be part of it. */
-function parts(schema: unknown, document: JsonObject, depth = 0): JsonObject[] {
-  const found = dereference(schema, document)
-  if (!isRecord(found) || depth > 20) return []
-  return [found, ...listOf(found.allOf).flatMap((part) => parts(part, document, depth + 1))]
+  return write(body, partsOf(schema, document))
 }
 
 /** What a schema says of a member or, without a key, of the items. */
 const schemasOf = (schema: unknown, document: JsonObject, key?: string): JsonObject[] =>
-  parts(
+  partsOf(
     key === undefined ? ownMember(schema, 'items') : ownMember(ownMember(schema, 'properties'), key),
     document,
   )

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { i18n } from '../../../locales/i18n'
+import { buildApiInventory } from '../../../openapi/inventory/build-inventory'
+import { analyzeScenarioDataFlow } from '../flow/data-flow'
 import { resolveScenarioServerUrl } from './scenario-server-url'
 import { buildTestPlan, variableNameFor } from './test-plan'
 
@@ -52,6 +54,20 @@ const document = {
     schemas: { 'new/pet': { required: ['name', 'id', 'lost'], properties: { id: {}, name: {}, tag: {} } } },
   },
 }
+
+test('a body made of several parts is asked for, whatever its members are called', () => {
+  const part = { $ref: '#/components/schemas/Login' }
+  const schema = { allOf: [part, { required: ['2fa'], properties: { '2fa': {} } }] }
+  const post = { requestBody: { content: { 'application/json': { schema } } }, responses: {} }
+  const composed = {
+    paths: { '/sessions': { post } },
+    components: { schemas: { Login: { required: ['user'], properties: { user: {} } } } },
+  }
+  const { plan } = buildTestPlan(['post /sessions'], composed, t)
+  const { dataInputs } = analyzeScenarioDataFlow(plan!, buildApiInventory(composed)!)
+  expect(plan!.steps[0]!.request!.values!.body).toEqual({ user: '{{user}}', '2fa': expect.any(String) })
+  expect(dataInputs).toHaveLength(2)
+})
 
 test('a single operation is tested with all that it must be given', () => {
   expect(buildTestPlan(['get /pets/{id}'], document, t)).toEqual({

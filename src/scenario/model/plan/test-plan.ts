@@ -1,11 +1,11 @@
-import { isRecord, type JsonObject, listOf, textOf } from '../../../base/record'
+import { isRecord, listOf, textOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import { type OpenApiDocument, type Operation, ownMember, setMember } from '../../../openapi/document'
 import { exampleMaker } from '../../../openapi/example-value/example-maker'
 import { identifierIn } from '../../../openapi/identifier-in'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
-import { dereference } from '../../../openapi/references/resolve-reference'
+import { partsOf } from '../../../openapi/schemas/parts-of'
 import { requestSchemaFor, responseSchemaFor } from '../../../request/model/schemas/operation-schemas'
 import type { Translate } from '../../../request/model/translate'
 import type { ScenarioDefinition, ScenarioRequest, ScenarioStep, ScenarioValues } from './scenario-plan'
@@ -126,11 +126,11 @@ function requiredProperties(operation: Operation, document: OpenApiDocument): st
   const written =
     requestSchemaFor(operation, 'application/json', document) ??
     requestSchemaFor(operation, 'application/merge-patch+json', document)
-  const schema = dereference(written, document) as JsonObject | undefined
-  const properties = isRecord(schema) ? schema.properties : undefined
-  return listOf(ownMember(schema, 'required'))
-    .map(textOf)
-    .filter((name) => ownMember(properties, name) !== undefined)
+  const parts = partsOf(written, document)
+  const required = parts.flatMap((part) => listOf(part.required).map(textOf))
+  return [...new Set(required)].filter((name) =>
+    parts.some(({ properties }) => ownMember(properties, name) !== undefined),
+  )
 }
 
 const usualStatus: Record<string, number> = { post: 201, delete: 204 }

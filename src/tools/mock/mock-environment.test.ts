@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest'
+import type { RunningMock } from '../../bridge/services/mock'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { environmentsFor } from '../../request/model/server-rows'
+import { addMockEnvironment, chooseMockEnvironment, followMock } from './mock-environment'
+
+const mock = (port: number, documentId = 'pets'): RunningMock => ({
+  ...{ id: `${port}`, url: `http://127.0.0.1:${port}`, basePath: '/v1' },
+  ...{ documentId, documentName: documentId, routes: [], requestCount: 0 },
+})
+const environments = () => useVariablesStore.getState().servers.map(({ name, url }) => [name, url])
+
+test('each mock server has its own environment, which follows it when it starts anew, and no other', () => {
+  const [first, second, third] = [mock(1), mock(2), mock(3)]
+  chooseMockEnvironment(first)
+  followMock(second, [first, second])
+  expect(environments()).toEqual([['Mock · pets', 'http://127.0.0.1:1/v1']])
+  addMockEnvironment(second)
+  addMockEnvironment(mock(9, 'shop'))
+  // The first ends, and starts again elsewhere.
+  followMock(third, [second, third])
+  expect(environments()).toEqual([
+    ['Mock · pets', 'http://127.0.0.1:3/v1'],
+    ['Mock · pets 2', 'http://127.0.0.1:2/v1'],
+    ['Mock · shop', 'http://127.0.0.1:9/v1'],
+  ])
+  const offered = environmentsFor('pets', useVariablesStore.getState())
+  expect([offered.servers.length, offered.activeServerId]).toEqual([2, 'mock:pets'])
+  expect(environmentsFor('shop', useVariablesStore.getState()).activeServerId).toBe('')
+})

@@ -1,0 +1,32 @@
+import { textFields } from './text-fields'
+
+// A browser has one list of what was typed, for all fields of the page: in one where nobody has written since, its undo
+// changes another, perhaps out of sight.
+
+let writtenIn: Element | undefined
+let pressed: KeyboardEvent | undefined
+
+/** Whether the browser's undo is about this field. */
+export const hasOwnUndo = (field: Element): boolean => field === writtenIn
+
+function note(event: Event) {
+  const field = event.target as Element
+  const { inputType = '' } = event as InputEvent
+  if (!inputType.startsWith('history')) {
+    writtenIn = field
+    return
+  }
+  const wanted = pressed?.target as HTMLElement | undefined
+  if (!pressed || !wanted || field === wanted || !field.matches(textFields)) return
+  // All that was typed in this one is taken back, and the list has gone on with another.
+  event.stopImmediatePropagation()
+  const again = new KeyboardEvent('keydown', pressed)
+  pressed = undefined
+  writtenIn = undefined
+  document.execCommand(inputType === 'historyUndo' ? 'redo' : 'undo')
+  wanted.focus()
+  wanted.dispatchEvent(again)
+}
+
+globalThis.window?.addEventListener('keydown', (event) => (pressed = event), true)
+globalThis.window?.addEventListener('input', note, true)
