@@ -56,7 +56,8 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
       return offerCompletion()
     }
     if (plan.length > 0 && countImplementedPlanEndpoints(plan, readDocument()) === plan.length) {
-      say('planComplete')
+      // A mere change of what was there already completes nothing.
+      say(finishedBy ? 'planComplete' : 'readyNext')
       return offerCompletion()
     }
     say('continuingDesign')
