@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { groupBy } from '../../openapi/import/group-by'
-import type { FileChange, ReviewWorkspace } from '../model/records'
+import type { FileChange } from '../model/records'
 import { isBlockRead, useReadMarks } from '../progress/read-marks'
 import { lineOfHunk } from './block-header'
 
