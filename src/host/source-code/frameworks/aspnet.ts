@@ -11,7 +11,8 @@ import {
   unknown,
 } from '../program/values'
 import { each } from '../types/basics'
-import { noteSignIn, readHandler, results } from './aspnet-handlers'
+import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
+import { routeAttributes, routeMark } from './aspnet-marks'
 import type { Framework } from './framework'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
@@ -19,16 +20,6 @@ import { joinPaths, Routers, routerValue } from './routes'
 import { statusOf } from './status'
 
 const style = braces()
-
-export const verbs: Record<string, string> = {
-  HttpGet: 'GET',
-  HttpPost: 'POST',
-  HttpPut: 'PUT',
-  HttpPatch: 'PATCH',
-  HttpDelete: 'DELETE',
-  HttpHead: 'HEAD',
-  HttpOptions: 'OPTIONS',
-}
 
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
@@ -40,19 +31,18 @@ function read(tracer: Tracing, module: Module): void {
     const around = [...code.marks, ...baseMarks(tracer, code, module)]
     const name = code.name.replace(/Controller$/, '')
     // What a class says takes the place of what it inherits.
-    const isRoute = ({ name: one }: Mark) => one === 'Route'
-    const starts = (code.marks.some(isRoute) ? code.marks : around)
-      .filter(isRoute)
-      .map((one) => marks.paths(one, 'template')[0] ?? '')
+    const routesOf = (all: readonly Mark[]) =>
+      all.flatMap((one) => routeMark(tracer, marks, module, one) ?? [])
+    const own = routesOf(code.marks)
+    const starts = (own.length > 0 ? own : routesOf(around)).map(({ paths }) => paths[0] ?? '')
     const router = Routers.of(tracer).make(style, true)
     for (const handler of methodsOfType(tracer, code, module)) {
       const method = handler.code
-      const verb = method.marks.filter((one) => Object.hasOwn(verbs, one.name))
-      const routes = method.marks.filter((one) => one.name === 'Route')
-      for (const mark of verb) {
-        const own = mark.args.some((one) => !one.name)
-          ? marks.paths(mark, 'template')
-          : routes.flatMap((one) => marks.paths(one, 'template'))
+      const said = routesOf(method.marks)
+      const beside = said.flatMap(({ methods, paths }) => (methods.length === 0 ? paths : []))
+      const verbs = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
+      for (const { verb, paths } of verbs) {
+        const own = paths.length > 0 ? paths : beside
         const filled = (path: string) =>
           path
             .replace(/\[controller\]/gi, name)
@@ -65,21 +55,16 @@ function read(tracer: Tracing, module: Module): void {
             router.add({
               is: 'route',
               route: {
-                method: verbs[mark.name]!,
+                method: verb,
                 path: whole,
                 module,
                 line: method.line,
                 handlers: [handler],
                 read: (reading) => {
                   reading.contract.tags = [name]
-                  const isOpen = marks.find(method, 'AllowAnonymous')
-                  noteSignIn(
-                    reading,
-                    !isOpen &&
-                      Boolean(
-                        marks.find(method, 'Authorize') ?? around.find((one) => one.name === 'Authorize'),
-                      ),
-                  )
+                  const all = [...method.marks, ...around]
+                  const says = (mark: string) => all.some((one) => one.name === mark)
+                  noteSignIn(reading, says('Authorize'), says('AllowAnonymous'))
                   readHandler(reading, handler)
                 },
               },
@@ -148,7 +133,8 @@ const map =
             contract.operationId = said.name
             noteSignIn(
               reading,
-              !said.isOpen && (said.isAuthorized || around.some((one) => one?.isAuthorized)) === true,
+              said.isAuthorized === true || around.some((one) => one?.isAuthorized),
+              said.isOpen,
             )
             for (const reply of said.replies) contract.reply(reply)
             const before = contract.replies.length
@@ -257,6 +243,8 @@ export const aspnet: Framework = {
       const router = Routers.of(tracer).make(style, true)
       return tracer.call(args[0] ?? unknown, [routerValue('IEndpointRouteBuilder', router)], module)
     }) as Native),
+    ...closing,
+    ...routeAttributes,
     ...results,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
     ...each('any.AddJwtBearer any.AddBearerToken any.AddAuthenticationJwtBearer', remember('bearerAuth')),

@@ -35,11 +35,28 @@ import { statusOf } from './status'
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   const router = Routers.of(tracer).make(style, true)
-  for (const module of modules) {
-    // Whoever is included by another is read there.
-    if (included(tracer).has(module)) continue
-    addPaths(tracer, router, '', module.scope.names.get('urlpatterns'), [])
+  const lists = modules.flatMap((module) => {
+    const paths = module.scope.names.get('urlpatterns')
+    return paths && !included(tracer).has(module) ? [{ paths, all: partsOf(paths) }] : []
+  })
+  for (const { paths, all } of lists) {
+    // Whoever is a part of another is read there, whether that includes it or takes its paths: `[*users, *books]`.
+    const isPart = lists.some(
+      (other) => other.all.size > all.size && [...all].every((one) => other.all.has(one)),
+    )
+    if (!isPart) addPaths(tracer, router, '', paths, [])
   }
+}
+
+/** All that a list of paths leads to. */
+function partsOf(value: Value | undefined, found = new Set<unknown>()): Set<unknown> {
+  for (const one of allOf(value).flatMap((part) => (part.is === 'list' ? part.items : [part]))) {
+    if (one.is !== 'outside' || !one.data || found.has(one.data)) continue
+    if (one.path !== 'django.include') found.add(one.data)
+    if (one.path === 'django.include') partsOf(one.data as Value, found)
+    if (one.path === 'django.path') partsOf((one.data as Listed).handler, found)
+  }
+  return found
 }
 
 function addPaths(

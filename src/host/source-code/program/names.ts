@@ -14,7 +14,9 @@ type Kind = 'value' | 'type'
 /** Finds what a name means in a file: its own, an import, or one of a neighbour's. */
 export class Names {
   readonly #scripts: ScriptPaths
-  readonly #busy = new Set<string>()
+  readonly #busy = new Search()
+  /** Where a search has been without success: files pass on all that others pass on. */
+  #tried = new Search()
   readonly #values = new WeakMap<Expression, Value>()
   readonly #files = new Map<string, Module | undefined>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
@@ -23,27 +25,55 @@ export class Names {
   constructor(
     readonly program: Program,
     /** Sees to it that a file has run, in languages whose files do. */
-    private readonly run: (module: Module) => void,
-    private readonly evaluate: (expression: Expression, module: Module) => Value,
+    run: (module: Module) => void,
+    evaluate: (expression: Expression, module: Module) => Value,
     /** Whether we know a package's thing by this name, or something in it. */
     private readonly isFamiliar: (path: string) => boolean,
   ) {
     this.#scripts = new ScriptPaths(program)
+    this.run = (module) => module.state === 'fresh' && this.#apart(() => run(module))
+    this.evaluate = (expression, module) => this.#apart(() => evaluate(expression, module))
+  }
+
+  private readonly run: (module: Module) => void
+  private readonly evaluate: (expression: Expression, module: Module) => Value
+
+  /** What runs meanwhile searches for itself. */
+  #apart<Result>(follow: () => Result): Result {
+    const before = this.#tried
+    this.#tried = new Search()
+    try {
+      return follow()
+    } finally {
+      this.#tried = before
+    }
+  }
+
+  /** Looks into a file once in each search. */
+  #once(module: Module, key: string, search: () => Value | undefined): Value | undefined {
+    // A file that takes a name from another that takes it from the first: neither has it.
+    if (this.#busy.has(module, key) || this.#tried.has(module, key)) return undefined
+    const isFirst = this.#busy.size === 0
+    this.#busy.add(module, key)
+    try {
+      const found = search()
+      if (!found) this.#tried.add(module, key)
+      return found
+    } finally {
+      this.#busy.delete(module, key)
+      if (isFirst) this.#tried = new Search()
+    }
   }
 
   /** What the name means at the top of this file; undefined for what no file of the project defines. */
   find(module: Module, name: string, kind: Kind): Value | undefined {
     const own = kind === 'type' ? module.types.get(name) : this.#own(module, name)
     if (own) return own
-    // A file that takes a name from another that takes it from the first: neither has it.
-    const key = `${kind} ${name} ${module.path}`
-    if (this.#busy.has(key)) return undefined
-    this.#busy.add(key)
-    try {
-      return this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind)
-    } finally {
-      this.#busy.delete(key)
-    }
+    return this.#once(
+      module,
+      `${kind} ${name}`,
+      () => this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind),
+    )
   }
 
   #own(module: Module, name: string): Value | undefined {
@@ -138,6 +168,10 @@ export class Names {
   /** What others get from a file under this name. */
   exported(module: Module, name: string, kind: Kind): Value | undefined {
     this.run(module)
+    return this.#once(module, `${kind} ${name} for others`, () => this.#exported(module, name, kind))
+  }
+
+  #exported(module: Module, name: string, kind: Kind): Value | undefined {
     const { exports } = module.code
     if (!exports) return this.find(module, name, kind)
     const listed = exports.find((one) => one.as === name)
@@ -248,6 +282,27 @@ export class Names {
       }
       return undefined
     })
+  }
+}
+
+/** Names that are being looked for, by the files in which. */
+class Search {
+  readonly #names = new Map<Module, Set<string>>()
+  size = 0
+
+  has(module: Module, name: string): boolean {
+    return this.#names.get(module)?.has(name) ?? false
+  }
+
+  add(module: Module, name: string): void {
+    const names = this.#names.get(module) ?? new Set()
+    this.#names.set(module, names.add(name))
+    this.size++
+  }
+
+  delete(module: Module, name: string): void {
+    this.#names.get(module)?.delete(name)
+    this.size--
   }
 }
 

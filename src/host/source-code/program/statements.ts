@@ -8,7 +8,7 @@ import {
   type Way,
 } from '../code'
 import type { Following, Frame } from './following'
-import type { Members } from './members'
+import { hasOwnNames, type Members } from './members'
 import {
   allOf,
   constant,
@@ -210,8 +210,11 @@ export class Statements {
 
   assign(to: Expression, value: Value, scope: Scope): void {
     if (to.is === 'name') {
-      const home = scope.find(to.name) ? undefined : this.tracer.names.holding(scope.module, to.name)
+      const isLocal = scope.find(to.name) !== undefined
+      const home = isLocal ? undefined : this.tracer.names.holding(scope.module, to.name)
+      const owner = isLocal || !hasOwnNames(scope.module) ? undefined : scope.object
       if (home) home.scope.names.set(to.name, value)
+      else if (owner?.is === 'object') owner.members.set(to.name, value)
       else scope.set(to.name, value)
     }
     if (to.is !== 'member' && to.is !== 'item') return
