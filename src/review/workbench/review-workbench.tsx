@@ -11,12 +11,11 @@ import { fileOf } from '../model/related-code'
 import { changeOf } from '../model/review-context'
 import { ChangeOverview } from '../overview/change-overview'
 import { ProjectOverview } from '../overview/project-overview'
-import { useReviewProgressStore } from '../progress/progress-store'
 import { openReadMarks } from '../progress/read-marks'
 import { reviewKey } from '../progress/review-key'
 import { openTriage } from '../progress/triage'
 import { ScanPanel } from '../project/scan-panel'
-import { useLiveReview } from '../run/live-review'
+import { showReview, useLiveReview } from '../run/live-review'
 import { ReviewRail } from './review-rail'
 import { followReview, openPacket, showPanel, stopFollowing, useReviewView } from './review-view'
 import { useFindings } from './use-findings'
@@ -55,8 +54,8 @@ function useOpenReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace) {
   // Another language has findings of its own.
   useTranslation()
   const key = reviewKey(snapshot, workspace)
+  useLayoutEffect(() => showReview(snapshot, workspace), [key, snapshot, workspace])
   useLayoutEffect(() => {
-    useReviewProgressStore.getState().activate(key, workspace)
     openTriage(key)
     openReadMarks(snapshot.root)
   }, [key, snapshot.root])
