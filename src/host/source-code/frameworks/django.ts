@@ -417,6 +417,8 @@ function readPermissions(
     ? tracer.evaluate(mark, module.scope)
     : view && attribute(tracer, view, 'permission_classes')
   const permissions = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES')).join()
+  const isClosed = namesIn(settings.get('MIDDLEWARE')).some((name) => /LoginRequired/.test(name))
+  if (isClosed && !permissions) contract.gaps.add('auth-unknown')
   const isOpen =
     !permissions ||
     /AllowAny/.test(permissions) ||
