@@ -39,11 +39,9 @@ export function openSignIns(
   }
 }
 
-function seemsClosed({ path, responses, confidence }: ScanOperation, words: string): boolean {
+function seemsClosed({ path, responses }: ScanOperation, words: string): boolean {
   const own = path.replace(/\{[^}]*\}/g, '')
   if (comesBefore.test(own) && !/\badmins?\b/i.test(own)) return false
-  // Nobody has seen all of its code.
-  if (confidence === 'low') return true
   // What its code calls may have refused somebody.
   if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return true
   return !isForMachines.test(own) && speaksOfIt.test(words.replace(lenient, ''))
