@@ -2,6 +2,7 @@ import { Folder } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FolderEntry, ShellQuestion } from '../../bridge/services/shell'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { NativeSelect } from '../../ui-kit/native-select'
@@ -168,7 +169,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
         />
         {(error || replacing) && (
           <p className="kr-file-chooser-message" role="alert">
-            {error ?? t('fileChooser.replaceWarning', { name: name.trim() })}
+            {error ? said(error) : t('fileChooser.replaceWarning', { name: name.trim() })}
           </p>
         )}
       </div>
