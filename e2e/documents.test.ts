@@ -119,7 +119,7 @@ test('whoever types into 13 MB without a pause loses no more than half a second 
 })
 
 test('what belongs to a document goes with it, comes back with it, and is gone from the disk in the end', async () => {
-  const { app, store, ids, home } = await start({ 'pets.yaml': spec('Pets'), 'shop.yaml': spec('Shop') })
+  const { app, ids, home } = await start({ 'pets.yaml': spec('Pets'), 'shop.yaml': spec('Shop') })
   const { page } = app
   const id = ids['pets.yaml']!
   await page.evaluate(async (documentId) => {
@@ -131,12 +131,20 @@ test('what belongs to a document goes with it, comes back with it, and is gone f
     await window.recordsApi!.write(records)
     const session = { messages: [{ role: 'user', content: 'About pets' }] }
     await window.chatSessionsApi!.patch({ upserts: { [`${documentId}:chat:1`]: session }, removed: [] })
+    const token = { id: 'v', name: 'token', value: 't1', scope: 'collection', enabled: true }
+    const variables = [{ ...token, serverId: `document:${documentId}` }]
+    const state = { servers: [], activeServerId: '', variables }
+    await window.environmentStorageApi!.write(JSON.stringify({ state, version: 0 }))
   }, id)
+  await page.reload()
+  const store = await documentStoreOf(page)
   const kept = () =>
     page.evaluate(async () => {
       const { records = [] } = await window.recordsApi!.read(['quick', 'auth'])
       const { titles = {} } = await window.chatSessionsApi!.titles()
-      return [...records.map(({ key }) => key.split('/')[2]).sort(), ...Object.values(titles)]
+      const { value } = await window.environmentStorageApi!.read()
+      const names = JSON.parse(value!).state.variables.map(({ name }: { name: string }) => name)
+      return [...records.map(({ key }) => key.split('/')[2]).sort(), ...Object.values(titles), ...names]
     })
   const remove = async () => {
     const row = await page.waitForSelector('.kr-list-main ::-p-text(pets.yaml)')
@@ -148,9 +156,9 @@ test('what belongs to a document goes with it, comes back with it, and is gone f
   }
   await remove()
   expect((await store.state()).documents.map(({ name }) => name)).toEqual(['shop.yaml'])
-  expect(await kept()).toEqual(['About pets'])
+  await expect.poll(kept).toEqual(['About pets'])
   await page.locator('::-p-aria([name="Undo"])').click()
-  await expect.poll(kept).toEqual(['a', 'q', 'About pets'])
+  await expect.poll(kept).toEqual(['a', 'q', 'About pets', 'token'])
   expect((await store.state()).documents.map((document) => document.id)).toEqual(Object.values(ids))
 
   await remove()

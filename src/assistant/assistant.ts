@@ -86,7 +86,7 @@ export function createAssistant(
       if (action === 'apply') proposals.apply(cardId)
       else if (action === 'reject') proposals.reject(cardId)
       else if (action === 'preview') previewChange(conversation, stage, proposals, cardId)
-      else inspectChange(stage, proposals, cardId)
+      else inspectChange(conversation, stage, proposals, cardId)
     },
     question: ({ cardId = '' }, answer) => answerQuestion(conversation, cardId, answer, ask),
     action: (_, button) => ('route' in button ? goTo(button.route) : press(button)),

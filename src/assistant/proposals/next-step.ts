@@ -29,12 +29,13 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
     const { workingTask: task, plan, pendingPatches, questions } = store.getState()
     const document = readDocument()
     if (!finishedBy || pendingPatches.size + questions.size > 0 || !document) return
+    const by = finishedBy
+    finishedBy = undefined
     const card = buildCompletionCard({ task, plan, document, desktop: isDesktop() }, i18n.t)
     const key = completionCardKey(task, plan)
     if (!card || !key || finished.has(key)) return
     finished.add(key)
-    append('', [{ ...card, finishedBy }])
-    finishedBy = undefined
+    append('', [{ ...card, finishedBy: by }])
   }
 
   /**
@@ -56,7 +57,8 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
       return offerCompletion()
     }
     if (plan.length > 0 && countImplementedPlanEndpoints(plan, readDocument()) === plan.length) {
-      say('planComplete')
+      // A mere change of what was there already completes nothing.
+      say(finishedBy ? 'planComplete' : 'readyNext')
       return offerCompletion()
     }
     say('continuingDesign')

@@ -1,10 +1,9 @@
 import { errorText } from '../../base/error-text'
 import type { Conversation } from '../../chat/conversation/conversation'
+import { findCard } from '../../chat/model/change-cards'
 import { previewProposal } from '../../chat/model/proposal/apply-proposal'
-import { lostParts } from '../../chat/model/proposal/lost-parts'
 import { diffOf } from '../../chat/model/proposal/pending-proposals'
 import { i18n } from '../../locales/i18n'
-import { readSpecTree } from '../../openapi/parse-spec'
 import { showDocument } from '../show-document'
 import { bareStage, type Stage } from '../stage'
 import { type Proposals, summaryOf } from './proposals'
@@ -26,11 +25,12 @@ export function previewChange({ store }: Conversation, stage: Stage, proposals: 
 }
 
 /** Shows what an applied proposal has changed. */
-export function inspectChange(stage: Stage, proposals: Proposals, cardId: string) {
+export function inspectChange({ store }: Conversation, stage: Stage, proposals: Proposals, cardId: string) {
   const diff = diffOf(proposals.read(), cardId)
   if (!diff) return proposals.fail(cardId, i18n.t('aiChat.host.diffNoLonger'))
   const { base, result, summary } = diff
   showDocument(stage, 'visual')
-  const lost = lostParts(...([base, result].map(readSpecTree) as [unknown, unknown]))
+  const card = findCard(store.getState().messages, cardId)
+  const lost = (card?.type === 'patch' && card.lost) || { whole: [], parts: [] }
   stage.setState({ ...bareStage, diffView: { cardId, summary, base, result, lost } })
 }

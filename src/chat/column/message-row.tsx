@@ -5,6 +5,7 @@ import { timeText } from '../../locales/written'
 import { AppLogo } from '../../ui-kit/app-logo'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useCopy } from '../../ui-kit/use-copy'
+import type { CardType } from '../model/cards'
 import type { ChatMessage } from '../model/chat-session'
 import { ChatCard } from './chat-card'
 import { MessageText } from './message-text'
@@ -51,6 +52,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           )}
           {!isUser && cards.map((card, index) => <ChatCard key={card.cardId ?? index} card={card} />)}
           <footer>
+            {changesNothing(message) && <span>{t('aiChat.message.nothingChanged')}</span>}
             {isLast && <time dateTime={isoOf(timestamp)}>{timeText(timestamp, 'time')}</time>}
             <MessageActions {...props} />
           </footer>
@@ -59,6 +61,23 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     </div>
   )
 })
+
+/** These say themselves what became of them, or ask for something. */
+const tellingCards = new Set<CardType>([
+  'patch',
+  'question',
+  'tool-confirm',
+  'capability',
+  'data-form',
+  'scenario-fix',
+  'scenario-plan',
+  'scenario-run',
+  'scenario-report',
+])
+
+/** A model may claim anything. */
+const changesNothing = ({ role, content, greetingKey, cards = [] }: ChatMessage): boolean =>
+  role === 'assistant' && content !== '' && !greetingKey && !cards.some(({ type }) => tellingCards.has(type))
 
 /** Mostly files that went along: their beginning tells enough. */
 const longText = 1500

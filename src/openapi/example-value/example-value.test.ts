@@ -17,6 +17,7 @@ test.each([
   ],
   ['a text that should be a number', '5', { type: 'number', exclusiveMinimum: 3 }, 5],
   ['limits of 3.0', 1, { type: 'integer', minimum: 10, exclusiveMinimum: true, multipleOf: 5 }, 15],
+  ['a choice of the wrong type', '', { type: 'number', enum: ['', 0, 1] }, 0],
   ['null where it is allowed', null, { type: 'string', nullable: true }, null],
   ['a pattern', 'lo', { type: 'string', pattern: '^v\\d$' }, expect.stringMatching(/^v\d$/)],
   [

@@ -90,8 +90,10 @@ export function valueFitter(
   function fitTo(value: unknown, schema: JsonObject, name: string): unknown {
     if (value === null && schema.nullable === true) return value
     if ('const' in schema) return sameValue(value, schema.const, false) ? value : schema.const
-    const { enum: choices } = schema
-    if (Array.isArray(choices) && choices.length > 0) {
+    if (Array.isArray(schema.enum) && schema.enum.length > 0) {
+      const types = [schema.type ?? []].flat()
+      const typed = schema.enum.filter((choice) => types.some((type) => isOfType(choice, type)))
+      const choices = typed.length > 0 ? typed : schema.enum
       return choices.some((choice) => sameValue(choice, value, false)) ? value : choices[0]
     }
     let fitted = value

@@ -7,8 +7,12 @@ export interface KindReader {
   schemaAt(written: unknown): unknown
   /** One that `heir` builds on by its "allOf": which other kinds there are is no matter of a kind. */
   baseAt(written: unknown, heir: unknown): unknown
-  /** What a discriminator demands of one of its kinds, as a schema; nothing where it can't tell it. */
-  markOf(kind: unknown, discriminator: JsonObject): JsonObject | undefined
+  /**
+   * What a discriminator demands of one of its kinds, as a schema; nothing where it can't tell it.
+   *
+   * @param discriminator else that of what the kind builds on
+   */
+  markOf(kind: unknown, discriminator?: unknown): JsonObject | undefined
   /** Whether a schema is such a demand. */
   isMark(schema: unknown): boolean
 }
@@ -41,8 +45,11 @@ export function kindReader(document: unknown, read: ReadReference): KindReader {
   }
 
   /** What the field that tells kinds apart holds for this one. */
-  function markOf(written: unknown, { propertyName, mapping }: JsonObject): JsonObject | undefined {
+  function markOf(written: unknown, discriminator?: unknown): JsonObject | undefined {
     const schema = read(written)
+    const { propertyName, mapping } = recordOf(
+      discriminator ?? (isRecord(schema) ? discriminatorOf(schema) : undefined),
+    )
     const field = textOf(propertyName)
     const name = nameOf(schema)
     const key =

@@ -37,7 +37,8 @@ interface ModuleGraphProps {
 }
 
 type BoxNode = Node<ModuleNode & { isSelected: boolean; onSelect: (module: string) => void }, 'module'>
-type ImportEdge = Edge<ModuleEdge & { isNear: boolean }, 'imports'>
+/** Whether a module is chosen, and it is one of this import's. */
+type ImportEdge = Edge<ModuleEdge & { isChosen: boolean; isNear: boolean }, 'imports'>
 
 const nodeTypes = { module: ModuleBox }
 const edgeTypes = { imports: ImportLine }
@@ -68,7 +69,11 @@ function Graph({ paths, graph, selected, onSelect }: ModuleGraphProps) {
         const { source, target, count } = edge
         return {
           ...{ id: JSON.stringify([source, target]), type: 'imports', source, target },
-          data: { ...edge, isNear: source === selected || target === selected },
+          data: {
+            ...edge,
+            isChosen: places.has(selected),
+            isNear: source === selected || target === selected,
+          },
           ariaLabel: `${source} → ${target} · ${t('qualityReview.dependencyCount', { count })}`,
           markerEnd: { type: MarkerType.ArrowClosed, color: 'var(--color-text-tertiary)' },
         }
@@ -145,17 +150,27 @@ function ModuleBox({ data }: NodeProps<BoxNode>) {
 }
 
 function ImportLine(props: EdgeProps<ImportEdge>) {
-  const { count, isNear } = props.data!
-  const [path, labelX, labelY] = getBezierPath(props)
+  const { count, isNear, isChosen } = props.data!
+  const { sourceX, targetX, markerEnd } = props
+  const [path, labelX, labelY] = isChosen && targetX > sourceX ? getBezierPath(props) : aboveBoxes(props)
   return (
     <BaseEdge
-      {...{ path, labelX, labelY }}
-      markerEnd={isNear ? props.markerEnd : undefined}
+      {...{ path, labelX, labelY, markerEnd }}
       label={isNear ? count : undefined}
       style={{
         strokeWidth: Math.min(4, 1 + Math.log2(count + 1) / 2),
-        opacity: isNear ? 0.6 : 0.1,
+        opacity: isNear ? 0.8 : 0.23,
       }}
     />
   )
+}
+
+/** Through the lane over the upper of its boxes, so that it crosses none. */
+function aboveBoxes({ sourceX, sourceY, targetX, targetY }: EdgeProps): [string, number, number] {
+  const isNextDoor = Math.abs(sourceY - targetY) < 1 && targetX > sourceX && targetX - sourceX < 50
+  const middle = (sourceX + targetX) / 2
+  if (isNextDoor) return [`M ${sourceX} ${sourceY} H ${targetX}`, middle, sourceY]
+  const lane = Math.min(sourceY, targetY) - moduleSize.height / 2 - 18
+  const path = `M ${sourceX} ${sourceY} h 12 V ${lane} H ${targetX - 12} V ${targetY} H ${targetX}`
+  return [path, middle, lane]
 }

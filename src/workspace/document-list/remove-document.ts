@@ -5,9 +5,11 @@ import { deleteChatSession } from '../../chat/history/chat-sessions'
 import { conversationsOf, useConversationStore } from '../../chat/history/conversation-store'
 import { documentRecords } from '../../documents/records/document-records'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { useVariablesStore } from '../../documents/variables/variables-store'
 import { mergeDocumentRecord, type WorkspaceDocument } from '../../documents/workspace-document'
 import { workspaceHost } from '../../documents/workspace-host'
 import { i18n } from '../../locales/i18n'
+import { homeOfDocument, type Variable } from '../../request/model/variables'
 import { appToaster } from '../../ui-kit/app-toaster'
 
 const isListed = (id: string) => useDocumentStore.getState().documents.some((document) => document.id === id)
@@ -19,6 +21,7 @@ export async function removeDocument(id: string): Promise<void> {
   const place = documents.findIndex((document) => document.id === id)
   const document = documents[place]
   if (!document || !(await remove(id))) return
+  const variables = takeVariables(id)
   let isTakenBack = false
   appToaster.create({
     type: 'info',
@@ -28,7 +31,7 @@ export async function removeDocument(id: string): Promise<void> {
       label: i18n.t('common.undo'),
       onClick: () => {
         isTakenBack = true
-        void takeBack(document, place)
+        void takeBack(document, place, variables)
       },
     },
     onStatusChange: ({ status }) => {
@@ -38,8 +41,19 @@ export async function removeDocument(id: string): Promise<void> {
   })
 }
 
-async function takeBack(document: WorkspaceDocument, place: number): Promise<void> {
+/** Takes those of a document out of the list of all: they may be tokens. */
+function takeVariables(documentId: string): Variable[] {
+  const { variables, setVariables } = useVariablesStore.getState()
+  const home = homeOfDocument(documentId)
+  const own = variables.filter(({ serverId }) => serverId === home)
+  if (own.length > 0) setVariables(variables.filter((variable) => !own.includes(variable)))
+  return own
+}
+
+async function takeBack(document: WorkspaceDocument, place: number, own: readonly Variable[]): Promise<void> {
   const { getState, setState } = useDocumentStore
+  const { variables, setVariables } = useVariablesStore.getState()
+  if (own.length > 0) setVariables([...variables, ...own])
   try {
     const host = workspaceHost()
     const known = host && granted(await host.createDocument({ id: document.id })).document

@@ -42,7 +42,7 @@ export function answerSchema(written: unknown, document: OpenApiDocument): Answe
       if (!Array.isArray(alternatives) || alternatives.length < 2) continue
       plain[key] = alternatives.map((each, at) => {
         const alternative = (members[key] as unknown[])[at]
-        const told = isRecord(members.discriminator) ? markOf(alternative, members.discriminator) : undefined
+        const told = markOf(alternative, members.discriminator)
         return behindMark(each, { ...marksOf(alternative, document, []), ...recordOf(told?.properties) })
       })
     }
