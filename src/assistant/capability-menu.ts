@@ -20,7 +20,8 @@ import { officialLinks } from './official-links'
 export function createMenu(conversation: Conversation) {
   const { store, append, run, documentId } = conversation
   const say = (key: string) => {
-    if (!isRunning(store.getState(), 'request')) store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+    if (!isRunning(store.getState(), 'request'))
+      store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
   }
   const readDocument = () => readText(documentState(conversation).text).catch(() => undefined)
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
@@ -28,14 +29,24 @@ export function createMenu(conversation: Conversation) {
     links: officialLinks(),
   })
 
+  /** Begins a conversation with it. */
+  async function greet() {
+    if (!useDocumentStore.getState().documents.some(({ id }) => id === documentId)) return
+    const cards = [menuOf(await readDocument())]
+    const message = { id: newId(), role: 'assistant' as const, content: '', cards, timestamp: Date.now() }
+    store.setState(({ messages }) => (hasBegun(messages) ? {} : { messages: [message] }))
+  }
+
+  /** Nobody has asked for more yet, so it can be said anew. */
+  const greetAgain = () => {
+    const { messages } = store.getState()
+    if (messages.length === 1 && !hasBegun(messages)) void greet()
+  }
+  i18n.on('languageChanged', greetAgain)
+
   return {
-    /** Begins a conversation with it. */
-    async greet() {
-      if (!useDocumentStore.getState().documents.some(({ id }) => id === documentId)) return
-      const cards = [menuOf(await readDocument())]
-      const message = { id: newId(), role: 'assistant' as const, content: '', cards, timestamp: Date.now() }
-      store.setState(({ messages }) => (hasBegun(messages) ? {} : { messages: [message] }))
-    },
+    greet,
+    end: () => i18n.off('languageChanged', greetAgain),
 
     async show() {
       append(await greetingLine(), [menuOf(await readDocument())])
