@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { EmptyState } from '../../ui-kit/empty-state'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { fileOf } from '../model/related-code'
-import { changeOf } from '../model/review-context'
+import { changeOf, omissionOf } from '../model/review-context'
 import { markRead, nextUnread, useReadMarks } from '../progress/read-marks'
 import { openFile, useReviewView } from '../workbench/review-view'
 import { ChangeMap } from './change-map'
@@ -43,6 +43,15 @@ export function CodeView({ snapshot, workspace }: CodeViewProps) {
   }, [path, change, text])
   const file = useOnceColored(next)
   if (!path) return <EmptyState title={t('qualityReview.empty')} />
+  const omission = omissionOf(workspace, path)
+  if (omission) {
+    return (
+      <EmptyState
+        title={<bdi>{path}</bdi>}
+        description={`${t(`qualityReview.${omission.status}`)} · ${t(`qualityReview.hidden.${omission.reason}`)}`}
+      />
+    )
+  }
   return file && <FileCode key={file.path} {...{ snapshot, workspace, file }} />
 }
 

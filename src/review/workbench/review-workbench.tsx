@@ -8,7 +8,7 @@ import { prepareColors } from '../code/colored-text'
 import { languageOfPath } from '../code/language-of-path'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { fileOf } from '../model/related-code'
-import { changeOf } from '../model/review-context'
+import { changeOf, omissionOf } from '../model/review-context'
 import { ChangeOverview } from '../overview/change-overview'
 import { ProjectOverview } from '../overview/project-overview'
 import { openReadMarks } from '../progress/read-marks'
@@ -62,7 +62,9 @@ function useOpenReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace) {
 
   useLayoutEffect(() => {
     const { selected } = useReviewView.getState()
-    if (changeOf(workspace, selected) || fileOf(snapshot, selected)) return
+    const isThere =
+      changeOf(workspace, selected) || omissionOf(workspace, selected) || fileOf(snapshot, selected)
+    if (isThere) return
     const first = workspace.changes[0] ?? snapshot.files[0]
     useReviewView.setState({ selected: first?.path ?? '' })
   }, [snapshot, workspace])
