@@ -1,5 +1,6 @@
 import { getIntrospectionQuery } from 'graphql'
 import { isRecord } from '../../base/record'
+import { isWebPage } from '../../base/web-page'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { Routed } from '../../request/model/transport-options'
@@ -37,7 +38,8 @@ function schemaIn(text: string, { status, statusText }: Response): Record<string
   try {
     answer = JSON.parse(text)
   } catch {
-    throw new Error(`The server did not answer with JSON (HTTP ${status} ${statusText}).`)
+    const what = isWebPage(text) ? 'with a web page, not' : 'without'
+    throw new Error(`The server answered ${what} JSON (HTTP ${status} ${statusText}).`)
   }
   const { data, errors } = isRecord(answer) ? answer : {}
   if (isRecord(data) && isRecord(data.__schema)) return data.__schema
