@@ -230,3 +230,20 @@ test('a file that changed beside unsaved edits is settled side by side, either w
   expect(await store.call('save', (await documentAt(shown)).id)).toBe(true)
   expect(readFileSync(shown, 'utf8')).toBe(mine)
 })
+
+test('a document dropped on the window is imported, one with a fault as it is', async () => {
+  const faulty = `swagger: '2.0'
+info: {title: Pets, version: '1'}
+paths:
+  /pets:
+    get:
+      parameters: [{name: limit, in: nowhere, type: string}]
+      responses: {'200': {description: ok}}
+`
+  await app.page.evaluate((text) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([text], 'pets.yaml'))
+    document.body.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
+  }, faulty)
+  await expect.poll(async () => (await activeDocument())?.value).toBe(faulty)
+})

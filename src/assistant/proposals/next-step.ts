@@ -29,12 +29,13 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
     const { workingTask: task, plan, pendingPatches, questions } = store.getState()
     const document = readDocument()
     if (!finishedBy || pendingPatches.size + questions.size > 0 || !document) return
+    const by = finishedBy
+    finishedBy = undefined
     const card = buildCompletionCard({ task, plan, document, desktop: isDesktop() }, i18n.t)
     const key = completionCardKey(task, plan)
     if (!card || !key || finished.has(key)) return
     finished.add(key)
-    append('', [{ ...card, finishedBy }])
-    finishedBy = undefined
+    append('', [{ ...card, finishedBy: by }])
   }
 
   /**

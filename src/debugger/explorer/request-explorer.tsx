@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { ScanReviewBadge } from '../../codescan/marks/scan-review-badge'
 import { markOf } from '../../codescan/model/scan-marks'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { BrokenTextNotice } from '../../documents/active-document/broken-text'
 import { folderActions } from '../../documents/active-document/folder-actions'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -176,7 +177,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
           />
         </div>
       )}
-      {isBroken && <p className="kr-explorer-note">{t('apiNavigator.fixYaml')}</p>}
+      <BrokenTextNotice />
       {menu && menuItems.length > 0 && (
         <ContextMenu
           open

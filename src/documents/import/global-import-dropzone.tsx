@@ -100,10 +100,12 @@ function useFileDrag(onDrop: (files: File[]) => void): boolean {
       dragend: leaveAll,
       blur: leaveAll,
     }
+    // At the window every drop has been taken already: a file would replace the application.
+    const placeOf = (type: string) => (type === 'blur' ? window : document)
     const entries = Object.entries(handlers) as [string, EventListener][]
-    for (const [type, handler] of entries) window.addEventListener(type, handler)
+    for (const [type, handler] of entries) placeOf(type).addEventListener(type, handler)
     return () => {
-      for (const [type, handler] of entries) window.removeEventListener(type, handler)
+      for (const [type, handler] of entries) placeOf(type).removeEventListener(type, handler)
     }
   }, [onDrop])
   return isOver

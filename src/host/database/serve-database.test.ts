@@ -157,6 +157,21 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await root.end()
   })
 
+  test('a query leaves no connection behind, whether it succeeds or not', async () => {
+    const { ask, profileId } = await connect()
+    const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
+    const ids = async () => {
+      const [rows] = await root.query("SELECT id FROM information_schema.processlist WHERE user = 'reader'")
+      return (rows as { id: number }[]).map(({ id }) => id)
+    }
+    await ask('database:tables:list', { profileId })
+    const before = await ids()
+    for (const sql of ['SELECT 1', 'SELECT nothing', 'SELECT 2'])
+      await ask('database:query', { profileId, sql })
+    await expect.poll(async () => (await ids()).filter((id) => !before.includes(id))).toEqual([])
+    await root.end()
+  })
+
   test('who names no database sees the tables of all', async () => {
     const { ask, profileId } = await connect({ database: '' })
     expect(await ask('database:tables:list', { profileId })).toEqual({

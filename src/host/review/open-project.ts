@@ -13,7 +13,7 @@ import type {
 } from '../../review/model/records'
 import type { ReaderProgram } from '../source-code/source-reader'
 import { ChangeReader, type Changes } from './changes'
-import { type CodeState, stateWith } from './code-state'
+import { type CodeState, nothingYet, stateWith } from './code-state'
 import { Project } from './project'
 import type { Commit } from './repository'
 import { reviewFolder } from './review-folder'
@@ -70,8 +70,9 @@ export class OpenProject {
     folder: string,
     reader: ReaderProgram,
     onChange: (root: string) => void,
+    signal?: AbortSignal,
   ): Promise<OpenProject> {
-    const project = await Project.open(folder)
+    const project = await Project.open(folder, signal)
     const symbols = new SymbolReader(folder, reviewFolder(home, folder), reader)
     return new OpenProject(home, project, symbols, () => onChange(folder))
   }
@@ -137,7 +138,7 @@ export class OpenProject {
       const rounds = await this.#openRounds(options)
       if (reset) {
         const round = await this.#changesSinceRound(options)
-        await rounds.end({ ...round, revision: revisionOf(round) }, stateByHash(this.project).ids)
+        await rounds.end({ ...round, revision: revisionOf(round) }, stateByHash(this.project))
       }
       const shown = await this.#shown(scope, reset ? '' : (roundId ?? ''), rounds, options)
       const { changes, ...rest } = shown
@@ -172,8 +173,10 @@ export class OpenProject {
 
   async #read(options: ReadOptions): Promise<void> {
     this.#isBehind = false
+    const { repository } = this.project
+    if (repository) repository.signal = options.signal
     await this.project.read(options)
-    this.#head = await this.project.repository?.head()
+    this.#head = await repository?.head()
     this.#watcher.follow(this.project.folders)
   }
 
@@ -220,20 +223,33 @@ export class OpenProject {
   /** Who opens a project wants to see what was done since the last commit, not an empty list. */
   async #firstBaseline(options: ReadOptions): Promise<{ state: CodeState; at: string }> {
     const now = stateByHash(this.project)
-    if (!this.#head) return { state: now, at: new Date().toISOString() }
-    const ids = new Map(now.ids)
-    const texts = new Map<string, string>()
+    if (!this.#head) {
+      return { state: this.project.repository ? nothingYet : now, at: new Date().toISOString() }
+    }
+    const [ids, modes] = [new Map(now.ids), new Map(now.modes)]
+    const texts = new Map<string, string | undefined>()
     const { changes, omitted } = await this.#changesSinceCommit(options)
     const commit = await this.project.repository!.stateAt(this.#head.id)
-    for (const path of omitted) setOrDelete(ids, path, commit.ids.get(path))
-    for (const { path, status, before, after } of changes) {
+    for (const path of [...omitted, ...changes.map((change) => change.path)]) {
+      setOrDelete(modes, path, commit.modes.get(path))
+    }
+    for (const path of omitted) {
+      setOrDelete(ids, path, commit.ids.get(path))
+      texts.set(path, undefined)
+    }
+    for (const { path, status, before, after, isEarlierHidden } of changes) {
+      if (isEarlierHidden) {
+        ids.set(path, commit.ids.get(path)!)
+        texts.set(path, undefined)
+        continue
+      }
       // The same line ends as on the disk: git has turned both into its own.
       const isTurned = !after.includes('\r\n') && (await this.project.text(path))?.includes('\r\n')
       const text = isTurned ? before.replaceAll('\n', '\r\n') : before
       texts.set(path, text)
       setOrDelete(ids, path, status === 'added' ? undefined : sha256(text))
     }
-    return { state: stateWith(now, ids, texts), at: this.#head.at }
+    return { state: stateWith(now, { ids, modes }, texts), at: this.#head.at }
   }
 
   /** What the last commits have changed, the newest last. */
@@ -260,9 +276,9 @@ export class OpenProject {
     const texts = new Map<string, DeltaEntry<ProjectFile>>()
     const symbols = new Map<string, DeltaEntry<SymbolFileEntry>>()
     const skipped: string[] = []
-    for (const [path, { hash, text }] of files) {
+    for (const [path, { mode, hash, text }] of files) {
       if (!text) {
-        skipped.push(path)
+        if (mode.startsWith('100')) skipped.push(path)
         continue
       }
       const value = async () => {
@@ -295,6 +311,8 @@ export class OpenProject {
   async #lookForChanges(): Promise<void> {
     this.#mustLook = this.#isBusy
     if (this.#isBusy) return
+    const { repository } = this.project
+    if (repository) repository.signal = this.#closing.signal
     await this.#working(async () => {
       this.#isBehind ||= await this.#hasChanged()
     })
@@ -312,8 +330,8 @@ export class OpenProject {
   }
 }
 
-const setOrDelete = (ids: Map<string, string>, path: string, id: string | undefined) =>
-  id === undefined ? ids.delete(path) : ids.set(path, id)
+const setOrDelete = <Value>(map: Map<string, Value>, path: string, value: Value | undefined) =>
+  value === undefined ? map.delete(path) : map.set(path, value)
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 
@@ -321,8 +339,9 @@ const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 const versions = new WeakMap<FileChange, string>()
 
 function versionOf(change: FileChange): string {
-  const { path, before, after } = change
-  const version = versions.get(change) ?? sha256(JSON.stringify([path, before, after]))
+  const { path, before, after, modes } = change
+  const parts = [path, before, after, ...(modes ? [modes] : [])]
+  const version = versions.get(change) ?? sha256(JSON.stringify(parts))
   versions.set(change, version)
   return version
 }

@@ -81,13 +81,13 @@ export class Rounds {
   /**
    * Ends the round, and begins the next with the code that it led to. One that has changed nothing leaves no trace.
    *
-   * @param ids of all files as they are now
+   * @param files all of them, as they are now
    */
-  async end(round: Omit<EndedRound, 'baseline'>, ids: CodeState['ids']): Promise<void> {
+  async end(round: Omit<EndedRound, 'baseline'>, files: Pick<CodeState, 'ids' | 'modes'>): Promise<void> {
     const last = this.baseline
     // What was reviewed is kept, not what somebody has written since.
     const texts = new Map(round.changes.map(({ path, after }) => [path, after]))
-    const now = stateWith(await this.baselineState(), ids, texts)
+    const now = stateWith(await this.baselineState(), files, texts)
     const at = new Date().toISOString()
     const baseline = { id: randomUUID(), at }
     await writeBaseline(this.folder, baseline.id, now, last.id)

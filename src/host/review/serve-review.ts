@@ -88,9 +88,8 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
     return reading(caller, known, async (_, options) => {
       const folder = await folderAt(chosen)
       if (window.open?.project.root === folder) return window.open.scan(options)
-      const open = await OpenProject.open(host.folder, folder, reader, (root) =>
-        caller.send('quality:workspace-changed', { root }),
-      )
+      const onChange = (root: string) => caller.send('quality:workspace-changed', { root })
+      const open = await OpenProject.open(host.folder, folder, reader, onChange, options.signal)
       try {
         const answer = await open.scan(options)
         options.signal.throwIfAborted()

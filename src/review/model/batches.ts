@@ -1,10 +1,35 @@
 import type { Steps } from '../../base/steps'
-import { targetsOf } from './judged-lines'
-import type { FileChange, ProjectSnapshot, ReviewWorkspace } from './records'
+import { sideOf } from './lines'
+import type { FileChange, ProjectSnapshot, ReviewWorkspace, Side } from './records'
 import { excerptKey } from './related-code'
-import { buildReviewContext, contextOfFile, type ReviewBatch, type ReviewTarget } from './review-context'
+import {
+  buildReviewContext,
+  contextOfFile,
+  type ReviewBatch,
+  type ReviewTarget,
+  targetLines,
+} from './review-context'
 
 const mostFiles = 6
+type IsJudged = (change: FileChange, side: Side, line: number) => boolean
+
+/** The pieces in which the changed lines of a file are judged. */
+function* targetsOf(change: FileChange, isJudged: IsJudged): Generator<ReviewTarget> {
+  const { path, hunks } = change
+  for (const [index, hunk] of hunks.entries()) {
+    for (const side of ['old', 'new'] as const) {
+      const { start, count } = sideOf(hunk, side)
+      const end = start + count
+      for (let from = start; from < end; from++) {
+        if (isJudged(change, side, from)) continue
+        let to = from
+        while (to + 1 < end && to + 1 < from + targetLines && !isJudged(change, side, to + 1)) to++
+        yield { path, side, from, to, hunk: index }
+        from = to
+      }
+    }
+  }
+}
 const longestContext = 28_000
 
 /**
@@ -15,13 +40,12 @@ const longestContext = 28_000
 export function* planReviewBatches(
   snapshot: ProjectSnapshot,
   workspace: ReviewWorkspace,
-  isJudged: (target: ReviewTarget, change: FileChange) => boolean = () => false,
+  isJudged: IsJudged = () => false,
 ): Steps<ReviewBatch[]> {
   const batches: ReviewBatch[] = []
   let batch = new GrowingBatch(snapshot, workspace)
   for (const change of workspace.changes.toSorted((a, b) => a.path.localeCompare(b.path))) {
-    for (const target of targetsOf(change)) {
-      if (isJudged(target, change)) continue
+    for (const target of targetsOf(change, isJudged)) {
       yield
       if (batch.add(target)) continue
       batches.push(batch.targets)

@@ -5,6 +5,7 @@ import { openLinesOf, openSource } from './open-source'
 import type {
   FileChange,
   ImportBinding,
+  Omission,
   ProjectSnapshot,
   ReviewWorkspace,
   Side,
@@ -164,6 +165,10 @@ export function changeOf(workspace: ReviewWorkspace, path: string): FileChange |
   }
   return changes.get(path)
 }
+
+/** A changed path that has nothing to be shown. */
+export const omissionOf = ({ omissions }: ReviewWorkspace, path: string): Omission | undefined =>
+  omissions?.[path] ?? omissions?.[`${path}/`]
 
 /** The lines of a target on either side: on the other one those that stand as far from the hunk's start. */
 function rangeOf(target: ReviewTarget, change: FileChange, side: Side): { first: number; last: number } {

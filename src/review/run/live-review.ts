@@ -4,8 +4,9 @@ import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
 import { inSteps } from '../../base/steps'
 import { planReviewBatches } from '../model/batches'
-import { nameOfTarget } from '../model/judged-lines'
+import { isMarked } from '../model/line-marks'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
+import { changeOf, type ReviewBatch } from '../model/review-context'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { findingLanguage, reviewKey } from '../progress/review-key'
 import { ProgressWriter } from './progress-writer'
@@ -39,50 +40,69 @@ export function stopReview(): void {
   current.abort()
 }
 
-/** Asks for all batches that are not done yet, one after another. */
+interface ShownReview {
+  snapshot: ProjectSnapshot
+  workspace: ReviewWorkspace
+  language: string
+}
+
+/** What was on the screen last. A running review goes along with it. */
+let shown: ShownReview | undefined
+
+const isSameReview = (a: ShownReview, b = shown): boolean =>
+  a.language === b?.language &&
+  a.snapshot.root === b.snapshot.root &&
+  a.workspace.scope === b.workspace.scope &&
+  a.workspace.roundId === b.workspace.roundId
+
+/** Brings back what is known of these changes. */
+export function showReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): void {
+  const next = { snapshot, workspace, language: findingLanguage() }
+  // Another project, or another language: what is found now would belong to nobody.
+  if (!isSameReview(next)) current?.abort()
+  shown = next
+  useReviewProgressStore.getState().activate(reviewKey(snapshot, workspace), workspace)
+}
+
+/** Asks for all that is not judged yet, one batch after another. */
 export async function startReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): Promise<void> {
   if (current) return
+  showReview(snapshot, workspace)
   const stop = new AbortController()
   current = stop
-  const key = reviewKey(snapshot, workspace)
-  useReviewProgressStore.getState().activate(key, workspace)
-  // Other code, or another language: what is found now would belong to nobody.
-  const unfollow = useReviewProgressStore.subscribe((state) => state.key !== key && stop.abort())
   useLiveReview.setState({ ...atRest, running: true })
   try {
-    if (await modelConnected()) await reviewAll(snapshot, workspace, stop.signal)
+    if (await modelConnected()) await reviewAll(stop.signal)
   } catch (error) {
     if (!stop.signal.aborted) useLiveReview.setState({ error: errorText(error) })
   } finally {
-    unfollow()
     current = undefined
     useLiveReview.setState({ running: false, stopping: false, place: undefined })
   }
 }
 
-async function reviewAll(
-  snapshot: ProjectSnapshot,
-  workspace: ReviewWorkspace,
-  signal: AbortSignal,
-): Promise<void> {
-  const language = findingLanguage()
-  const { files } = useReviewProgressStore.getState()
-  const batches = await inSteps(
-    planReviewBatches(
-      snapshot,
-      workspace,
-      (target, change) => nameOfTarget(change, target) in (files[change.path]?.judged ?? {}),
-    ),
-  )
-  const progress = new ProgressWriter(workspace, batches)
+async function reviewAll(signal: AbortSignal): Promise<void> {
+  const first = shown!
+  const { language } = first
+  const progress = new ProgressWriter(() => isSameReview(first))
   let pool: ReviewTaskPool | undefined
   const client = createAiChatClient((createTransport) => {
     pool = new ReviewTaskPool(createTransport)
     return pool
   })
+  let batches: ReviewBatch[] = []
+  let planned: ReviewWorkspace | undefined
   try {
-    for (const batch of batches) {
-      if (signal.aborted) return
+    while (!signal.aborted) {
+      const { snapshot, workspace } = shown!
+      if (workspace !== planned) {
+        batches = await planAgain(batches, planned, snapshot, workspace)
+        planned = workspace
+        if (workspace !== shown!.workspace) continue
+        progress.plan(batches, workspace)
+      }
+      const batch = batches.shift()
+      if (!batch) return
       const { path, from } = batch[0]!
       useLiveReview.setState({ place: { path, line: from } })
       progress.begin(batch)
@@ -91,7 +111,7 @@ async function reviewAll(
         const findings = await reviewBatch(snapshot, workspace, batch, {
           ...{ client, language, signal, onRetryAt },
         })
-        progress.complete(batch, findings)
+        progress.complete(batch, findings, workspace, shown!.workspace)
       } catch (error) {
         if (signal.aborted) return progress.pause(batch)
         progress.fail(batch, error)
@@ -101,4 +121,26 @@ async function reviewAll(
   } finally {
     await pool?.finish()
   }
+}
+
+/** Goes on with what is as it was. Files that somebody works on come last: they may change once more. */
+async function planAgain(
+  batches: readonly ReviewBatch[],
+  last: ReviewWorkspace | undefined,
+  snapshot: ProjectSnapshot,
+  workspace: ReviewWorkspace,
+): Promise<ReviewBatch[]> {
+  const isAsBefore = (path: string) => {
+    const change = changeOf(workspace, path)
+    return change !== undefined && change === (last && changeOf(last, path))
+  }
+  const left = batches.map((batch) => batch.filter(({ path }) => isAsBefore(path)))
+  const { files } = useReviewProgressStore.getState()
+  const edited = { ...workspace, changes: workspace.changes.filter(({ path }) => !isAsBefore(path)) }
+  const more = await inSteps(
+    planReviewBatches(snapshot, edited, (change, side, line) =>
+      isMarked(files[change.path]?.judged ?? '', change, side, line),
+    ),
+  )
+  return [...left.filter((batch) => batch.length > 0), ...more]
 }

@@ -1,22 +1,25 @@
 import { errorText } from '../../base/error-text'
 import type { ReviewFinding } from '../model/findings'
-import { type JudgedLines, nameOfTarget } from '../model/judged-lines'
+import { withMarks } from '../model/line-marks'
 import type { ReviewWorkspace } from '../model/records'
-import { changeOf, type ReviewBatch } from '../model/review-context'
+import { changeOf, type ReviewBatch, type ReviewTarget } from '../model/review-context'
+import { joined, judgementNow } from '../progress/carried-over'
 import type { FileReviewState } from '../progress/file-review-state'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { statusOf } from './review-failure'
 
-/** Writes down how each file of the active review stands; nothing any more once another one is active. */
+/** Writes down how each file of the active review stands. */
 export class ProgressWriter {
-  readonly #key = useReviewProgressStore.getState().key
   readonly #failures = new Map<string, Partial<FileReviewState>>()
 
-  /** @param batches that are still to be judged */
-  constructor(
-    private readonly workspace: ReviewWorkspace,
-    batches: readonly ReviewBatch[],
-  ) {
+  /** @param isActive whether that review is still on view */
+  constructor(private readonly isActive: () => boolean) {}
+
+  /**
+   * @param batches that are still to be judged
+   * @param workspace as it is now: somebody may go on writing while a batch is judged
+   */
+  plan(batches: readonly ReviewBatch[], workspace: ReviewWorkspace): void {
     const left = new Map<string, number>()
     for (const path of batches.flatMap(pathsOf)) left.set(path, (left.get(path) ?? 0) + 1)
     const paths = workspace.changes.map(({ path }) => path)
@@ -35,23 +38,32 @@ export class ProgressWriter {
     this.#update(pathsOf(batch), () => ({ retryAt }))
   }
 
-  complete(batch: ReviewBatch, findings: readonly ReviewFinding[]): void {
+  /**
+   * @param asked the workspace that the model has seen
+   * @param now the workspace on view
+   */
+  complete(
+    batch: ReviewBatch,
+    findings: readonly ReviewFinding[],
+    asked: ReviewWorkspace,
+    now: ReviewWorkspace,
+  ): void {
     this.#update(pathsOf(batch), (state, path) => {
+      const [then, change] = [changeOf(asked, path)!, changeOf(now, path)]
+      if (!change) return {}
+      const own = batch.filter((target) => target.path === path)
+      const found = {
+        judged: withMarks('', then, own.flatMap(linesOf)),
+        findings: findings.filter((finding) => finding.path === path),
+      }
       const completed = state.completed + 1
-      const known = new Set(state.findings.map(({ id }) => id))
-      const own = findings.filter((finding) => finding.path === path && !known.has(finding.id))
+      const total = Math.max(completed, state.total)
       return {
-        ...{ completed, findings: [...state.findings, ...own], retryAt: undefined },
-        judged: { ...state.judged, ...this.#judged(batch, path) },
-        ...(completed === state.total ? { status: 'done', ...noFailure } : this.#open(path)),
+        ...joined(change, state, then === change ? found : judgementNow(change, now.revision, found)),
+        ...{ completed, total, retryAt: undefined },
+        ...(completed === total ? { status: 'done', ...noFailure } : this.#open(path)),
       }
     })
-  }
-
-  #judged(batch: ReviewBatch, path: string): JudgedLines {
-    const change = changeOf(this.workspace, path)!
-    const own = batch.filter((target) => target.path === path)
-    return Object.fromEntries(own.map((target) => [nameOfTarget(change, target), target.from]))
   }
 
   fail(batch: ReviewBatch, error: unknown): void {
@@ -69,8 +81,8 @@ export class ProgressWriter {
   #open = (path: string): Partial<FileReviewState> => this.#failures.get(path) ?? { status: 'pending' }
 
   #update(paths: readonly string[], change: Change): void {
-    const { key, files, update } = useReviewProgressStore.getState()
-    if (key !== this.#key) return
+    if (!this.isActive()) return
+    const { files, update } = useReviewProgressStore.getState()
     const changed = paths.map((path) => {
       const state = files[path] ?? fresh
       return [path, { ...state, ...change(state, path) }]
@@ -79,7 +91,10 @@ export class ProgressWriter {
   }
 }
 
-const fresh: FileReviewState = { status: 'pending', completed: 0, total: 0, judged: {}, findings: [] }
+const linesOf = ({ side, from, to }: ReviewTarget) =>
+  Array.from({ length: to - from + 1 }, (_, index) => ({ side, line: from + index }))
+
+const fresh: FileReviewState = { status: 'pending', completed: 0, total: 0, judged: '', findings: [] }
 
 type Change = (state: FileReviewState, path: string) => Partial<FileReviewState>
 

@@ -6,6 +6,7 @@ import { errorText } from '../../base/error-text'
 import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { isListed } from '../../documents/workspace-document'
+import { said } from '../../locales/said'
 import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { ScanPanel } from '../../review/project/scan-panel'
@@ -107,7 +108,7 @@ export function StartPage() {
             {scanning ? <ScanPanel /> : (busy || !ready) && <p role="status">{t('common.loading')}</p>}
             {error && (
               <p role="alert" className="kr-start-error">
-                {error}
+                {said(error)}
               </p>
             )}
             {ready && projects.length + documents.length === 0 && (

@@ -73,7 +73,7 @@ function Problems() {
   const { problems, asked } = useDocumentProblems((state) => state)
   const [first] = problems
   if (!first) return null
-  const at = problems.findIndex(({ keys }) => keys.join('\n') === asked?.join('\n'))
+  const at = problems.findIndex(({ keys }) => Array.isArray(asked) && keys.join('\n') === asked.join('\n'))
   const messages = problems.slice(0, 5).map(({ message }) => message)
   return (
     <Button

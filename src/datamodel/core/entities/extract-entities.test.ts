@@ -101,8 +101,8 @@ test.each<[string, Record<string, object>, string[]]>([
 
 test('only what holds nothing but two references has them as its key: one may visit a shop twice', () => {
   const pair = { customer: ref('Customer'), shop: ref('Shop') }
-  const keyOf = (properties: object) => {
-    const entities = entitiesOf({ Customer: { id }, Shop: { id }, Visit: properties })
+  const keyOf = (properties: object, others = {}) => {
+    const entities = entitiesOf({ Customer: { id }, Shop: { id }, Visit: properties, ...others })
     const { compositePrimaryKey, compositeIndexes, repeatablePair } = entities.find(
       ({ name }) => name === 'Visit',
     )!
@@ -110,6 +110,10 @@ test('only what holds nothing but two references has them as its key: one may vi
   }
   const names = Object.keys(pair)
   expect(keyOf(pair)).toEqual({ compositePrimaryKey: names })
+  // Others point to a key of its own.
+  expect(keyOf(pair, { Note: { id, visit: ref('Visit') } })).toEqual({
+    compositeIndexes: [{ columns: names, unique: true, reason: 'junction' }],
+  })
   expect(keyOf({ id, ...pair, created_at: text })).toEqual({ repeatablePair: names })
   expect(keyOf({ ...pair, created_at: text })).toEqual({ repeatablePair: names })
   expect(keyOf({ ...pair, amount: id })).toEqual({})

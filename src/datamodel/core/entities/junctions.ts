@@ -45,9 +45,10 @@ function markJunction(entity: DataModelEntity, schemaIds: ReadonlySet<string>): 
     (target) => references.find(({ refEntityId }) => refEntityId === target)!.columnName,
   )
   // Whoever visits a shop twice has two visits, which differ in their numbers or times.
-  return entity.columns.length === 2
-    ? { ...entity, compositePrimaryKey: pair }
-    : { ...entity, repeatablePair: pair }
+  if (entity.columns.filter(({ isAdded }) => !isAdded).length > 2) return { ...entity, repeatablePair: pair }
+  return entity.columns.length > 2
+    ? { ...entity, compositeIndexes: [{ columns: pair, unique: true, reason: 'junction' }] }
+    : { ...entity, compositePrimaryKey: pair }
 }
 
 interface LinkedPair {

@@ -61,6 +61,7 @@ export function createRunner(source: RequestSource): Runner {
     run = own
     store.setState({
       running: true,
+      startedAt: Date.now(),
       state: 'Connecting',
       error: '',
       errorCode: null,

@@ -11,7 +11,8 @@ import {
   unknown,
 } from '../program/values'
 import { each } from '../types/basics'
-import { noteSignIn, readHandler, results } from './aspnet-handlers'
+import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
+import { refuses, routeAttributes, routeMark } from './aspnet-marks'
 import type { Framework } from './framework'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
@@ -20,16 +21,6 @@ import { statusOf } from './status'
 
 const style = braces()
 
-export const verbs: Record<string, string> = {
-  HttpGet: 'GET',
-  HttpPost: 'POST',
-  HttpPut: 'PUT',
-  HttpPatch: 'PATCH',
-  HttpDelete: 'DELETE',
-  HttpHead: 'HEAD',
-  HttpOptions: 'OPTIONS',
-}
-
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
@@ -37,49 +28,51 @@ function read(tracer: Tracing, module: Module): void {
     const bases = JSON.stringify(code.bases)
     if (!marks.find(code, 'ApiController') && !/Controller/.test(bases) && !/Controller$/.test(code.name))
       continue
-    const around = [...code.marks, ...baseMarks(tracer, code, module)]
+    // What stands above one part of a class holds for all of them.
+    const parts = partsOf(tracer, code, module)
+    const ownMarks = parts.flatMap((part) => part.marks)
+    const around = [...ownMarks, ...parts.flatMap((part) => baseMarks(tracer, part, module))]
     const name = code.name.replace(/Controller$/, '')
     // What a class says takes the place of what it inherits.
-    const isRoute = ({ name: one }: Mark) => one === 'Route'
-    const starts = (code.marks.some(isRoute) ? code.marks : around)
-      .filter(isRoute)
-      .map((one) => marks.paths(one, 'template')[0] ?? '')
+    const routesOf = (all: readonly Mark[]) =>
+      all.flatMap((one) => routeMark(tracer, marks, module, one) ?? [])
+    const own = routesOf(ownMarks)
+    const starts = (own.length > 0 ? own : routesOf(around)).map(({ paths }) => paths[0] ?? '')
     const router = Routers.of(tracer).make(style, true)
     for (const handler of methodsOfType(tracer, code, module)) {
       const method = handler.code
-      const verb = method.marks.filter((one) => Object.hasOwn(verbs, one.name))
-      const routes = method.marks.filter((one) => one.name === 'Route')
-      for (const mark of verb) {
-        const own = mark.args.some((one) => !one.name)
-          ? marks.paths(mark, 'template')
-          : routes.flatMap((one) => marks.paths(one, 'template'))
+      const said = routesOf(method.marks)
+      const beside = said.flatMap(({ methods, paths }) => (methods.length === 0 ? paths : []))
+      const verbs = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
+      for (const { verb, paths } of verbs) {
+        const own = paths.length > 0 ? paths : beside
         const filled = (path: string) =>
           path
-            .replace(/\[controller\]/gi, name)
-            .replace(/\[action\]/gi, method.name.replace(/Async$/, ''))
+            .replace(/\[controller\]|\{controller\b[^}]*\}/gi, name)
+            .replace(/\[action\]|\{action\b[^}]*\}/gi, method.name.replace(/Async$/, ''))
             .replace(/\{version:apiVersion\}/, versionOf(marks, method, code))
-        for (const start of (starts.length > 0 ? starts : ['']).map(filled)) {
+        // Pages that say no address stand where the framework puts them.
+        const isPlaced = starts.length + own.length > 0 || around.some((one) => one.name === 'ApiController')
+        for (const start of (starts.length > 0 ? starts : [isPlaced ? '' : '[controller]/[action]']).map(
+          filled,
+        )) {
           for (const path of (own.length > 0 ? own : ['']).map(filled)) {
             // A path that begins with a slash stands for itself.
             const whole = /^[~/]/.test(path) ? path.replace(/^~/, '') : joinPaths(start, path)
             router.add({
               is: 'route',
               route: {
-                method: verbs[mark.name]!,
+                method: verb,
                 path: whole,
                 module,
                 line: method.line,
                 handlers: [handler],
                 read: (reading) => {
                   reading.contract.tags = [name]
-                  const isOpen = marks.find(method, 'AllowAnonymous')
-                  noteSignIn(
-                    reading,
-                    !isOpen &&
-                      Boolean(
-                        marks.find(method, 'Authorize') ?? around.find((one) => one.name === 'Authorize'),
-                      ),
-                  )
+                  const all = [...method.marks, ...around]
+                  const says = (mark: string) => all.some((one) => one.name === mark)
+                  const isAsked = says('Authorize') || all.some((one) => refuses(tracer, module, one))
+                  noteSignIn(reading, isAsked, says('AllowAnonymous'))
                   readHandler(reading, handler)
                 },
               },
@@ -89,6 +82,15 @@ function read(tracer: Tracing, module: Module): void {
       }
     }
   }
+}
+
+/** `partial class UsersController` may stand in several files. */
+const partsOf = ({ program }: Tracing, code: TypeCode, { code: { space } }: Module): TypeCode[] => {
+  const others = program.defining('csharp', code.name).flatMap((other) => {
+    const part = other.code.space === space ? other.types.get(code.name) : undefined
+    return part && part.code !== code ? [part.code] : []
+  })
+  return [code, ...others]
 }
 
 const versionOf = (marks: Marks, method: FunctionCode, type: TypeCode): string =>
@@ -148,7 +150,8 @@ const map =
             contract.operationId = said.name
             noteSignIn(
               reading,
-              !said.isOpen && (said.isAuthorized || around.some((one) => one?.isAuthorized)) === true,
+              said.isAuthorized === true || around.some((one) => one?.isAuthorized),
+              said.isOpen,
             )
             for (const reply of said.replies) contract.reply(reply)
             const before = contract.replies.length
@@ -257,6 +260,8 @@ export const aspnet: Framework = {
       const router = Routers.of(tracer).make(style, true)
       return tracer.call(args[0] ?? unknown, [routerValue('IEndpointRouteBuilder', router)], module)
     }) as Native),
+    ...closing,
+    ...routeAttributes,
     ...results,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
     ...each('any.AddJwtBearer any.AddBearerToken any.AddAuthenticationJwtBearer', remember('bearerAuth')),

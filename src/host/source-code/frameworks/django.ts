@@ -35,11 +35,28 @@ import { statusOf } from './status'
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   const router = Routers.of(tracer).make(style, true)
-  for (const module of modules) {
-    // Whoever is included by another is read there.
-    if (included(tracer).has(module)) continue
-    addPaths(tracer, router, '', module.scope.names.get('urlpatterns'), [])
+  const lists = modules.flatMap((module) => {
+    const paths = module.scope.names.get('urlpatterns')
+    return paths && !included(tracer).has(module) ? [{ paths, all: partsOf(paths) }] : []
+  })
+  for (const { paths, all } of lists) {
+    // Whoever is a part of another is read there, whether that includes it or takes its paths: `[*users, *books]`.
+    const isPart = lists.some(
+      (other) => other.all.size > all.size && [...all].every((one) => other.all.has(one)),
+    )
+    if (!isPart) addPaths(tracer, router, '', paths, [])
   }
+}
+
+/** All that a list of paths leads to. */
+function partsOf(value: Value | undefined, found = new Set<unknown>()): Set<unknown> {
+  for (const one of allOf(value).flatMap((part) => (part.is === 'list' ? part.items : [part]))) {
+    if (one.is !== 'outside' || !one.data || found.has(one.data)) continue
+    if (one.path !== 'django.include') found.add(one.data)
+    if (one.path === 'django.include') partsOf(one.data as Value, found)
+    if (one.path === 'django.path') partsOf((one.data as Listed).handler, found)
+  }
+  return found
 }
 
 function addPaths(
@@ -387,6 +404,18 @@ const namesIn = (value: Value | undefined): string[] =>
     one.is === 'outside' ? one.path : one.is === 'type' ? one.code.name : (textOf(one) ?? ''),
   )
 
+/** `MIDDLEWARE = ['….LoginRequiredMiddleware']` stands before all views. */
+function isClosed({ found, program }: Tracing): boolean {
+  const known = found.get('django closed') as boolean | undefined
+  if (known !== undefined) return known
+  const paths = program.paths.filter((path) => /(?:^|\/)settings\b[\w./-]*\.py$/.test(path))
+  const closes = paths.some((path) =>
+    /^[^#\n]*LoginRequired\w*Middleware/m.test(program.excerpt(path, 1, 10_000)),
+  )
+  found.set('django closed', closes)
+  return closes
+}
+
 function readPermissions(
   { contract, tracer, route }: Reading,
   code: FunctionCode | undefined,
@@ -400,6 +429,8 @@ function readPermissions(
     ? tracer.evaluate(mark, module.scope)
     : view && attribute(tracer, view, 'permission_classes')
   const permissions = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES')).join()
+  if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
+    contract.gaps.add('auth-unknown')
   const isOpen =
     !permissions ||
     /AllowAny/.test(permissions) ||

@@ -23,29 +23,38 @@ import type { Reading } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 
-/** A name may stand for several guards: `'api' => [ApiAuthenticate::class, …]` in the program's kernel. */
+const comments = /(?:\/\/|#(?!\[)).*$/gm
+
+/** A name may stand for several guards: the program's kernel says `'api' => […]`, or since version 11 `->group('api', […])`. */
 function guardsBehind({ program, found }: Tracing, name: string): string {
-  const known = found.get('laravel kernel') as string | undefined
-  const path = known === undefined ? program.paths.find((one) => /\bHttp\/Kernel\.php$/.test(one)) : undefined
-  const text = known ?? (path ? program.excerpt(path, 1, 1000) : '')
-  found.set('laravel kernel', text)
-  const at = text.search(new RegExp(`['"]${name.replace(/\W/g, '\\$&')}['"]\\s*=>\\s*\\[`))
-  return at < 0 ? '' : text.slice(at, text.indexOf(']', at)).replace(/\/\/.*$/gm, '')
+  let text = found.get('laravel kernel') as string | undefined
+  if (text === undefined) {
+    const paths = program.paths.filter((one) => /\bHttp\/Kernel\.php$|(?:^|\/)bootstrap\/app\.php$/.test(one))
+    text = paths.map((path) => program.excerpt(path, 1, 1000).replace(comments, '')).join('\n')
+    found.set('laravel kernel', text)
+  }
+  const at = text.search(new RegExp(`['"]${name.replace(/\W/g, '\\$&')}['"]\\s*(?:=>|,)\\s*\\[`))
+  return at < 0 ? '' : text.slice(at, text.indexOf(']', at))
 }
 
-const asks = /^auth\b|^can:|^role:|Authenticate|permission|admin|token|^signed$/i
+const asks = /^auth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
+const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
+
+/** Said of a route that is free from what stands before its neighbours. */
+export const without = (name: string) => `without ${name}`
 
 export function read(reading: Reading, own: readonly string[]): void {
   const { contract, tracer, route, guards } = reading
-  const names = [
+  const all = [
     ...own,
     ...guards.flatMap((one) => (one.is === 'outside' && typeof one.data === 'string' ? [one.data] : [])),
   ]
-  if (names.some((name) => /^auth:(?:sanctum|api|jwt|passport)/.test(name) || /jwt/i.test(name)))
-    contract.signedIn('bearerAuth')
+  const names = all
+    .filter((name) => !all.includes(without(name)))
+    .flatMap((name) => [name, guardsBehind(tracer, name)])
+  if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
   else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
-  else if (names.some((name) => asks.test(name) || /Authenticate/.test(guardsBehind(tracer, name))))
-    contract.gaps.add('auth-unknown')
+  else if (names.some((name) => asks.test(name))) contract.gaps.add('auth-unknown')
   const handler = oneOf(route.handlers[0])
   if (handler.is !== 'function') return
   const { module } = handler.scope

@@ -12,7 +12,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
-import { read } from './laravel-handlers'
+import { read, without } from './laravel-handlers'
 import { listOfTexts } from './laravel-rules'
 import { methodOf } from './marks'
 import { braces } from './path-styles'
@@ -53,7 +53,7 @@ function placeFor({ program }: Tracing, file: string): { prefix: string; guards:
   const name = /(?:^|\/)(routes\/.*\.php)$/.exec(file)?.[1]
   if (!name) return { prefix: '', guards: [] }
   const provider = program.paths.find((path) => path.endsWith('RouteServiceProvider.php'))
-  const text = provider ? program.excerpt(provider, 1, 1000) : ''
+  const text = provider ? program.excerpt(provider, 1, 1000).replace(/^\s*\/\/.*$/gm, '') : ''
   const at = text.search(new RegExp(`['"/]${name.replaceAll('.', '\\.')}['"]`))
   if (at >= 0) {
     // `Route::group(['prefix' => 'api', 'middleware' => 'auth:api'], …)`, or the same said by methods.
@@ -101,26 +101,37 @@ const group: Native = (call) => {
   tracer.found.set('laravel', stack)
   stack.push(router)
   const before = tracer.found.get('laravel controller')
+  const space = tracer.found.get('laravel namespace') as string | undefined
+  const inner = plainTextOf(said.get('namespace'))
+  if (inner) tracer.found.set('laravel namespace', space ? `${space}\\${inner}` : inner)
   if (around.controller) tracer.found.set('laravel controller', around.controller)
   const fill = args.at(-1) ?? unknown
   if (fill.is === 'function') tracer.call(fill, [], module)
   else tracer.invoke(outside('require'), { ...call, args: [fill] })
   tracer.found.set('laravel controller', before)
+  tracer.found.set('laravel namespace', space)
   stack.pop()
   return unknown
 }
 
 /** `[UserController::class, 'show']`, `'UserController@show'`, a class that can be called, a function. */
-function handlerOf({ tracer, module }: Call, value: Value | undefined): Value {
+function handlerOf(call: Call, value: Value | undefined): Value {
+  const { tracer, module } = call
   const one = oneOf(value)
   if (one.is === 'list') return methodIn(one.items[0], textOf(one.items[1]) ?? '__invoke')
   if (one.is === 'type') return methodIn(one, '__invoke')
+  // `['uses' => 'UserController@show', 'as' => 'users.show']`
+  if (one.is === 'object' && one.members.has('uses')) return handlerOf(call, one.members.get('uses'))
   if (one.is !== 'text') return one
   const [first = '', name] = one.text.split('@')
   if (!name) return methodIn(tracer.found.get('laravel controller') as Value | undefined, first)
-  const short = first.split('\\').at(-1)!
-  const found = tracer.program.defining('php', short).flatMap((other) => other.types.get(short) ?? [])[0]
-  return methodIn(found ?? tracer.names.find(module, short, 'type'), name)
+  const parts = first.split('\\')
+  const short = parts.pop()!
+  // Several may have the same name: the one in the space of its group is meant.
+  const space = [tracer.found.get('laravel namespace'), ...parts].filter(Boolean).join('\\')
+  const homes = tracer.program.defining('php', short)
+  const home = homes.find(({ code }) => code.space.endsWith(space)) ?? homes[0]
+  return methodIn(home?.types.get(short) ?? tracer.names.find(module, short, 'type'), name)
 }
 
 export function methodIn(type: Value | undefined, name: string): Value {
@@ -317,7 +328,11 @@ export const routeCalls: Record<string, Native> = {
     where: where(),
     whereNumber: where('[0-9]+'),
     whereUuid: where('uuid'),
-    ...each('name whereAlpha whereAlphaNumeric whereIn withoutMiddleware', ({ self }: Call) => self),
+    withoutMiddleware: (call) => {
+      addedBy(call).guards.push(...middlewareIn(call.args).map(without))
+      return call.self
+    },
+    ...each('name whereAlpha whereAlphaNumeric whereIn', ({ self }: Call) => self),
   }),
   'laravel.Resource.shallow': shallow,
   'laravel.Resource.only': choose('only'),

@@ -1,11 +1,11 @@
 import type { Mark } from '../code'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { type Located, list, oneOf, outside, pathIn, unknown, type Value } from '../program/values'
+import { itemsOf, type Located, list, oneOf, outside, pathIn, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
 import { angles, type PathStyle } from './path-styles'
-import { type Reading, Routers, routerValue } from './routes'
+import { joinPaths, type Reading, Routers, routerValue } from './routes'
 import { type Extract, heldIn, readHandler, replyOf, rustReplies, shortName } from './rust-handlers'
 import { statusOf } from './status'
 
@@ -24,8 +24,23 @@ const rocketApp = 'rocket.Rocket'
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 
 const mount: Native = (call) => {
+  addAll(call, pathIn(call.args[0]), call.args[1])
+  return call.self
+}
+
+/** `mount_endpoints_and_merged_docs! { rocket, "/v1", settings, "/users" => users::routes() }` */
+const mountAll: Native = (call) => {
+  const [self = unknown, base, , ...pairs] = call.args
+  for (let at = 0; at + 1 < pairs.length; at += 2) {
+    const [routes] = itemsOf(pairs[at + 1])
+    addAll({ ...call, self }, joinPaths(pathIn(base), pathIn(pairs[at])), routes)
+  }
+  return self
+}
+
+function addAll(call: Call, start: string, routes: Value | undefined): void {
   const router = Routers.of(call.tracer).behind(call.self, style)
-  for (const one of call.tracer.itemsOf(call.args[1] ?? unknown)) {
+  for (const one of itemsOf(routes)) {
     if (one.is !== 'function') continue
     const mark = one.code.marks.find(({ name }) => verbs.includes(name) || name === 'route')
     const path =
@@ -33,7 +48,7 @@ const mount: Native = (call) => {
       mark?.args.find(({ name }) => name === 'uri')
     if (!mark || path?.value.is !== 'text') continue
     const inner = Routers.of(call.tracer).make(style)
-    router.add({ is: 'router', path: pathIn(call.args[0]), router: inner })
+    router.add({ is: 'router', path: start, router: inner })
     inner.add({
       is: 'route',
       route: {
@@ -46,7 +61,6 @@ const mount: Native = (call) => {
       },
     })
   }
-  return call.self
 }
 
 /** A parameter is what the address calls it: a variable, a part of the query, the body. */
@@ -143,7 +157,10 @@ export const rocket: Framework = {
     ...each('rocket.fairing.AdHoc.on_ignite rocket.fairing.AdHoc.try_on_ignite', (({ args }) =>
       outside('rocket.Fairing', { data: args[1] ?? unknown })) as Native),
     ...each('Box.pin Ok', (({ args }) => args[0]) as Native),
-    ...each('routes! rocket.routes!', (({ args }) => list(args)) as Native),
+    ...each('routes! rocket.routes! openapi_get_routes!', (({ args }) => list(args)) as Native),
+    // The same with what describes them.
+    'openapi_get_routes_spec!': ({ args }) => list([list(args), unknown]),
+    'mount_endpoints_and_merged_docs!': mountAll,
     'rocket.response.status.Created.new': () => outside('rocket.Created'),
     'rocket.Created.body': response('201'),
     'rocket.response.status.Custom': ({ args }) =>

@@ -55,15 +55,13 @@ function fits(pattern: string, path: string): boolean {
 export function noteSecurity({ tracer, contract, route }: Reading): void {
   const chains = chainsOf(tracer)
   const path = route.path.startsWith('/') ? route.path : `/${route.path}`
-  const rule = chains
-    .flatMap(({ rules }) => rules)
-    .find(
-      ({ method, paths }) =>
-        (!method || method === contract.method) &&
-        (paths.length === 0 || paths.some((one) => fits(one, path))),
-    )
-  if (!rule?.asks && !contract.gaps.has('auth-unknown')) return
-  const how = chains.find((one) => one.how)?.how
+  const isMeant = ({ method, paths }: Rule) =>
+    (!method || method === contract.method) && (paths.length === 0 || paths.some((one) => fits(one, path)))
+  // Which of several chains stands there may be a matter of settings.
+  const meant = chains.flatMap(({ rules }) => rules.find(isMeant) ?? [])
+  if (!meant.some(({ asks }) => asks) && !contract.gaps.has('auth-unknown')) return
+  const isSure = meant.every(({ asks }) => asks)
+  const how = isSure ? chains.find((one) => one.how)?.how : undefined
   if (how) {
     contract.signedIn(how)
     contract.gaps.delete('auth-unknown')

@@ -31,7 +31,7 @@ import { statusOf } from './status'
 const style = braces(true)
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
-const isRoutes = /(?:^|\/)config\/routes(?:\/[\w.-]+)?\.ya?ml$/
+const isRoutes = /(?:^|\/)config\/[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?\.ya?ml$/
 
 /** The settings name the folders of controllers, and may put a path before them. */
 function prefixFor({ program }: Tracing, module: Module): string {

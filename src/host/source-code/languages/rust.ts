@@ -83,7 +83,9 @@ function markOf(node: Syntax): Mark[] {
 function argumentsIn(node: Syntax | undefined): Argument[] {
   // Words such as `default` are no parts there.
   if (!node || /^.\s*.$/.test(node.text)) return []
-  const source = `fn a() { a(${node.text.slice(1, -1)}) }`
+  // `mount! { "/users" => users() }`
+  const text = node.text.slice(1, -1).replace(/("[^"\n]*")\s*=>/g, '$1,')
+  const source = `fn a() { a(${text}) }`
   const body = parse('rust', source).children[0]?.get('body')
   const call = body?.children[0]
   const inner = call?.type === 'expression_statement' ? call.children[0] : call

@@ -24,6 +24,8 @@ import {
 } from './values'
 
 const deepest = 30
+/** What is called deeper than this says little of who may ask. */
+const near = 5
 /** Steps of a call whose result is worth to be shared, though somebody may add to it. */
 const costly = 300
 /** Steps of all calls of a function together, after which one more says nothing new of the program. */
@@ -136,7 +138,8 @@ export class Calls {
     }
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
-    if (call.args.length === 1 && first?.is === 'function') return first
+    const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
+    if (call.args.length === 1 && isWhole) return first
     return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
   }
 
@@ -155,6 +158,8 @@ export class Calls {
 
   #follow(named: Located<'function'>, call: Call): Value {
     const to = this.#meant(named, call)
+    if (this.#running.length < near)
+      this.tracer.contract.called.add(`${ownerOf(to)}.${to.name ?? to.code.name}`)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object')
@@ -318,6 +323,13 @@ const boundByFunctions = (
 /** It may be given something to do with the framework. */
 const isPart = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && value.data !== undefined)
+
+/** `AuthCheck.default` says more than `default`. */
+function ownerOf({ self }: Located<'function'>): string {
+  if (self?.is === 'type') return self.code.name
+  const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
+  return typed?.type.is === 'named' ? typed.type.name : ''
+}
 
 /** The request itself, or what answers it: more can be said of it there than elsewhere. */
 const isHanded = (value: Value) => value.is === 'outside' && !value.path.endsWith('()')

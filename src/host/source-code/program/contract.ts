@@ -30,6 +30,9 @@ export class Contract {
   /** The methods that it looks for. */
   readonly methodsNamed = new Set<string>()
 
+  /** The names of what is called on the way to the answer. */
+  readonly called = new Set<string>()
+
   constructor(readonly method = 'GET') {}
 
   /** Two texts are compared; one of them may be the method. */

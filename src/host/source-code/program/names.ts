@@ -14,8 +14,11 @@ type Kind = 'value' | 'type'
 /** Finds what a name means in a file: its own, an import, or one of a neighbour's. */
 export class Names {
   readonly #scripts: ScriptPaths
-  readonly #busy = new Set<string>()
+  readonly #busy = new Search()
+  /** Where a search has been without success: files pass on all that others pass on. */
+  #tried = new Search()
   readonly #values = new WeakMap<Expression, Value>()
+  readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
   readonly #files = new Map<string, Module | undefined>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
@@ -23,27 +26,55 @@ export class Names {
   constructor(
     readonly program: Program,
     /** Sees to it that a file has run, in languages whose files do. */
-    private readonly run: (module: Module) => void,
-    private readonly evaluate: (expression: Expression, module: Module) => Value,
+    run: (module: Module) => void,
+    evaluate: (expression: Expression, module: Module) => Value,
     /** Whether we know a package's thing by this name, or something in it. */
     private readonly isFamiliar: (path: string) => boolean,
   ) {
     this.#scripts = new ScriptPaths(program)
+    this.run = (module) => module.state === 'fresh' && this.#apart(() => run(module))
+    this.evaluate = (expression, module) => this.#apart(() => evaluate(expression, module))
+  }
+
+  private readonly run: (module: Module) => void
+  private readonly evaluate: (expression: Expression, module: Module) => Value
+
+  /** What runs meanwhile searches for itself. */
+  #apart<Result>(follow: () => Result): Result {
+    const before = this.#tried
+    this.#tried = new Search()
+    try {
+      return follow()
+    } finally {
+      this.#tried = before
+    }
+  }
+
+  /** Looks into a file once in each search. */
+  #once(module: Module, key: string, search: () => Value | undefined): Value | undefined {
+    // A file that takes a name from another that takes it from the first: neither has it.
+    if (this.#busy.has(module, key) || this.#tried.has(module, key)) return undefined
+    const isFirst = this.#busy.size === 0
+    this.#busy.add(module, key)
+    try {
+      const found = search()
+      if (!found) this.#tried.add(module, key)
+      return found
+    } finally {
+      this.#busy.delete(module, key)
+      if (isFirst) this.#tried = new Search()
+    }
   }
 
   /** What the name means at the top of this file; undefined for what no file of the project defines. */
   find(module: Module, name: string, kind: Kind): Value | undefined {
     const own = kind === 'type' ? module.types.get(name) : this.#own(module, name)
     if (own) return own
-    // A file that takes a name from another that takes it from the first: neither has it.
-    const key = `${kind} ${name} ${module.path}`
-    if (this.#busy.has(key)) return undefined
-    this.#busy.add(key)
-    try {
-      return this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind)
-    } finally {
-      this.#busy.delete(key)
-    }
+    return this.#once(
+      module,
+      `${kind} ${name}`,
+      () => this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind),
+    )
   }
 
   #own(module: Module, name: string): Value | undefined {
@@ -138,6 +169,10 @@ export class Names {
   /** What others get from a file under this name. */
   exported(module: Module, name: string, kind: Kind): Value | undefined {
     this.run(module)
+    return this.#once(module, `${kind} ${name} for others`, () => this.#exported(module, name, kind))
+  }
+
+  #exported(module: Module, name: string, kind: Kind): Value | undefined {
     const { exports } = module.code
     if (!exports) return this.find(module, name, kind)
     const listed = exports.find((one) => one.as === name)
@@ -149,14 +184,46 @@ export class Names {
       const named = listed.value.is === 'name' ? this.find(module, listed.value.name, kind) : undefined
       return named ?? (kind === 'value' ? this.#made(listed.value, module) : undefined)
     }
-    for (const { as, from } of exports) {
-      if (as !== '*' || from === undefined) continue
+    for (const from of this.#passedOn(module, name)) {
       const value = this.brought(module, { imported: name, from }, kind)
       if (value.is !== 'outside') return value
     }
     // Languages that list what they pass on still show what they define.
     if (module.language !== 'javascript') return this.find(module, name, kind)
     return kind === 'value' && exports.length === 0 ? this.#commonJs(module, name) : undefined
+  }
+
+  /** The files that may give this name to one that passes on all of theirs: `export * from './users'`. */
+  #passedOn(module: Module, name: string): string[] {
+    const all = (module.code.exports ?? []).flatMap(({ as, from }) =>
+      as === '*' && from !== undefined ? [from] : [],
+    )
+    if (module.language !== 'javascript') return all
+    return all.filter((from) => {
+      const other = this.moduleAt(from, module)
+      return other && this.#listed(other)?.has(name) !== false
+    })
+  }
+
+  /** All names that a script says it gives; undefined where it doesn't say them. */
+  #listed(module: Module): ReadonlySet<string> | undefined {
+    if (this.#lists.has(module)) return this.#lists.get(module)
+    // Those that pass each other on are searched as they are.
+    this.#lists.set(module, undefined)
+    const { exports = [] } = module.code
+    if (exports.length === 0) return undefined
+    const names = new Set<string>()
+    for (const { as, from } of exports) {
+      if (as !== '*') names.add(as)
+      else {
+        const other = from === undefined ? undefined : this.moduleAt(from, module)
+        const inner = other && this.#listed(other)
+        if (other && !inner) return undefined
+        for (const one of inner ?? []) names.add(one)
+      }
+    }
+    this.#lists.set(module, names)
+    return names
   }
 
   /** `export default new Settings()`: all who import it have the same. */
@@ -248,6 +315,27 @@ export class Names {
       }
       return undefined
     })
+  }
+}
+
+/** Names that are being looked for, by the files in which. */
+class Search {
+  readonly #names = new Map<Module, Set<string>>()
+  size = 0
+
+  has(module: Module, name: string): boolean {
+    return this.#names.get(module)?.has(name) ?? false
+  }
+
+  add(module: Module, name: string): void {
+    const names = this.#names.get(module) ?? new Set()
+    this.#names.set(module, names.add(name))
+    this.size++
+  }
+
+  delete(module: Module, name: string): void {
+    this.#names.get(module)?.delete(name)
+    this.size--
   }
 }
 

@@ -5,6 +5,7 @@ import { load } from 'js-yaml'
 import { expect, test } from 'vitest'
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import { buildDocument } from '../../../codescan/model/build-document'
+import type { ScanOperation } from '../../../codescan/model/records'
 import { listOperations } from '../../../openapi/path-item'
 import { validateOpenApiDocument } from '../../../openapi/validate/validate-document'
 import { brief } from '../test/brief'
@@ -129,6 +130,14 @@ test.each([
       app.use((req, res, next) => { ${'all.map(all.reduce((a, b) => a.concat(b, a)));'.repeat(8)} next() })`),
   ],
   [
+    'files that pass on what others pass on',
+    'src/main.rs',
+    `${Array.from({ length: 14 }, (_, at) => `mod m${at} { pub use super::*; ${Array.from({ length: 14 }, (_, to) => `pub use crate::m${to}::*;`).join(' ')} }`).join('\n')}
+use m0::*;
+#[get("/last")] fn last() -> Missing { lost() }
+#[launch] fn rocket() -> _ { rocket::build().mount("/", routes![last]) }`,
+  ],
+  [
     'a long word in a comment',
     'routes/web.php',
     `<?php
@@ -145,4 +154,62 @@ Route::get('/last', fn () => ['ok' => true]);`,
   writeFileSync(join(root, path), code)
   const { project } = await scanProject(root, () => {})
   expect(project.operations.map((one) => one.path)).toEqual(['/last'])
+})
+
+// Who may ask is said far from the route.
+test.each([
+  [
+    'a class above that of the handlers',
+    'app.py',
+    `
+from flask import Flask
+from flask_login import login_required
+from flask_restful import Api, Resource
+app = Flask(__name__)
+api = Api(app)
+class Closed(Resource):
+    decorators = [login_required]
+class Alerts(Closed):
+    def get(self): return {}
+class Ping(Resource):
+    def get(self): return {}
+api.add_resource(Alerts, '/alerts')
+api.add_resource(Ping, '/open')`,
+  ],
+  [
+    'what the program says of all endpoints',
+    'Program.cs',
+    `
+var builder = WebApplication.CreateBuilder(args);
+builder.Services.AddAuthorization(options => { options.FallbackPolicy = new AuthorizationPolicyBuilder().RequireAuthenticatedUser().Build(); });
+var app = builder.Build();
+app.MapGet("/alerts", () => "a");
+app.MapGet("/open", () => "a").AllowAnonymous();
+app.Run();`,
+  ],
+  [
+    'a function that the handler calls',
+    'main.go',
+    `
+package main
+import "github.com/gin-gonic/gin"
+func find(c *gin.Context) string {
+	if sessionOf(c.GetHeader("X-Session")) == nil { c.AbortWithStatus(403) }
+	return "a"
+}
+func main() {
+	r := gin.Default()
+	r.GET("/alerts", func(c *gin.Context) { c.JSON(200, find(c)) })
+	r.GET("/open", func(c *gin.Context) { c.JSON(200, "a") })
+	r.POST("/closed", isAuthenticated, func(c *gin.Context) { c.JSON(200, "a") })
+	r.Run()
+}`,
+  ],
+])('%s closes it', async (_, path, code) => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  writeFileSync(join(root, path), code)
+  const { project } = await scanProject(root, () => {})
+  const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
+  expect(project.operations.map((one) => one.path)).toContain('/alerts')
+  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
 })

@@ -9,6 +9,7 @@ import type {
   ScanProject,
   UnresolvedFinding,
 } from '../../../codescan/model/records'
+import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { frameworks } from '../frameworks/frameworks'
 import type { PathForm } from '../frameworks/path-styles'
@@ -110,7 +111,7 @@ class Findings {
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
-  /** The code that adds each operation, and the code that answers it. */
+  /** The code that adds each operation, the code that answers it, and what that calls. */
   readonly #words = new Map<string, string>()
   readonly #frameworks = new Set<string>()
   #fresh: { method: string; path: string }[] = []
@@ -170,7 +171,9 @@ class Findings {
     const added = [...this.#operations].slice(before)
     if (peopleSignIn) {
       const words = new Map(added.map(([reference, one]) => [one, this.#words.get(reference) ?? '']))
-      openSignIns([...words.keys()], (one) => words.get(one)!)
+      // One program may be closed, and its neighbour open to all.
+      const programs = groupBy([...words.keys()], ({ origin }) => programAround(this.program, origin!.file))
+      for (const own of programs.values()) openSignIns(own, (one) => words.get(one)!)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
@@ -216,6 +219,7 @@ class Findings {
             ...(found.base ? { servers: serversAt(found.base) } : {}),
           },
           found,
+          contract,
         )
         for (const [name, { scheme }] of contract.security) this.#signIns[name] = scheme
       }
@@ -228,7 +232,7 @@ class Findings {
     return handler && { file: handler.scope.module.path, line: handler.code.line }
   }
 
-  #operation(operation: ScanOperation, { route }: FoundRoute): void {
+  #operation(operation: ScanOperation, { route }: FoundRoute, { called }: Contract): void {
     const { method, path } = operation
     const reference = formatOperationRef(method, path)
     // With a slash at its end or without one, it is the same for people.
@@ -250,7 +254,8 @@ class Findings {
     const above = Math.min(...(handler?.code.marks ?? []).map(({ line }) => line))
     const marks =
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
-    this.#words.set(reference, `${added}\n${marks}\n${this.#sources[reference] ?? ''}`)
+    const words = [added, marks, this.#sources[reference] ?? '', ...called]
+    this.#words.set(reference, words.join('\n'))
   }
 
   /** Two programs in one folder may answer the same address: whoever wants both has to scan them one by one. */

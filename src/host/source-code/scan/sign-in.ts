@@ -8,14 +8,14 @@ export const signsIn =
 
 /** Words near a route that mean somebody who has signed in. */
 const speaksOfIt =
-  /auth(?!or)|signed_?in|logged_?in|require_?(?:user|login)|(?:current|session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user\b|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted/i
+  /auth(?!or)|signed_?in|logged_?in|require_?(?:user|login)|(?:current|session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user\b|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
 
 /** Whom nobody sends away. */
 const lenient = /\w*(?:maybe|optional)\w*/gi
 
 /** Whoever comes here has not signed in yet. */
 const comesBefore =
-  /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|refresh|forgot|reset|callback|verify|confirm)[^/]*\/?$/i
+  /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
 /** Whoever comes here is no person. */
 const isForMachines =
@@ -23,7 +23,7 @@ const isForMachines =
 
 /**
  * @param operations those of one program
- * @param wordsOf the code that adds an operation, and the code that answers it
+ * @param wordsOf the code that adds an operation, the code that answers it, and what that calls
  */
 export function openSignIns(
   operations: readonly ScanOperation[],
@@ -41,7 +41,7 @@ export function openSignIns(
 
 function seemsClosed({ path, responses }: ScanOperation, words: string): boolean {
   const own = path.replace(/\{[^}]*\}/g, '')
-  if (comesBefore.test(own)) return false
+  if (comesBefore.test(own) && !/\badmins?\b/i.test(own)) return false
   // What its code calls may have refused somebody.
   if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return true
   return !isForMachines.test(own) && speaksOfIt.test(words.replace(lenient, ''))

@@ -1,0 +1,98 @@
+import type { Mark } from '../code'
+import type { Tracing } from '../program/natives'
+import { itemsOf, type Module, oneOf, outside, pathIn, plainTextOf, type Value } from '../program/values'
+import type { Marks } from './marks'
+
+export const verbs: Record<string, string> = {
+  HttpGet: 'GET',
+  HttpPost: 'POST',
+  HttpPut: 'PUT',
+  HttpPatch: 'PATCH',
+  HttpDelete: 'DELETE',
+  HttpHead: 'HEAD',
+  HttpOptions: 'OPTIONS',
+}
+
+/** What an attribute says of an address; one without methods stands before those that have some. */
+export interface RouteMark {
+  methods: string[]
+  paths: string[]
+}
+
+export function routeMark(tracer: Tracing, marks: Marks, module: Module, mark: Mark): RouteMark | undefined {
+  const paths = () => (mark.args.some(({ name }) => !name) ? marks.paths(mark, 'template') : [])
+  const verb = verbs[mark.name]
+  if (verb) return { methods: [verb], paths: paths() }
+  if (mark.name === 'Route') return { methods: [], paths: paths() }
+  if (mark.name === 'AcceptVerbs') {
+    const said = mark.args.filter(({ name }) => !name).map((one) => tracer.evaluate(one.value, marks.scope))
+    const route = marks.named(mark, 'Route')
+    const methods = said.flatMap((one) => plainTextOf(one)?.toUpperCase() ?? [])
+    return { methods, paths: route ? [pathIn(route)] : [] }
+  }
+  return ownMark(tracer, marks, module, mark)
+}
+
+const typeOf = (tracer: Tracing, module: Module, name: string): Value | undefined =>
+  tracer.names.find(module, `${name}Attribute`, 'type') ?? tracer.names.find(module, name, 'type')
+
+/** A filter of the program's own that sends some away. */
+export function refuses(tracer: Tracing, module: Module, { name }: Mark): boolean {
+  const type = typeOf(tracer, module, name)
+  if (type?.is !== 'type' || !type.code.methods.some((one) => /^On\w+Execut|^OnAuthoriz/.test(one.name)))
+    return false
+  const { line, lastLine } = type.code
+  const source = tracer.program.excerpt(type.module.path, line, lastLine)
+  return /Unauthorized|Forbid|\b40[13]\b/.test(source)
+}
+
+/** `class GetByIdAttribute : HttpGetAttribute`, or one that provides a `Template` and perhaps `HttpMethods`. */
+function ownMark(tracer: Tracing, marks: Marks, module: Module, { name, args }: Mark): RouteMark | undefined {
+  const type = typeOf(tracer, module, name)
+  if (type?.is !== 'type') return undefined
+  const base = foreignBase(tracer, type)
+  const verb = verbs[base.replace(/Attribute$/, '')]
+  if (!base) return undefined
+  const made = tracer.call(
+    type,
+    args.filter((one) => !one.name).map((one) => tracer.evaluate(one.value, marks.scope)),
+    module,
+  )
+  const inner = made.is === 'object' ? oneOf(made.members.get('super')) : undefined
+  const said =
+    inner?.is === 'outside' && inner.path === routeMade
+      ? (inner.data as Value | undefined)
+      : tracer.member(made, 'Template', module)
+  const listed = itemsOf(tracer.member(made, 'HttpMethods', module)).flatMap((one) => plainTextOf(one) ?? [])
+  const path = oneOf(said).is === 'text' ? [pathIn(said)] : []
+  return { methods: verb ? [verb] : listed, paths: path }
+}
+
+/** The first thing of the framework that a type builds on and that says something of routes. */
+function foreignBase(tracer: Tracing, type: Value & { is: 'type' }, depth = 0): string {
+  for (const base of type.code.bases) {
+    const of = tracer.meanings.of({ type: base, module: type.module })
+    const found =
+      of.is === 'foreign'
+        ? of.name
+        : of.is === 'defined' && depth < 10
+          ? foreignBase(
+              tracer,
+              { is: 'type', code: of.code, module: of.module, statics: new Map() },
+              depth + 1,
+            )
+          : ''
+    if (/^(?:Http\w+Attribute|RouteAttribute|IRouteTemplateProvider)$/.test(found)) return found
+  }
+  return ''
+}
+
+const routeMade = 'aspnet.route'
+
+/** `: base("{id:int}")` in such an attribute. */
+export const routeAttributes = Object.fromEntries(
+  ['Route', ...Object.keys(verbs)].map((name) => [
+    `${name}Attribute`,
+    ({ args }: { args: Value[] }) => outside(routeMade, args[0] ? { data: args[0] } : {}),
+  ]),
+)
