@@ -38,8 +38,8 @@ function schemaIn(text: string, { status, statusText }: Response): Record<string
   try {
     answer = JSON.parse(text)
   } catch {
-    const what = isWebPage(text) ? 'with a web page, not' : 'without'
-    throw new Error(`The server answered ${what} JSON (HTTP ${status} ${statusText}).`)
+    if (isWebPage(text)) throw new Error('A web page came back in place of JSON.')
+    throw new Error(`The server did not answer with JSON (HTTP ${status} ${statusText}).`)
   }
   const { data, errors } = isRecord(answer) ? answer : {}
   if (isRecord(data) && isRecord(data.__schema)) return data.__schema
