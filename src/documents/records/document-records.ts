@@ -14,6 +14,7 @@ const kinds = [
   'conversations',
   'composed',
   'published',
+  'named',
   'form',
 ] as const
 type KindBeside = (typeof kinds)[number]
