@@ -377,7 +377,11 @@ test('a request that takes too long ends at the host too, and what it still answ
   expect(host.names()).toBe('request close')
   answer({ success: true, result: { response } })
   await started
-  expect(pick(state(), 'state', 'error', 'result')).toEqual(['Timed out', 'Request timed out', null])
+  expect(pick(state(), 'state', 'error', 'result')).toEqual([
+    'Timed out',
+    'No answer came within the time limit: 0.02 seconds.',
+    null,
+  ])
 
   state().setSettings((settings) => ({ ...settings, timeoutMs: 0 }))
   // Of the request before.

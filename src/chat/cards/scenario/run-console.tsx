@@ -1,6 +1,7 @@
 import { SquareTerminal } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../../locales/said'
 import type { ScenarioRunCard } from '../../../scenario/model/cards/run-card'
 import { shownLine } from '../../../scenario/model/run/shown-line'
 
@@ -32,7 +33,7 @@ export function RunConsole({ logs }: Pick<ScenarioRunCard, 'logs'>) {
       >
         {logs.map(({ id, level, text }) => (
           <p key={id} data-level={level}>
-            {shownLine(text, t) || '\u00a0'}
+            {said(shownLine(text, t)) || '\u00a0'}
           </p>
         ))}
       </div>
