@@ -1,3 +1,4 @@
+import { bytesOf } from '../../base/base64'
 import { newId } from '../../base/id'
 import { tryJson } from '../../base/try-json'
 import type { Parameter } from '../../openapi/document'
@@ -88,7 +89,7 @@ function authOf({ credentials = {}, auth }: SourceRequest, header = ''): AuthCon
 
 function plain(base64: string): string | undefined {
   try {
-    return new TextDecoder().decode(Uint8Array.from(atob(base64), (char) => char.charCodeAt(0)))
+    return new TextDecoder().decode(bytesOf(base64))
   } catch {
     return undefined // It stays a header.
   }
