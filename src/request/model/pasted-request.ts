@@ -186,7 +186,8 @@ export function withPasted(
       next[key] = { value: real.values[name], enabled: true }
     } else if (left[location] && !field && !required)
       next[key] = { value: undefined, ...next[key], enabled: false }
-    else if (field && location !== 'query') next[key] = { value: field.value, enabled: true }
+    // A row without any value counts as one that nobody has filled in, and isn't sent.
+    else if (field && location !== 'query') next[key] = { value: field.value || ' ', enabled: true }
   }
   const { headers: _, cookies: __, switchedOff = {}, ...fields } = more ?? {}
   const rows = { ...rowsAfterAddress(next, all, url, urlBefore), ...switchedOff }
