@@ -8,6 +8,7 @@ import { hasBegun, isRunning } from '../chat/conversation/conversation-state'
 import { buildCapabilityCard } from '../chat/model/capabilities/build-capability-card'
 import { suggestCapabilities } from '../chat/model/capabilities/suggest-capabilities'
 import type { CapabilityCard } from '../chat/model/cards'
+import { onActiveSpec } from '../documents/active-document/active-spec'
 import { readText } from '../documents/read-document'
 import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
@@ -20,22 +21,43 @@ import { officialLinks } from './official-links'
 export function createMenu(conversation: Conversation) {
   const { store, append, run, documentId } = conversation
   const say = (key: string) => {
-    if (!isRunning(store.getState(), 'request')) store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+    if (!isRunning(store.getState(), 'request'))
+      store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
   }
-  const readDocument = () => readText(documentState(conversation).text).catch(() => undefined)
+  const readDocument = () => readText(documentState(conversation).text).catch(() => null)
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
-    ...buildCapabilityCard(suggestion, document ?? {}, { desktop: isDesktop() }, i18n.t),
+    ...buildCapabilityCard(suggestion, document, { desktop: isDesktop() }, i18n.t),
     links: officialLinks(),
   })
 
-  return {
+  /** Says no longer that a text can't be read when it has been mended. */
+  function greetOnceReadable() {
+    const stop = onActiveSpec((spec) => {
+      if (spec.documentId !== documentId || !spec.document || spec.isBroken) return
+      stop()
+      if (!hasBegun(store.getState().messages)) void menu.greet()
+    })
+  }
+
+  /** Nobody has asked for more yet, so it can be said anew. */
+  const greetAgain = () => {
+    const { messages } = store.getState()
+    if (messages.length === 1 && !hasBegun(messages)) void menu.greet()
+  }
+  i18n.on('languageChanged', greetAgain)
+
+  const menu = {
     /** Begins a conversation with it. */
     async greet() {
       if (!useDocumentStore.getState().documents.some(({ id }) => id === documentId)) return
-      const cards = [menuOf(await readDocument())]
+      const document = await readDocument()
+      const cards = [menuOf(document)]
       const message = { id: newId(), role: 'assistant' as const, content: '', cards, timestamp: Date.now() }
       store.setState(({ messages }) => (hasBegun(messages) ? {} : { messages: [message] }))
+      if (document === null) greetOnceReadable()
     },
+
+    end: () => i18n.off('languageChanged', greetAgain),
 
     async show() {
       append(await greetingLine(), [menuOf(await readDocument())])
@@ -53,6 +75,7 @@ export function createMenu(conversation: Conversation) {
         say('ready')
       }),
   }
+  return menu
 }
 
 async function suggest(document: unknown, signal: AbortSignal): Promise<string> {

@@ -1,7 +1,7 @@
 import { Database } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { BrokenTextNotice } from '../documents/active-document/broken-text-notice'
+import { BrokenTextNotice } from '../documents/active-document/broken-text'
 import { FirstDocument } from '../documents/import/first-document'
 import { useFrozenDocuments } from '../documents/use-document-store'
 import { activeDocument, isBlank } from '../documents/workspace-document'

@@ -1,11 +1,11 @@
-import { ArrowLeft, Cable, Check, Copy, Database, Download } from 'lucide-react'
+import { ArrowLeft, Cable, Check, Copy, Download } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { BrokenText } from '../documents/active-document/broken-text'
 import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
 import { downloadText } from '../platform/files/download'
 import { sanitizeFileName } from '../platform/files/file-name'
 import { Button } from '../ui-kit/button'
-import { EmptyState } from '../ui-kit/empty-state'
 import { Notice } from '../ui-kit/notice'
 import { ToolPlaceholder } from '../ui-kit/placeholders'
 import { SegmentedControl } from '../ui-kit/segmented-control'
@@ -120,7 +120,7 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
       {isReading ? (
         <ToolPlaceholder />
       ) : isUnreadable ? (
-        <EmptyState tone="danger" icon={<Database />} title={t('spec.cannotParse')} />
+        <BrokenText />
       ) : (
         <>
           <DesignStatus design={design} />

@@ -9,3 +9,4 @@ export {
   prefetchCodeEditor,
   SpecDiffView,
 } from './lazy-views'
+export type { TextPlace } from './schema-editor/use-place'

@@ -1,5 +1,7 @@
 import { ArrowLeftRight, Globe, Radio, Workflow } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { ElapsedTime } from '../ui-kit/elapsed-time'
+import { Spinner } from '../ui-kit/spinner'
 import './no-response.css'
 
 const kinds = {
@@ -14,12 +16,24 @@ export interface NoResponseProps {
   requestType?: keyof typeof kinds
   /** In place of what the type says. */
   description?: string
+  /** When the request was sent whose response is still to come. */
+  awaitedSince?: number | undefined
 }
 
 /** What stands where the response will be. */
-export function NoResponse({ requestType = 'http', description }: NoResponseProps) {
+export function NoResponse({ requestType = 'http', description, awaitedSince }: NoResponseProps) {
   const { t } = useTranslation()
   const { icon: Icon, textKey } = kinds[requestType]
+  if (awaitedSince !== undefined) {
+    return (
+      <div className="kr-no-response">
+        <Spinner size="lg" />
+        <p>
+          {t('debug.ws.waitingResponse')} · <ElapsedTime since={awaitedSince} />
+        </p>
+      </div>
+    )
+  }
   return (
     <div className="kr-no-response">
       <Icon size={28} strokeWidth={1.5} aria-hidden="true" />

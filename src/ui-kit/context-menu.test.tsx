@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render } from '@testing-library/react'
+import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
 import '../locales/i18n'
@@ -18,6 +18,7 @@ test('keys go on to a submenu that was opened before the menu itself had its fir
   render(<ContextMenu open onOpenChange={() => {}} x={0} y={0} items={items} />)
   const first = frames.splice(0)
   await userEvent.keyboard('m{ArrowRight}')
+  await screen.findByRole('menuitem', { name: 'Stores' })
   act(() => {
     for (const run of first) run(0)
   })

@@ -1,11 +1,16 @@
 import { Toast, Toaster } from '@ark-ui/react/toast'
 import { CircleX, Info, X } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { said } from '../locales/said'
 import { appToaster } from './app-toaster'
 import { Button } from './button'
 import { IconButton } from './icon-button'
 import './error-toaster.css'
+
+/** A notification may hold more than text. */
+const sayIfText = (content: ReactNode) => (typeof content === 'string' ? said(content) : content)
 
 /** Shows the notifications of `appToaster`; the root renders it once. */
 export function ErrorToaster() {
@@ -21,9 +26,11 @@ export function ErrorToaster() {
               <Info className="kr-toast-icon" aria-hidden="true" />
             )}
             <div className="kr-toast-text">
-              <Toast.Title className="kr-toast-title">{toast.title}</Toast.Title>
+              <Toast.Title className="kr-toast-title">{sayIfText(toast.title)}</Toast.Title>
               {toast.description && (
-                <Toast.Description className="kr-toast-description">{toast.description}</Toast.Description>
+                <Toast.Description className="kr-toast-description">
+                  {sayIfText(toast.description)}
+                </Toast.Description>
               )}
             </div>
             {toast.action && (

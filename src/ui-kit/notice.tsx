@@ -1,6 +1,7 @@
 import { CircleCheck, CircleX, Info, TriangleAlert, X } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { Children, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../locales/said'
 import { Button } from './button'
 import { classNames } from './class-names'
 import { IconButton } from './icon-button'
@@ -42,7 +43,7 @@ export function Notice({
       <Icon className="kr-notice-icon" aria-hidden="true" />
       <div className="kr-notice-text">
         {title && <div className="kr-notice-title">{title}</div>}
-        {children}
+        {Children.map(children, (child) => (typeof child === 'string' ? said(child) : child))}
       </div>
       {(action || dismissible) && (
         <div className="kr-notice-actions">

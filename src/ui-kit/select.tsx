@@ -3,6 +3,7 @@ import { Check, ChevronDown } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { ControlSize } from './control-size'
+import { findTyped, pause } from './type-ahead'
 import { useLayerFocus } from './use-layer-focus'
 import './menu-surface.css'
 import './select.css'
@@ -39,6 +40,26 @@ const layers = 'dialog, [role="dialog"], [role="alertdialog"], body [data-theme]
 const optionText = ({ triggerLabel, label, value }: SelectOption) =>
   triggerLabel ?? (typeof label === 'string' ? label : value)
 
+function collectionOf(options: readonly SelectOption[]) {
+  const collection = createListCollection({
+    items: options,
+    itemToString: optionText,
+    isItemDisabled: (option) => option.disabled ?? false,
+  })
+  // Its own search passes over the entry that the first letters have found.
+  collection.search = (letter, { state, currentValue }) => {
+    clearTimeout(state.timer)
+    state.keysSoFar += letter
+    state.timer = window.setTimeout(() => {
+      state.keysSoFar = ''
+    }, pause)
+    const allowed = options.filter(({ disabled }) => !disabled)
+    const current = allowed.findIndex(({ value }) => value === currentValue)
+    return allowed[findTyped(state.keysSoFar, allowed, optionText, current) ?? -1]?.value ?? null
+  }
+  return collection
+}
+
 export function Select({
   value,
   onValueChange,
@@ -53,15 +74,7 @@ export function Select({
   ariaLabel,
 }: SelectProps) {
   const [layer, setLayer] = useState<Element>(document.body)
-  const collection = useMemo(
-    () =>
-      createListCollection({
-        items: options,
-        itemToString: optionText,
-        isItemDisabled: (option) => option.disabled ?? false,
-      }),
-    [options],
-  )
+  const collection = useMemo(() => collectionOf(options), [options])
   const chosen = options.find((option) => option.value === value)
   const text = chosen ? optionText(chosen) : undefined
 

@@ -3,7 +3,7 @@ import { renderHook } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { findTyped, useTypedText } from './type-ahead'
 
-const names = ['Books', 'gists', 'git', 'gitignore', 'issues']
+const names = ['Books', 'gists', 'git', 'gitignore', 'issues', 'time-zone', 'time']
 
 test.each([
   ['git', 'git'],
@@ -11,6 +11,7 @@ test.each([
   ['b', 'Books'],
   ['ggg', 'gitignore'],
   ['gx', 'gists'],
+  ['time', 'time'],
 ])('typing "%s" leads to %s', (typed, expected) => {
   const { current: typedText } = renderHook(useTypedText).result
   let at = 4

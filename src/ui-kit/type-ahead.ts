@@ -1,6 +1,7 @@
 import { useRef } from 'react'
 
-const pause = 600
+/** What follows sooner belongs to what was typed before. */
+export const pause = 600
 const letters = new Intl.Collator(undefined, { usage: 'search', sensitivity: 'base' })
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'timeStamp' | 'ctrlKey' | 'metaKey' | 'altKey'>
@@ -18,13 +19,18 @@ export function useTypedText(): (press: KeyPress) => string | undefined {
   }
 }
 
-/** The place of the typed name, sought from the current one on. The same letter again leads to the next with it. */
+/**
+ * The place of the typed name: the whole name wherever it stands, else its beginning from the current one on. The same
+ * letter again leads to the next with it.
+ */
 export function findTyped<Item>(
   text: string,
   items: readonly Item[],
   nameOf: (item: Item) => string,
   current: number,
 ): number | undefined {
+  const whole = text.length > 1 ? items.findIndex((item) => letters.compare(nameOf(item), text) === 0) : -1
+  if (whole >= 0) return whole
   const isOneLetter = [...text].every((letter) => letter === text[0])
   const begin = isOneLetter ? text[0]! : text
   for (let step = isOneLetter || current < 0 ? 1 : 0; step <= items.length; step++) {

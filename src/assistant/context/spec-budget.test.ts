@@ -35,6 +35,18 @@ test('an operation comes with all that it refers to, each once', () => {
   ])
 })
 
+test('an operation comes with how its caller signs in', () => {
+  const bearer = { type: 'http', scheme: 'bearer' }
+  const security = [{ bearer: [] }]
+  const text = JSON.stringify({
+    paths: { '/me': { get: {} }, '/open': { get: { security: [] } } },
+    ...{ security, components: { securitySchemes: { bearer, other: {} } } },
+  })
+  const of = (target: string) => JSON.parse(buildTargetContext(text, target)!)
+  expect(of('GET /me')).toMatchObject({ security, securitySchemes: { bearer } })
+  expect(of('GET /open')).toEqual({ target: 'GET /open', operation: { security: [] } })
+})
+
 test('what has no room is counted', () => {
   const long = 'x'.repeat(36_000)
   expect(contextOf({ A: { long, items: ref('B') }, B: {} })).toMatchObject({

@@ -29,12 +29,13 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
     const { workingTask: task, plan, pendingPatches, questions } = store.getState()
     const document = readDocument()
     if (!finishedBy || pendingPatches.size + questions.size > 0 || !document) return
+    const by = finishedBy
+    finishedBy = undefined
     const card = buildCompletionCard({ task, plan, document, desktop: isDesktop() }, i18n.t)
     const key = completionCardKey(task, plan)
     if (!card || !key || finished.has(key)) return
     finished.add(key)
-    append('', [{ ...card, finishedBy }])
-    finishedBy = undefined
+    append('', [{ ...card, finishedBy: by }])
   }
 
   /**
@@ -46,7 +47,7 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
     const { workingTask, plan, pendingPatches, questions } = store.getState()
     const isFocused = workingTask?.mode === 'focused'
     if (isFocused || countImplementedPlanEndpoints(plan, before) < plan.length) finishedBy = cardId
-    const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+    const say = (key: string) => store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
     if (pendingPatches.size > 0) return
     if (questions.size > 0) return say('waitingAnswer')
     // What the user pasted is whole: no design goes on, and no model is needed.

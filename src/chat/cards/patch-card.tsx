@@ -1,6 +1,7 @@
 import { Check, GitCompareArrows, PencilRuler, TriangleAlert } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { GoneList } from '../../ui-kit/gone-list'
 import { changedPlaces, removedPlaces } from '../model/proposal/changed-places'
@@ -42,7 +43,7 @@ export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: 
       {problem && (
         <p className="kr-card-alert" role="alert">
           <TriangleAlert aria-hidden="true" />
-          {problem}
+          {said(problem)}
         </p>
       )}
       {status === 'pending' && (

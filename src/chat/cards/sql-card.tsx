@@ -4,6 +4,7 @@ import { CodeActions } from '../../debugger/client-code/code-actions'
 import { HighlightedCode } from '../../reference/code/highlighted-code'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
+import '../../debugger/client-code/client-code-view.css'
 
 /** Statements for a database. Nobody has run them. */
 export default memo(function SqlCard({ card }: CardProps<'sql'>) {

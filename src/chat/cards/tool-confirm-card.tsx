@@ -1,6 +1,7 @@
 import { Ban, Check, CircleAlert, ShieldQuestion, X } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
@@ -19,7 +20,7 @@ export default memo(function ToolConfirmCard({ card, act, disabled }: CardProps<
   return (
     <CardFrame icon={<Icon />} title={title} aside={outcome} status={status}>
       <p className="kr-card-detail">{detail}</p>
-      {status === 'error' && error && <p className="kr-card-alert">{error}</p>}
+      {status === 'error' && error && <p className="kr-card-alert">{said(error)}</p>}
       {status === 'awaiting' && (
         <footer>
           <Button size="xs" variant="primary" disabled={disabled} onClick={() => act(true)}>

@@ -52,7 +52,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           )}
           {!isUser && cards.map((card, index) => <ChatCard key={card.cardId ?? index} card={card} />)}
           <footer>
-            {changesNothing(message) && <small>{t('aiChat.message.nothingChanged')}</small>}
+            {changesNothing(message) && <span>{t('aiChat.message.nothingChanged')}</span>}
             {isLast && <time dateTime={isoOf(timestamp)}>{timeText(timestamp, 'time')}</time>}
             <MessageActions {...props} />
           </footer>

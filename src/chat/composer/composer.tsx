@@ -28,6 +28,7 @@ import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
 import { clipped, startOf } from '../../base/clipped'
+import { said } from '../../locales/said'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { secretsOfPage } from '../../platform/secrets-of-page'
 import { Button } from '../../ui-kit/button'
@@ -189,7 +190,7 @@ export function Composer({ onSent, attachRef }: ComposerProps) {
       />
       {notice && (
         <p className="kr-composer-note" role="alert">
-          {notice}
+          {said(notice)}
         </p>
       )}
       {queued && (

@@ -142,7 +142,7 @@ test('memory holds the conversations used last and all that are not stored yet',
   expect(['2', '20', 'unsaved', 'large'].map(isHeld)).toEqual([false, false, true, true])
 })
 
-test('documents that an earlier version has stored with each step become the changes between them', () => {
+test('documents that an earlier version has stored with each step become the changes between them', async () => {
   const step = (revisionId: string, more: object) => ({
     revisionId,
     version: 1,
@@ -162,6 +162,12 @@ test('documents that an earlier version has stored with each step become the cha
     { revisionId: 'b', step: { before: 'a: 2\n', after: 'a: 3\n' } },
   ])
   expect(revisions![0]).not.toHaveProperty('snapshot')
+
+  const write = vi.fn<ChatHistory['write']>(async () => {})
+  const sessions = createChatSessions({ titles: async () => ({}), read: async () => stored, write })
+  await sessions.ensureChatSession('old')
+  await sessions.flushChatSessions()
+  expect(write.mock.calls).toEqual([[{ old: expect.objectContaining({ revisions }) }, []]])
 })
 
 test('a stored record is cut to what a conversation keeps', () => {

@@ -2,7 +2,7 @@ import { errorText } from '../../base/error-text'
 import { conversationTitle } from '../../bridge/conversation-title'
 import { onFarewell } from '../../platform/last-writes'
 import { reportPersistenceError, writeReporter } from '../../platform/persistence-error'
-import { type ChatSession, readSession, trimSession } from '../model/chat-session'
+import { type ChatSession, holdsDocuments, readSession, trimSession } from '../model/chat-session'
 import { type ChatHistory, openChatHistory } from './chat-history'
 import { learnTitles } from './conversation-titles'
 
@@ -113,6 +113,7 @@ export function createChatSessions(history: ChatHistory) {
         if (stored === null || stored === undefined) return null
         const session = readSession(stored)
         keep(id, session)
+        if (holdsDocuments(stored)) change(id, session)
         forgetOldest()
         return session
       })

@@ -1,5 +1,5 @@
 import { fingerprint } from '../../base/fingerprint'
-import { isRecord, isText, listOf } from '../../base/record'
+import { isRecord, isText, listOf, recordOf } from '../../base/record'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { ChatCard } from './cards'
@@ -113,6 +113,10 @@ const isTextOrAbsent = (value: unknown) => value === undefined || typeof value =
 
 /** Earlier versions kept the whole document with each step, before and after it. */
 type StoredRevision = DocumentRevision & { snapshot?: string; beforeSnapshot?: string }
+
+/** Whether a stored record is one of these: it is worth to be written anew. */
+export const holdsDocuments = (stored: unknown): boolean =>
+  listOf(recordOf(stored).revisions).some((revision) => isText(recordOf(revision).snapshot))
 
 function withSteps(revisions: StoredRevision[]): DocumentRevision[] {
   let last: string | undefined

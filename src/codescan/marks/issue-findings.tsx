@@ -6,6 +6,7 @@ import { timeText } from '../../locales/written'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { Notice } from '../../ui-kit/notice'
+import { VisibleText } from '../../ui-kit/visible-text'
 import { placeText } from '../model/place-text'
 import { markOf } from '../model/scan-marks'
 import { untypedSchemaLocations } from '../model/untyped-schema-locations'
@@ -55,7 +56,9 @@ export function IssueFindings({ issue, isDirty, onDone }: IssueFindingsProps) {
       {error && <Notice variant="danger">{error}</Notice>}
       {source?.file && <code>{placeText(source)}</code>}
       {found ? (
-        <pre className="kr-scan-code">{found.review.request.handlerSource}</pre>
+        <pre className="kr-scan-code">
+          <VisibleText>{found.review.request.handlerSource}</VisibleText>
+        </pre>
       ) : (
         hasCode && (
           <Button

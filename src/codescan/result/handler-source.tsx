@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
+import { VisibleText } from '../../ui-kit/visible-text'
 import { placeText } from '../model/place-text'
 import type { CodePlace } from '../model/records'
 
@@ -23,7 +24,9 @@ export function HandlerSource({ source, place }: { source: string; place?: CodeP
         {t('codeScan.reviewViewSource')}
         {place?.file && <code>{placeText(place)}</code>}
       </summary>
-      <pre className="kr-scan-code">{source}</pre>
+      <pre className="kr-scan-code">
+        <VisibleText>{source}</VisibleText>
+      </pre>
     </details>
   )
 }

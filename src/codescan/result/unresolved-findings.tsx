@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { VisibleText } from '../../ui-kit/visible-text'
 import { placeText } from '../model/place-text'
 import type { UnresolvedFinding } from '../model/records'
 
@@ -22,7 +23,9 @@ export function UnresolvedFindings({ findings }: { findings: readonly Unresolved
               </summary>
               <div>
                 <p>{t(isPath ? 'scanFlow.dynamicPathHelp' : 'scanFlow.unresolvedHelp')}</p>
-                <pre>{message || source || reason}</pre>
+                <pre>
+                  <VisibleText>{message || source || reason}</VisibleText>
+                </pre>
               </div>
             </details>
           )

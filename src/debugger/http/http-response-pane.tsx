@@ -7,6 +7,7 @@ import { RunResponse } from '../response/run-response'
 import { RunStream } from '../response/run-stream'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import { useWaiting } from '../session/use-waiting'
 
 const StreamPreview = lazy(() => import('../stream/stream-preview'))
 
@@ -14,6 +15,7 @@ export function HttpResponsePane({ session }: { session: DebugSession }) {
   const { store, protocol } = session
   const isStream = useDebugSessionStore(store, ({ messages }) => messages.length > 0)
   const isSilent = useDebugSessionStore(store, ({ result, error }) => !result && !error)
+  const waiting = useWaiting(store)
   const name = protocol === 'a2a' ? 'A2A' : 'HTTP'
   if (isStream) {
     return (
@@ -24,7 +26,7 @@ export function HttpResponsePane({ session }: { session: DebugSession }) {
       />
     )
   }
-  if (protocol === 'sse' && isSilent) return <NoResponse requestType="sse" />
+  if (protocol === 'sse' && isSilent) return <NoResponse requestType="sse" awaitedSince={waiting?.since} />
   return <RunResponse store={store} protocol={name} />
 }
 

@@ -5,6 +5,7 @@ import type { ResponseProtocol } from '../response/response-protocol'
 import { RunStream } from '../response/run-stream'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import { useWaiting } from '../session/use-waiting'
 
 interface StreamResponsePaneProps extends NoResponseProps {
   session: DebugSession
@@ -22,7 +23,8 @@ export function StreamResponsePane({ session, protocol, ...empty }: StreamRespon
       url,
     })),
   )
+  const waiting = useWaiting(session.store)
   if (!isSilent) return <RunStream session={session} protocol={protocol} />
   if (error) return <ResponseError message={error} code={errorCode} url={url} protocol={protocol} />
-  return <NoResponse {...empty} />
+  return <NoResponse {...empty} awaitedSince={waiting?.since} />
 }

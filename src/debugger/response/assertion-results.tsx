@@ -1,5 +1,6 @@
 import { Check, ListChecks, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 import type { ScriptReport, ScriptRun } from '../../request/model/script-report'
 import { EmptyState } from '../../ui-kit/empty-state'
 import './assertion-results.css'
@@ -40,7 +41,7 @@ export function AssertionResults({ report }: { report?: ScriptReport | null }) {
       })}
       {errors.map(({ target, error }, place) => (
         <p key={place} role="alert">
-          {[target, error?.message].filter(Boolean).join(': ')}
+          {said([target, error?.message].filter(Boolean).join(': '))}
         </p>
       ))}
     </section>

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isSignInPage } from '../../base/web-page'
 import type { DebugResponse } from '../../request/model/debug-response'
 import { jsonRpcErrorSummary } from '../../request/model/json-rpc-error'
 import { responsePreviewFormat } from '../../request/model/preview/response-format'
@@ -16,6 +17,7 @@ import { classNames } from '../../ui-kit/class-names'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ScrollStrip } from '../../ui-kit/scroll-strip'
 import { StripTab } from '../../ui-kit/strip-tab'
+import type { Waiting } from '../session/use-waiting'
 import { AssertionResults, scriptErrors } from './assertion-results'
 import { BodyText } from './body-text'
 import './http-response.css'
@@ -37,6 +39,8 @@ export interface HttpResponseProps {
   errorCode?: RequestErrorKind | null
   /** Of an answer that was too large: gets all of it. */
   onGetRest?: () => void
+  /** The next answer is on its way; until it begins, the last one stays in view. */
+  waiting?: Waiting | undefined
   /** Shown with the error. */
   requestMethod?: string
   requestUrl?: string
@@ -68,6 +72,7 @@ export function HttpResponse(props: HttpResponseProps) {
     consoleEntries = noEntries,
     error,
     stream,
+    waiting,
     className,
   } = props
   const { t } = useTranslation()
@@ -96,20 +101,25 @@ export function HttpResponse(props: HttpResponseProps) {
     () => (response ? (response.size ?? new TextEncoder().encode(response.body).length) : 0),
     [response],
   )
+  const isOld = !stream && waiting?.hasBegun === false && Boolean(response)
   const status = stream
     ? stream.status
-    : response && {
-        state: rpcFailure || scriptsFailed ? 'Failed' : undefined,
-        statusText: [response.status ?? t('debug.stateComplete'), response.statusText]
-          .filter(Boolean)
-          .join(' '),
-        timeText: response.durationMs === undefined ? undefined : `${response.durationMs} ms`,
-        sizeText: `${size} B`,
-      }
+    : isOld
+      ? { state: 'Connecting', statusText: t('debug.ws.waitingResponse'), since: waiting?.since }
+      : response && {
+          state: rpcFailure || scriptsFailed ? 'Failed' : undefined,
+          since: waiting?.since,
+          statusText: [response.status ?? t('debug.stateComplete'), response.statusText]
+            .filter(Boolean)
+            .join(' '),
+          timeText: response.durationMs === undefined ? undefined : `${response.durationMs} ms`,
+          sizeText: `${size} B`,
+        }
 
+  const nothingYet = <NoResponse awaitedSince={waiting?.since} />
   const views: Record<ResponseTab, () => ReactNode> = {
-    Preview: () => stream?.preview ?? (response ? <BodyPreview response={response} /> : <NoResponse />),
-    Raw: () => stream?.raw ?? (response ? <RawBody response={response} /> : <NoResponse />),
+    Preview: () => stream?.preview ?? (response ? <BodyPreview response={response} /> : nothingYet),
+    Raw: () => stream?.raw ?? (response ? <RawBody response={response} /> : nothingYet),
     Headers: () =>
       response || sent ? (
         <div className="kr-response-headers">
@@ -117,7 +127,7 @@ export function HttpResponse(props: HttpResponseProps) {
           {sent && <SentHeaders request={sent} />}
         </div>
       ) : (
-        <NoResponse />
+        nothingYet
       ),
     Assertions: () => <AssertionResults report={report} />,
     Console: () => (
@@ -129,7 +139,12 @@ export function HttpResponse(props: HttpResponseProps) {
     ),
   }
   return (
-    <section className={classNames('kr-response', className)} aria-label={t('debug.responseAria')}>
+    <section
+      className={classNames('kr-response', className)}
+      aria-label={t('debug.responseAria')}
+      aria-busy={waiting !== undefined}
+      data-old={isOld || undefined}
+    >
       <header>
         <ScrollStrip role="tablist" label={t('debug.responseViewsAria')} activeKey={active}>
           {tabs.map((tab) => (
@@ -157,6 +172,11 @@ export function HttpResponse(props: HttpResponseProps) {
               {t('responseError.getRest')}
             </Button>
           )}
+        </p>
+      )}
+      {response && !error && isSignInPage(response.body) && (
+        <p role="status" className="kr-response-cut">
+          {t('responseError.signInPage')}
         </p>
       )}
       {rpcFailure && !error && (

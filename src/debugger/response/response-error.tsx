@@ -2,6 +2,7 @@ import { Check, Copy, Download, MonitorDown, Settings, Sparkles, TriangleAlert }
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import { onOfficialSite } from '../../base/web-addresses'
+import { said } from '../../locales/said'
 import { openExternal } from '../../platform/open-external'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { redactSecrets } from '../../request/model/redact-secrets'
@@ -59,7 +60,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
         {isDesktop ? <MonitorDown aria-hidden="true" /> : <TriangleAlert aria-hidden="true" />}
         {t(errorTitleKeys[kind])}
       </h3>
-      <p>{mocked ? t('responseError.mockStopped') : failure.message}</p>
+      <p>{mocked ? t('responseError.mockStopped') : said(failure.message)}</p>
       {facts.some(([, value]) => value) && (
         <dl>
           {facts.map(

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import type { SentRequest } from '../../request/model/sent-request'
 import { statusTone } from '../../request/model/status-tone'
+import { ElapsedTime } from '../../ui-kit/elapsed-time'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Popover } from '../../ui-kit/popover'
 import './response-status-bar.css'
@@ -15,10 +16,12 @@ export interface ResponseStatus {
   statusText: string
   timeText?: string
   sizeText?: string
+  /** While it still runs, in place of the time that it took. */
+  since?: number | undefined
   sent?: SentRequest | null
 }
 
-export function ResponseStatusBar({ state, statusText, timeText, sizeText, sent }: ResponseStatus) {
+export function ResponseStatusBar({ state, statusText, timeText, sizeText, since, sent }: ResponseStatus) {
   const { t } = useTranslation()
   const tag = (
     <span className="kr-response-status" data-tone={statusTone(state, statusText)}>
@@ -28,7 +31,8 @@ export function ResponseStatusBar({ state, statusText, timeText, sizeText, sent 
   return (
     <div className="kr-response-status-bar">
       {tag}
-      <span>{[timeText, sizeText].filter(Boolean).join(' · ')}</span>
+      {since !== undefined && <ElapsedTime since={since} />}
+      <span>{[since === undefined && timeText, sizeText].filter(Boolean).join(' · ')}</span>
       <Popover
         className="kr-response-details"
         placement="bottom-end"

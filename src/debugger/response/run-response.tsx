@@ -3,6 +3,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { largestResponse } from '../../request/model/runner-settings'
 import { SubmitRequest } from '../../request/submit-request'
 import { type DebugSessionStore, useDebugSessionStore } from '../session/debug-session-store'
+import { useWaiting } from '../session/use-waiting'
 import { HttpResponse } from './http-response'
 import type { ResponseProtocol } from './response-protocol'
 
@@ -26,6 +27,7 @@ export function RunResponse({ store, protocol }: RunResponseProps) {
       requestUrl: url,
     })),
   )
+  const waiting = useWaiting(store)
   const submit = useContext(SubmitRequest)
   const getRest = () => {
     const { settings, setSettings } = store.getState()
@@ -35,5 +37,12 @@ export function RunResponse({ store, protocol }: RunResponseProps) {
     setSettings(settings)
   }
   const isLargest = (run.response?.size ?? 0) >= largestResponse
-  return <HttpResponse {...run} protocol={protocol} onGetRest={submit && !isLargest ? getRest : undefined} />
+  return (
+    <HttpResponse
+      {...run}
+      protocol={protocol}
+      waiting={waiting}
+      onGetRest={submit && !isLargest ? getRest : undefined}
+    />
+  )
 }

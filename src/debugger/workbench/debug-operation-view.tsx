@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { BrokenText } from '../../documents/active-document/broken-text'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { documentOperation } from '../../request/model/operation-request'
@@ -92,15 +93,7 @@ function NoOperation() {
   const { t } = useTranslation()
   const isBroken = useActiveSpec((spec) => spec.isBroken)
   const isRead = useActiveSpec((spec) => spec.document !== null)
-  if (isBroken) {
-    return (
-      <EmptyState
-        tone="danger"
-        title={t('debug.couldNotOpenEndpoint')}
-        description={t('apiNavigator.fixYaml')}
-      />
-    )
-  }
+  if (isBroken) return <BrokenText />
   if (!isRead) return null
   return (
     <EmptyState

@@ -1,6 +1,7 @@
 import { FlaskConical } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { BrokenText } from '../../documents/active-document/broken-text'
 import { openInTest } from '../../documents/active-document/current-operation'
 import { FirstDocument } from '../../documents/import/first-document'
 import type { NavigationNode } from '../../openapi/navigation/node'
@@ -17,6 +18,7 @@ export function NoRequest({ documentId, onOpen }: NoRequestProps) {
   const { t } = useTranslation()
   const hasDocument = useActiveSpec((spec) => spec.documentId !== null)
   const isEmpty = useActiveSpec(({ document }) => document && Object.keys(document.paths ?? {}).length === 0)
+  const isUnreadable = useActiveSpec(({ document, isBroken }) => isBroken && !document)
   if (!hasDocument) {
     return (
       <EmptyState
@@ -27,6 +29,7 @@ export function NoRequest({ documentId, onOpen }: NoRequestProps) {
       />
     )
   }
+  if (isUnreadable) return <BrokenText />
   if (!isEmpty) {
     return (
       <EmptyState

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { documentRecords } from '../../documents/records/document-records'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import type { DebugResponse } from '../../request/model/debug-response'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
 import { SubmitRequest } from '../../request/submit-request'
@@ -33,6 +34,9 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   const isDirty = useIsUnsaved(shell.target)
   const warnings = useDebugSessionStore(store, (state) => state.warnings)
   const runState = useDebugSessionStore(store, (state) => state.state)
+  const answered = useDebugSessionStore(store, ({ state, result }) =>
+    /^(Complete|Failed)/.test(state) && result?.status !== undefined ? answerInWords(result) : undefined,
+  )
   const error = useDebugSessionStore(store, (state) => state.error)
   const isVisible = useKeepAliveVisible()
   // Whoever looks at the request reads it there.
@@ -84,7 +88,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
       <RequestHeader session={session} shell={shell} />
       <SessionRequestBar {...bar} session={session} isDirty={isDirty} onSave={() => void save()} />
       <p role="status" className="kr-visually-hidden">
-        {runStateLabel(runState, t)}
+        {answered ?? runStateLabel(runState, t)}
       </p>
       {warnings.map((warning) => (
         <Notice key={warning}>{transportNoticeText(warning, t)}</Notice>
@@ -93,6 +97,12 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
     </div>
   )
 }
+
+/** "404 Not Found, 12 ms" */
+const answerInWords = ({ status, statusText, durationMs }: DebugResponse): string =>
+  [[status, statusText].filter(Boolean).join(' '), durationMs !== undefined && `${durationMs} ms`]
+    .filter(Boolean)
+    .join(', ')
 
 function reportSaveFailure({ store }: DebugSession, title: string, message: string) {
   const { requestMethod: method, url: path } = store.getState()

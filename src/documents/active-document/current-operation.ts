@@ -6,6 +6,7 @@ import { goTo } from '../../platform/navigation'
 import { useDocumentStore } from '../use-document-store'
 import { getActiveSpec } from './active-spec'
 import { showInText } from './document-problems'
+import { textFault } from './text-fault'
 
 /** What the user reads, designs or tests, of the document in front: each tool opens with it. */
 const store = createStore<{ documentId: string | null; place?: EndpointLocation | undefined }>(() => ({
@@ -31,7 +32,7 @@ export function openInText(place?: EndpointLocation): void {
   const { document } = getActiveSpec()
   const found = place && findOperation(document, place)
   if (found) lookAt(place)
-  showInText(found ? operationKeys(document, found) : ['info'])
+  showInText(found ? operationKeys(document, found) : (textFault() ?? ['info']))
 }
 
 interface AskedTest {

@@ -1,5 +1,7 @@
 import { create } from 'zustand'
 import { inSteps, type Steps } from '../../base/steps'
+import type { TextPlace } from '../../editor'
+import type { Position } from '../../editor/engine/text-range'
 import {
   type DocumentProblem,
   documentProblems,
@@ -12,8 +14,8 @@ import { type ActiveSpec, getActiveSpec, onActiveSpec } from './active-spec'
 
 interface ProblemStore {
   problems: readonly DocumentProblem[]
-  /** The one that its text has to show; a new list of keys asks anew. */
-  asked?: string[]
+  /** What its text has to show: the place of keys, or one of its own. A new one asks anew. */
+  asked?: TextPlace
 }
 
 const store = create<ProblemStore>()(() => ({ problems: [] }))
@@ -55,8 +57,8 @@ function* until<Result>(work: Steps<Result>, isWanted: () => boolean): Steps<Res
 }
 
 /** Leads to a place in the text of the document: that of a problem, say. */
-export function showInText(keys: readonly string[]): void {
+export function showInText(place: Readonly<TextPlace>): void {
   if (shownPath() !== '/spec') goTo('/spec')
   useViewModeStore.getState().setViewMode('yaml')
-  store.setState({ asked: [...keys] })
+  store.setState({ asked: Array.isArray(place) ? [...place] : { ...(place as Position) } })
 }

@@ -1,6 +1,7 @@
 import { ChevronUp, CircleAlert, TriangleAlert } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 import type { Analysis } from '../engine/diagnostics/analyse'
 import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
 import type { EditorMode } from '../engine/editor-mode'
@@ -128,7 +129,8 @@ function DiagnosticsItem({
         <Icon size={14} aria-hidden />
       </span>
       <button type="button" className="kre-diagnostics-item-text" onClick={locate}>
-        {marker.message} {finding?.fix && <span className="kre-diagnostics-item-advice">{finding.fix}</span>}
+        {marker.message}{' '}
+        {finding?.fix && <span className="kre-diagnostics-item-advice">{said(finding.fix)}</span>}
       </button>
       <span className="kre-diagnostics-item-location">
         {t('editorDiagnostics.position', { line: marker.startLineNumber, column: marker.startColumn })}
@@ -152,7 +154,7 @@ function DiagnosticsItem({
 }
 
 const isAbout = (finding: EditorDiagnostic, marker: editor.IMarker) =>
-  finding.message === marker.message &&
+  said(finding.message) === marker.message &&
   finding.line === marker.startLineNumber &&
   finding.column === marker.startColumn
 

@@ -22,7 +22,7 @@ import { addSurroundingPairs } from './surrounding-pairs'
 import { useDiagnostics } from './use-diagnostics'
 import { useEditorSession } from './use-editor-session'
 import { useHovers } from './use-hovers'
-import { usePlace } from './use-place'
+import { type TextPlace, usePlace } from './use-place'
 import { type TextProblem, useProblems } from './use-problems'
 import { useReferences } from './use-references'
 
@@ -51,8 +51,8 @@ export interface SchemaEditorProps {
   /** Marked besides what the editor finds itself. */
   problems?: readonly TextProblem[]
   editorRef?: Ref<Instance>
-  /** The keys that lead to what the editor has to show; a new list asks anew. */
-  place?: string[]
+  /** What the editor has to show; a new place asks anew. */
+  place?: TextPlace
   options?: TextEditorOptions
   style?: CSSProperties
   className?: string

@@ -1,9 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { i18n } from '../../locales/i18n'
 import type { AnalyseRequest, Analysis } from '../engine/diagnostics/analyse'
 import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { editor, MarkerSeverity } from '../monaco/monaco'
 import { editorRange } from './editor-range'
+import { saidMarker } from './said-marker'
 import type { EditorSession } from './use-editor-session'
 
 const markerOwner = 'schema-editor'
@@ -50,9 +52,12 @@ export function useDiagnostics(
     const model = session?.instance.getModel()
     if (!session || !model) return
     let known: Set<string> | undefined
+    let markers: editor.IMarkerData[] = []
+    const mark = () => editor.setModelMarkers(model, markerOwner, markers.map(saidMarker))
     const show = (diagnostics: EditorDiagnostic[]) => {
       known = new Set(diagnostics.map(nameOf))
-      editor.setModelMarkers(model, markerOwner, diagnostics.map(marker))
+      markers = diagnostics.map(marker)
+      mark()
       setFindings(diagnostics)
       setIsCurrent(true)
       report(diagnostics)
@@ -81,6 +86,7 @@ export function useDiagnostics(
       if (unfinished.length > 0) timer = setTimeout(show, unfinishedDelay, diagnostics)
     }
     setStatus('Checking')
+    i18n.on('languageChanged', mark)
     let timer = setTimeout(pass)
     const changes = model.onDidChangeContent(() => {
       setIsCurrent(false)
@@ -91,6 +97,7 @@ export function useDiagnostics(
       over = true
       clearTimeout(timer)
       changes.dispose()
+      i18n.off('languageChanged', mark)
     }
   }, [session, enabled, delay, mode, schema, check])
 

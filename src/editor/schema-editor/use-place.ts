@@ -1,9 +1,13 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { EditorMode } from '../engine/editor-mode'
+import type { Position } from '../engine/text-range'
 import type { EditorSession } from './use-editor-session'
 
-/** Leads the editor to a key of its text. */
-export function usePlace(session: EditorSession | null, mode: EditorMode, value: string, place?: string[]) {
+/** The keys that lead to it, or where it stands. */
+export type TextPlace = string[] | Position
+
+/** Leads the editor to a place in its text. */
+export function usePlace(session: EditorSession | null, mode: EditorMode, value: string, place?: TextPlace) {
   const text = useEffectEvent(() => value)
   useEffect(() => {
     if (!session || !place || mode === 'javascript') return
@@ -14,7 +18,9 @@ export function usePlace(session: EditorSession | null, mode: EditorMode, value:
       isOver = true
     })
     const show = async () => {
-      const found = await engine.ask('findNearestKey', { text: text(), mode, path: place })
+      const found = Array.isArray(place)
+        ? await engine.ask('findNearestKey', { text: text(), mode, path: place })
+        : place
       if (!found || isOver) return
       instance.setPosition({ lineNumber: found.line, column: found.column })
       instance.revealPositionNearTop(instance.getPosition()!)

@@ -1,4 +1,4 @@
-import { copyFileSync, readdirSync, readFileSync } from 'node:fs'
+import { copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createConnection } from 'mysql2/promise'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -157,6 +157,21 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await root.end()
   })
 
+  test('a query leaves no connection behind, whether it succeeds or not', async () => {
+    const { ask, profileId } = await connect()
+    const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
+    const ids = async () => {
+      const [rows] = await root.query("SELECT id FROM information_schema.processlist WHERE user = 'reader'")
+      return (rows as { id: number }[]).map(({ id }) => id)
+    }
+    await ask('database:tables:list', { profileId })
+    const before = await ids()
+    for (const sql of ['SELECT 1', 'SELECT nothing', 'SELECT 2'])
+      await ask('database:query', { profileId, sql })
+    await expect.poll(async () => (await ids()).filter((id) => !before.includes(id))).toEqual([])
+    await root.end()
+  })
+
   test('who names no database sees the tables of all', async () => {
     const { ask, profileId } = await connect({ database: '' })
     expect(await ask('database:tables:list', { profileId })).toEqual({
@@ -312,8 +327,14 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(databaseErrorMessage(error)).toMatch(message)
   })
 
-  test('a certificate can be made known, or trusted without a look', async () => {
+  test('a certificate can be made known, here or for everything, or trusted without a look', async () => {
     const { ask } = start()
+    const { ask: askKnowing, host } = start()
+    const tls = { caEnabled: true, caCertPath: fixture('certificate.pem') }
+    writeFileSync(join(host.folder, 'settings.json'), JSON.stringify({ tls }))
+    expect(await askKnowing('database:test', { profile: { ...profile, tls: 'required' } })).toMatchObject({
+      success: true,
+    })
     for (const trust of [{ caPath: fixture('certificate.pem') }, { trustServerCertificate: true }])
       expect(
         await ask('database:test', { profile: { ...profile, tls: 'required', ...trust } }),

@@ -2,10 +2,10 @@ import { open, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { writeWhole } from '../write-whole'
-import type { CodeState } from './code-state'
+import type { CodeState, FileMode } from './code-state'
 
 /** Where each file's packed text lies; those without one were no texts. */
-type Index = Record<string, { hash: string; at?: number; length?: number }>
+type Index = Record<string, { hash: string; mode?: FileMode; at?: number; length?: number }>
 
 /** For thousands of small texts: to hand each to another thread would take longer than packing it. */
 const packing = { level: 1, memLevel: 3, windowBits: 12, chunkSize: 4096 }
@@ -33,7 +33,8 @@ export async function writeBaseline(
   const pieces: Buffer[] = []
   let end = 0
   const keep = (path: string, hash: string, piece: Buffer | undefined) => {
-    index[path] = piece ? { hash, at: end, length: piece.length } : { hash }
+    const mode = state.modes.get(path)
+    index[path] = { hash, ...(mode && { mode }), ...(piece && { at: end, length: piece.length }) }
     if (!piece) return
     pieces.push(piece)
     end += piece.length
@@ -63,6 +64,7 @@ export async function readBaseline(folder: string, id: string): Promise<CodeStat
   const index = await readIndex(folder, id)
   return {
     ids: new Map([...index].map(([path, { hash }]) => [path, hash])),
+    modes: new Map([...index].flatMap(([path, { mode }]) => (mode ? [[path, mode]] : []))),
     read: async (paths) => {
       const texts = new Map<string, string>()
       if (paths.length === 0) return texts

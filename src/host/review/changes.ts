@@ -1,5 +1,5 @@
 import { hunksOf } from '../../review/model/hunks'
-import type { FileChange } from '../../review/model/records'
+import type { FileChange, Omission } from '../../review/model/records'
 import type { CodeState } from './code-state'
 import { isSecretFile } from './file-text'
 
@@ -7,9 +7,10 @@ export interface Changes {
   changes: FileChange[]
   /** Changed, but nothing that could be shown. */
   omitted: string[]
+  omissions: Record<string, Omission>
 }
 
-type Found = FileChange | 'omitted' | 'same'
+type Found = FileChange | Omission | 'same'
 
 /** Where a large file lies elsewhere, the repository holds its address. */
 const largeFileAddress = /^version https:\/\/git-lfs\.github\.com\/spec\/.*\noid sha256:([\da-f]{64})\n/s
@@ -25,15 +26,19 @@ export class ChangeReader {
     {
       hashOf,
       onProgress,
+      patienceMs = Number.POSITIVE_INFINITY,
     }: {
       hashOf?: (path: string) => string | undefined
       onProgress?: (done: number, total: number) => void
+      /** After this time nothing more is compared: the rest is only named. */
+      patienceMs?: number
     } = {},
   ): Promise<Changes> {
     const paths = [...new Set([...before.ids.keys(), ...after.ids.keys()])]
-      .filter((path) => before.ids.get(path) !== after.ids.get(path))
+      .filter((path) => before.ids.get(path) !== after.ids.get(path) || modesOf(path, before, after))
       .sort()
-    const keyOf = (path: string) => `${path}\0${before.ids.get(path)}\0${after.ids.get(path)}`
+    const keyOf = (path: string) =>
+      [path, ...[before, after].flatMap(({ ids, modes }) => [ids.get(path), modes.get(path)])].join('\0')
     const unknown = paths.filter((path) => !this.#known.has(keyOf(path)))
     const shown = unknown.filter((path) => !isSecretFile(path))
     const texts = [
@@ -41,40 +46,73 @@ export class ChangeReader {
       await after.read(shown.filter((path) => after.ids.has(path))),
     ] as const
 
+    const until = Date.now() + patienceMs
+
+    const compare = (path: string): Found => {
+      const isThere = [before.ids.has(path), after.ids.has(path)] as const
+      const status = isThere[0] ? (isThere[1] ? 'modified' : 'deleted') : 'added'
+      if (Date.now() > until) return { status, reason: 'reading' }
+      const [old, now] = texts.map((side, at) => (isThere[at] ? side.get(path) : ''))
+      const address = old && largeFileAddress.exec(old)?.[1]
+      if (address && address === hashOf?.(path)) return 'same'
+      if (now === undefined || address || (old === undefined && !isThere[1])) {
+        return { status, reason: reasonFor(path) }
+      }
+      return changeOf(path, status, old, now, modesOf(path, before, after))
+    }
+
     const known = new Map<string, Found>()
-    const result: Changes = { changes: [], omitted: [] }
+    const result: Changes = { changes: [], omitted: [], omissions: {} }
     for (const [index, path] of paths.entries()) {
-      const key = keyOf(path)
-      const found =
-        this.#known.get(key) ??
-        (() => {
-          const isThere = [before.ids.has(path), after.ids.has(path)] as const
-          const [old, now] = texts.map((side, at) => (isThere[at] ? side.get(path) : ''))
-          const address = old && largeFileAddress.exec(old)?.[1]
-          if (address) return address === hashOf?.(path) ? 'same' : 'omitted'
-          return old === undefined || now === undefined ? 'omitted' : changeOf(path, old, now, isThere)
-        })()
-      known.set(key, found)
-      if (found === 'omitted') result.omitted.push(path)
-      else if (found !== 'same') result.changes.push(found)
       if (index % 50 === 0) {
         onProgress?.(index, paths.length)
         // Others wait for an answer, too.
         await new Promise(setImmediate)
       }
+      const found = this.#known.get(keyOf(path)) ?? compare(path)
+      if (found !== 'same' && 'reason' in found) {
+        result.omissions[path] = found
+        if (found.reason === 'reading') {
+          result.changes.push(onlyNamed(path, found.status))
+          continue
+        }
+        result.omitted.push(path)
+      } else if (found !== 'same') result.changes.push(found)
+      known.set(keyOf(path), found)
     }
     this.#known = known
     return result
   }
 }
 
+/** A change whose lines are still to come. */
+export const onlyNamed = (path: string, status: FileChange['status']): FileChange => ({
+  ...{ path, status, before: '', after: '' },
+  hunks: [],
+})
+
+const reasonFor = (path: string): Omission['reason'] =>
+  path.endsWith('/') ? 'folder' : isSecretFile(path) ? 'secret' : 'noText'
+
+/** How git would write that a path has become something else, or is new and no usual file. */
+function modesOf(path: string, before: CodeState, after: CodeState): string | undefined {
+  const [old, now] = [before.modes.get(path), after.modes.get(path)]
+  if (old && now) return old === now ? undefined : `${old} → ${now}`
+  return now && now !== '100644' && !before.ids.has(path) ? now : undefined
+}
+
 function changeOf(
   path: string,
-  before: string,
+  status: FileChange['status'],
+  old: string | undefined,
   after: string,
-  [wasThere, isThere]: readonly [boolean, boolean],
+  modes: string | undefined,
 ): FileChange | 'same' {
-  if (wasThere && isThere && before === after) return 'same'
-  const status = wasThere ? (isThere ? 'modified' : 'deleted') : 'added'
-  return { path, status, before, after, hunks: hunksOf(before, after) }
+  if (status === 'modified' && old === after && !modes) return 'same'
+  const before = old ?? ''
+  return {
+    ...{ path, status, before, after, hunks: hunksOf(before, after) },
+    ...(modes && { modes }),
+    ...(old === undefined && { isEarlierHidden: true }),
+  }
 }

@@ -35,6 +35,11 @@ interface GitOptions {
   signal?: AbortSignal
 }
 
+/** A repository's settings may lead to a pipe that nobody writes into. */
+const patienceMs = 30_000
+
+export const noAnswer = 'Git does not answer. One of its settings or lists in this folder can not be read.'
+
 export class GitError extends Error {
   override name = 'GitError'
 }
@@ -54,14 +59,25 @@ export async function git(
     killSignal: 'SIGKILL',
   })
   const [output, problems]: [Buffer[], Buffer[]] = [[], []]
-  child.stdout.on('data', (data: Buffer) => output.push(data))
+  let isSilent = false
+  const patience = setTimeout(() => {
+    isSilent = true
+    child.kill('SIGKILL')
+  }, patienceMs)
+  child.stdout.on('data', (data: Buffer) => {
+    output.push(data)
+    patience.refresh()
+  })
   child.stderr.on('data', (data: Buffer) => problems.push(data))
   // It may end before it has read everything.
   child.stdin.on('error', () => {})
   child.stdin.end(input)
-  const [code] = await once(child, 'close').catch((error: NodeJS.ErrnoException) => {
-    throw error.code === 'ENOENT' ? new GitError('Git is not installed.') : error
-  })
+  const [code] = await once(child, 'close')
+    .catch((error: NodeJS.ErrnoException) => {
+      throw error.code === 'ENOENT' ? new GitError('Git is not installed.') : error
+    })
+    .finally(() => clearTimeout(patience))
+  if (isSilent) throw new GitError(noAnswer)
   if (code !== 0)
     throw new GitError(Buffer.concat(problems).toString().trim() || `Git ended with code ${code}.`)
   return Buffer.concat(output)

@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
 import { errorText } from '../../base/error-text'
-import type { WorkspaceChoice } from '../../bridge/services/quality'
+import type { FirstChanges, WorkspaceChoice } from '../../bridge/services/quality'
 import { type DeltaEntry, DeltaWriter, type Pieces } from '../../review/model/delta'
 import type { KnownStates, SnapshotDelta, WorkspaceDelta } from '../../review/model/project-copy'
 import type {
   FileChange,
+  Omission,
   ProjectFile,
   ProjectRevision,
   ReviewScope,
@@ -12,8 +14,8 @@ import type {
   SymbolFileEntry,
 } from '../../review/model/records'
 import type { ReaderProgram } from '../source-code/source-reader'
-import { ChangeReader, type Changes } from './changes'
-import { type CodeState, stateWith } from './code-state'
+import { ChangeReader, type Changes, onlyNamed } from './changes'
+import { type CodeState, nothingYet, stateWith } from './code-state'
 import { Project } from './project'
 import type { Commit } from './repository'
 import { reviewFolder } from './review-folder'
@@ -27,9 +29,23 @@ const shownRevisions = 3
 const mostChangesOfRevision = 300
 /** The symbols of more files than somebody changes at a time would keep the texts waiting. */
 const mostReadAtOnce = 50
+const symbolsMs = 1000
+
+/** Characters that a page takes in within a few frames. */
+const longestBeginning = 2_000_000
+
+interface Opening {
+  scope: ReviewScope
+  onFirst: (first: FirstChanges) => void
+}
+
+/** Longer than this nobody waits for a first look. */
+const firstLookMs = 300
 
 export interface ReadOptions {
   known: KnownStates
+  /** How long changes are compared; the rest is only named. */
+  patienceMs?: number
   signal: AbortSignal
   onProgress: (progress: ScanProgress) => void
 }
@@ -70,8 +86,9 @@ export class OpenProject {
     folder: string,
     reader: ReaderProgram,
     onChange: (root: string) => void,
+    signal?: AbortSignal,
   ): Promise<OpenProject> {
-    const project = await Project.open(folder)
+    const project = await Project.open(folder, signal)
     const symbols = new SymbolReader(folder, reviewFolder(home, folder), reader)
     return new OpenProject(home, project, symbols, () => onChange(folder))
   }
@@ -109,14 +126,15 @@ export class OpenProject {
     const isFew = unread() <= mostReadAtOnce && !this.#readingSymbols
     this.#isPartial = false
     const reading = unread() > 0 && this.readSymbols(onProgress)
-    if (isFew) await reading
+    if (isFew) await Promise.race([reading, pause(symbolsMs, undefined, { ref: false })])
     this.#isPartial = unread() > 0
   }
 
   /** The whole project, with the changes since the last commit, or since the round began where there is none. */
-  async scan(options: ReadOptions) {
+  async scan(options: ReadOptions, opening?: Opening) {
     return this.#working(async () => {
       await this.#read(options)
+      if (opening) opening.onFirst(await this.#firstChanges(opening.scope, options))
       const { changes } = this.project.repository
         ? await this.#changesSinceCommit(options)
         : await this.#changesSinceRound(options)
@@ -137,7 +155,7 @@ export class OpenProject {
       const rounds = await this.#openRounds(options)
       if (reset) {
         const round = await this.#changesSinceRound(options)
-        await rounds.end({ ...round, revision: revisionOf(round) }, stateByHash(this.project).ids)
+        await rounds.end({ ...round, revision: revisionOf(round) }, stateByHash(this.project))
       }
       const shown = await this.#shown(scope, reset ? '' : (roundId ?? ''), rounds, options)
       const { changes, ...rest } = shown
@@ -152,6 +170,40 @@ export class OpenProject {
         },
       }
     })
+  }
+
+  /** What the page is going to ask for next, as far as it is quickly said. */
+  async #firstChanges(scope: ReviewScope, options: ReadOptions): Promise<FirstChanges> {
+    const { root, repository } = this.project
+    this.#rounds ??= await Rounds.known(this.home, root)
+    // The first round of a project begins with its last commit.
+    const asked = scope === 'round' && !this.#rounds && repository ? 'git' : scope
+    const isNothing = asked === 'round' ? !this.#rounds : !repository
+    const shown = isNothing
+      ? undefined
+      : await this.#shown(asked, '', this.#rounds!, {
+          ...options,
+          patienceMs: firstLookMs,
+        })
+    const { changes = [], omitted = [], omissions = {} } = shown ?? {}
+    let room = longestBeginning
+    const late: Record<string, Omission> = {}
+    const early = changes.map((change) => {
+      const { path, status, before, after } = change
+      const length = before.length + after.length
+      if (length <= room) {
+        room -= length
+        return change
+      }
+      late[path] = { status, reason: 'reading' }
+      return onlyNamed(path, status)
+    })
+    const workspace = {
+      ...{ roundId: '', source: asked, baseline: '', revision: '', ...shown },
+      ...{ rounds: this.#rounds?.ended ?? [], scope, changes: early, omitted },
+      omissions: { ...omissions, ...late },
+    }
+    return { root, workspace }
   }
 
   async #shown(scope: ReviewScope, roundId: string, rounds: Rounds, options: ReadOptions) {
@@ -172,8 +224,10 @@ export class OpenProject {
 
   async #read(options: ReadOptions): Promise<void> {
     this.#isBehind = false
+    const { repository } = this.project
+    if (repository) repository.signal = options.signal
     await this.project.read(options)
-    this.#head = await this.project.repository?.head()
+    this.#head = await repository?.head()
     this.#watcher.follow(this.project.folders)
   }
 
@@ -195,8 +249,9 @@ export class OpenProject {
     )
   }
 
-  #reporting({ signal, onProgress }: ReadOptions) {
+  #reporting({ signal, onProgress, patienceMs }: ReadOptions) {
     return {
+      patienceMs,
       hashOf: (path: string) => this.project.files.get(path)?.hash,
       onProgress(completed: number, total: number) {
         signal.throwIfAborted()
@@ -220,20 +275,33 @@ export class OpenProject {
   /** Who opens a project wants to see what was done since the last commit, not an empty list. */
   async #firstBaseline(options: ReadOptions): Promise<{ state: CodeState; at: string }> {
     const now = stateByHash(this.project)
-    if (!this.#head) return { state: now, at: new Date().toISOString() }
-    const ids = new Map(now.ids)
-    const texts = new Map<string, string>()
+    if (!this.#head) {
+      return { state: this.project.repository ? nothingYet : now, at: new Date().toISOString() }
+    }
+    const [ids, modes] = [new Map(now.ids), new Map(now.modes)]
+    const texts = new Map<string, string | undefined>()
     const { changes, omitted } = await this.#changesSinceCommit(options)
     const commit = await this.project.repository!.stateAt(this.#head.id)
-    for (const path of omitted) setOrDelete(ids, path, commit.ids.get(path))
-    for (const { path, status, before, after } of changes) {
+    for (const path of [...omitted, ...changes.map((change) => change.path)]) {
+      setOrDelete(modes, path, commit.modes.get(path))
+    }
+    for (const path of omitted) {
+      setOrDelete(ids, path, commit.ids.get(path))
+      texts.set(path, undefined)
+    }
+    for (const { path, status, before, after, isEarlierHidden } of changes) {
+      if (isEarlierHidden) {
+        ids.set(path, commit.ids.get(path)!)
+        texts.set(path, undefined)
+        continue
+      }
       // The same line ends as on the disk: git has turned both into its own.
       const isTurned = !after.includes('\r\n') && (await this.project.text(path))?.includes('\r\n')
       const text = isTurned ? before.replaceAll('\n', '\r\n') : before
       texts.set(path, text)
       setOrDelete(ids, path, status === 'added' ? undefined : sha256(text))
     }
-    return { state: stateWith(now, ids, texts), at: this.#head.at }
+    return { state: stateWith(now, { ids, modes }, texts), at: this.#head.at }
   }
 
   /** What the last commits have changed, the newest last. */
@@ -260,9 +328,9 @@ export class OpenProject {
     const texts = new Map<string, DeltaEntry<ProjectFile>>()
     const symbols = new Map<string, DeltaEntry<SymbolFileEntry>>()
     const skipped: string[] = []
-    for (const [path, { hash, text }] of files) {
+    for (const [path, { mode, hash, text }] of files) {
       if (!text) {
-        skipped.push(path)
+        if (mode.startsWith('100')) skipped.push(path)
         continue
       }
       const value = async () => {
@@ -295,6 +363,8 @@ export class OpenProject {
   async #lookForChanges(): Promise<void> {
     this.#mustLook = this.#isBusy
     if (this.#isBusy) return
+    const { repository } = this.project
+    if (repository) repository.signal = this.#closing.signal
     await this.#working(async () => {
       this.#isBehind ||= await this.#hasChanged()
     })
@@ -312,8 +382,8 @@ export class OpenProject {
   }
 }
 
-const setOrDelete = (ids: Map<string, string>, path: string, id: string | undefined) =>
-  id === undefined ? ids.delete(path) : ids.set(path, id)
+const setOrDelete = <Value>(map: Map<string, Value>, path: string, value: Value | undefined) =>
+  value === undefined ? map.delete(path) : map.set(path, value)
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 
@@ -321,8 +391,9 @@ const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 const versions = new WeakMap<FileChange, string>()
 
 function versionOf(change: FileChange): string {
-  const { path, before, after } = change
-  const version = versions.get(change) ?? sha256(JSON.stringify([path, before, after]))
+  const { path, before, after, modes } = change
+  const parts = [path, before, after, ...(modes ? [modes] : [])]
+  const version = versions.get(change) ?? sha256(JSON.stringify(parts))
   versions.set(change, version)
   return version
 }

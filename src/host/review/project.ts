@@ -1,14 +1,15 @@
 import { createHash } from 'node:crypto'
-import { lstatSync, readFile, readFileSync } from 'node:fs'
+import { existsSync, lstatSync, readFile, readFileSync, readlinkSync, type Stats } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { inSteps, mapInSteps, type Steps } from '../../base/steps'
 import { splitLines } from '../../review/model/lines'
 import { projectFiles } from '../source-code/project-files'
+import { type FileMode, textOfCommit } from './code-state'
 import { isSecretFile, isTestFile, textIn } from './file-text'
 import type { KnownFile, ReadOptions } from './known-file'
-import { Repository } from './repository'
+import { Repository, type Tracked } from './repository'
 
 /** A page that held more would have no room left for anything else. */
 const mostFiles = 50_000
@@ -16,8 +17,12 @@ const mostText = 400_000_000
 /** Films and archives are told apart by their dates. */
 const largestRead = 64_000_000
 const readAtOnce = 200
+/** On average, of what people write. */
+const longestLine = 1000
 /** Half the work of the one in `fs/promises`, which counts with thousands of small files. */
 const contentOf = promisify<string, Buffer>(readFile)
+
+type Stamp = Pick<KnownFile, 'stamp' | 'mode'>
 
 /** The one name of a folder, whatever links lead to it. */
 export async function folderAt(path: string): Promise<string> {
@@ -41,8 +46,8 @@ export class Project {
   ) {}
 
   /** @param root as `folderAt` gives it */
-  static async open(root: string): Promise<Project> {
-    return new Project(root, await Repository.of(root))
+  static async open(root: string, signal?: AbortSignal): Promise<Project> {
+    return new Project(root, await Repository.of(root, signal))
   }
 
   /** Whether files have come, gone or been written since the last reading. */
@@ -50,7 +55,7 @@ export class Project {
     const stamps = await this.#stamps()
     return (
       stamps.size !== this.files.size ||
-      [...stamps].some(([path, stamp]) => this.files.get(path)?.stamp !== stamp)
+      [...stamps].some(([path, { stamp }]) => this.files.get(path)?.stamp !== stamp)
     )
   }
 
@@ -60,7 +65,7 @@ export class Project {
     const stamps = await this.#stamps(signal)
     const files = new Map<string, KnownFile>()
     const fresh: string[] = []
-    for (const [path, stamp] of stamps) {
+    for (const [path, { stamp }] of stamps) {
       const known = this.files.get(path)
       if (known?.stamp === stamp) files.set(path, known)
       else fresh.push(path)
@@ -87,26 +92,47 @@ export class Project {
 
   /** A file's text as it is now; undefined when it is gone, or is nothing to be shown. */
   async text(path: string): Promise<string | undefined> {
-    if (!this.files.get(path)?.text) return undefined
+    const { mode, hash, text } = this.files.get(path) ?? {}
+    if (mode === '160000') return path.endsWith('/') ? undefined : textOfCommit(hash!)
+    if (mode === '120000') return this.#targetOf(path)?.toString()
+    if (!text) return undefined
     const data = await contentOf(join(this.root, path)).catch(() => undefined)
     return data && textIn(data)
   }
 
-  async #stamps(signal?: AbortSignal): Promise<Map<string, string>> {
-    const paths = this.repository
-      ? await this.repository.paths(signal)
-      : (await projectFiles(this.root, () => true, mostFiles + 1)).paths
-    if (paths.length > mostFiles) {
+  async #stamps(signal?: AbortSignal): Promise<Map<string, Stamp>> {
+    const modes = (await this.repository?.knownModes()) ?? { hasRunnable: false, hasLinks: true }
+    const paths: ReadonlyMap<string, Tracked | undefined> = this.repository
+      ? await this.repository.paths()
+      : new Map(
+          (await projectFiles(this.root, () => true, mostFiles + 1)).paths.map((path) => [path, undefined]),
+        )
+    if (paths.size > mostFiles) {
       throw new Error('This project has more than 50,000 files. Choose one of its folders.')
     }
     const folders = new Map([['', true]])
-    const stamps = await inSteps(this.#look(paths, folders))
+    const stamps = await inSteps(this.#look(paths, folders, modes))
+    for (const [path, stamp] of stamps) {
+      if (stamp.mode === '160000') stamp.stamp = await this.#commitOf(path, paths.get(path))
+    }
     signal?.throwIfAborted()
     this.folders = new Set([...folders].flatMap(([folder, isOwn]) => (isOwn ? [folder] : [])))
     return stamps
   }
 
-  *#look(paths: string[], folders: Map<string, boolean>): Steps<Map<string, string>> {
+  /** What another repository within this one has checked out. */
+  async #commitOf(path: string, tracked: Tracked | undefined): Promise<string> {
+    const folder = join(this.root, path)
+    if (!tracked || !existsSync(join(folder, '.git'))) return tracked?.id ?? ''
+    const head = await (await Repository.of(folder, this.repository!.signal))?.head()
+    return head?.id ?? ''
+  }
+
+  *#look(
+    paths: ReadonlyMap<string, Tracked | undefined>,
+    folders: Map<string, boolean>,
+    { hasRunnable, hasLinks }: Awaited<ReturnType<Repository['knownModes']>>,
+  ): Steps<Map<string, Stamp>> {
     const look = (path: string) => lstatSync(join(this.root, path), { throwIfNoEntry: false })
     /** A link in the place of a folder leads to files of others. */
     const isOwn = (folder: string): boolean => {
@@ -116,31 +142,55 @@ export class Project {
       folders.set(folder, found)
       return found
     }
-    const found = yield* mapInSteps(paths, (path) => {
+    const modeOf = (stats: Stats, known: FileMode | undefined): FileMode | undefined => {
+      if (stats.isSymbolicLink()) return '120000'
+      if (stats.isDirectory()) return known === '160000' ? known : undefined
+      if (!stats.isFile()) return undefined
+      if (!hasLinks && known === '120000') return known
+      return (hasRunnable ? stats.mode & 0o100 : known === '100755') ? '100755' : '100644'
+    }
+    const found = yield* mapInSteps(paths, ([path, tracked]) => {
+      if (path.endsWith('/')) return [path, { stamp: '', mode: '160000' } as Stamp] as const
       const stats = isOwn(parentOf(path)) ? look(path) : undefined
-      if (!stats?.isFile()) return undefined
-      return [path, `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}:${stats.ino}`] as const
+      const mode = stats && modeOf(stats, tracked?.mode)
+      if (!mode) return undefined
+      const stamp = `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}:${stats.ino}`
+      return [path, { stamp, mode }] as const
     })
     return new Map(found.filter((one) => one !== undefined))
   }
 
-  #readFile(path: string, stamp: string): { file: KnownFile; size: number } | undefined {
-    if (Number(stamp.split(':', 1)) > largestRead) return { file: { stamp, hash: stamp }, size: 0 }
-    let data: Buffer
+  /** What a link names, which need not be there. */
+  #targetOf(path: string): Buffer | undefined {
+    const place = join(this.root, path)
     try {
-      data = readFileSync(join(this.root, path))
+      return lstatSync(place).isSymbolicLink()
+        ? readlinkSync(place, { encoding: 'buffer' })
+        : readFileSync(place)
     } catch {
-      return undefined // Gone since it was listed, or not ours to read.
+      return undefined
     }
+  }
+
+  #readFile(path: string, { stamp, mode }: Stamp): { file: KnownFile; size: number } | undefined {
+    if (mode === '160000' || Number(stamp.split(':', 1)) > largestRead) {
+      return { file: { stamp, mode, hash: stamp }, size: 0 }
+    }
+    const data = this.#targetOf(path)
+    // One that we may not read is there all the same.
+    if (!data)
+      return existsSync(join(this.root, path)) ? { file: { stamp, mode, hash: stamp }, size: 0 } : undefined
     const text = textIn(data)
-    const file: KnownFile = { stamp, hash: createHash('sha256').update(data).digest('hex') }
+    const file: KnownFile = { stamp, mode, hash: createHash('sha256').update(data).digest('hex') }
     const kind = this.repository?.hash
     if (kind) {
       file.blob = blobOf(kind, data)
       if (text?.includes('\r\n')) file.cleanBlob = blobOf(kind, Buffer.from(text.replaceAll('\r\n', '\n')))
     }
-    if (text === undefined || isSecretFile(path)) return { file, size: 0 }
-    file.text = { lines: splitLines(text).length, test: isTestFile(path) }
+    if (text === undefined || mode === '120000' || isSecretFile(path)) return { file, size: 0 }
+    const { length } = splitLines(text)
+    file.text = { lines: length, test: isTestFile(path) }
+    file.isPacked = text.length > longestLine * length
     return { file, size: data.length }
   }
 }

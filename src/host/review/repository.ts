@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises'
 import { relative } from 'node:path'
-import { type CodeState, nothingYet } from './code-state'
+import { type CodeState, type FileMode, nothingYet, textOfCommit } from './code-state'
 import { largestText, textIn } from './file-text'
-import { entriesOf, GitError, git } from './git'
+import { entriesOf, GitError, git, noAnswer } from './git'
 
 /** Others' code that somebody forgot to ignore. */
 const foreignFolders = ['node_modules', 'bower_components', 'site-packages', '__pycache__', 'venv', '.venv']
@@ -14,42 +14,87 @@ export interface Commit {
   parent: string | undefined
 }
 
+/** What git keeps of a path. */
+export interface Tracked {
+  mode: FileMode
+  id: string
+}
+
 /** The repository that a folder belongs to, read without starting anything that the repository names. */
 export class Repository {
   /** Files that the user has not checked out. */
   #absent: ReadonlySet<string> = new Set()
-  #trees = new Map<string, Map<string, string>>()
+  #trees = new Map<string, Map<string, Tracked>>()
 
   private constructor(
     readonly folder: string,
     /** Where git keeps what it knows: it changes with each commit. */
     readonly gitFolder: string,
     readonly hash: 'sha1' | 'sha256',
+    /** Ends what nobody waits for any more. */
+    public signal: AbortSignal | undefined,
   ) {}
 
   /** Undefined for a folder without one. */
-  static async of(folder: string): Promise<Repository | undefined> {
+  static async of(folder: string, signal?: AbortSignal): Promise<Repository | undefined> {
     const args = ['rev-parse', '--show-object-format', '--absolute-git-dir', '--show-toplevel']
-    const answer = await git(folder, args).catch((error) => {
-      if (error instanceof GitError && !/dubious ownership/.test(error.message)) return undefined
+    const answer = await git(folder, args, { signal }).catch((error) => {
+      const isNone = error instanceof GitError && error.message !== noAnswer
+      if (isNone && !/dubious ownership/.test(error.message)) return undefined
       throw error
     })
     const [hash, gitFolder, top] = answer?.toString().split('\n') ?? []
     if (!gitFolder || !top) return undefined
     // Its settings may name other files than those that lie around it.
     const isAround = !relative(await realpath(top), await realpath(folder)).startsWith('..')
-    return isAround ? new Repository(folder, gitFolder, hash === 'sha256' ? 'sha256' : 'sha1') : undefined
+    return isAround
+      ? new Repository(folder, gitFolder, hash === 'sha256' ? 'sha256' : 'sha1', signal)
+      : undefined
   }
 
-  /** Files that are tracked, or new and not ignored; some may be gone from the disk. */
-  async paths(signal?: AbortSignal): Promise<string[]> {
+  #git = (args: readonly string[], options: { input?: string } = {}) =>
+    git(this.folder, args, { ...options, signal: this.signal })
+
+  /**
+   * Files that are tracked, or new and not ignored; some may be gone from the disk. A new folder with others' code is one
+   * path that ends with a slash.
+   */
+  async paths(): Promise<Map<string, Tracked | undefined>> {
+    const list = ['ls-files', '-z', '--others', '--exclude-standard']
     const foreign = foreignFolders.map((name) => `--exclude=${name}/`)
-    const args = ['ls-files', '-z', '-t', '--cached', '--others', '--exclude-standard', ...foreign]
-    const entries = entriesOf(await git(this.folder, args, { signal }))
-    const ofKind = (isAbsent: boolean) =>
-      new Set(entries.flatMap((entry) => (entry.startsWith('S ') === isAbsent ? [entry.slice(2)] : [])))
-    this.#absent = ofKind(true)
-    return [...ofKind(false)]
+    const [entries, fresh] = await Promise.all([
+      this.#entries([...list, ...foreign, '-t', '--cached', '--stage']),
+      this.#entries([...list, '--directory']),
+    ])
+    const paths = new Map<string, Tracked | undefined>()
+    const absent = new Set<string>()
+    for (const entry of entries) {
+      if (entry.startsWith('? ')) {
+        paths.set(entry.slice(2), undefined)
+        continue
+      }
+      const tab = entry.indexOf('\t')
+      const [tag, mode, id] = entry.slice(0, tab).split(' ')
+      const path = entry.slice(tab + 1)
+      if (tag === 'S') absent.add(path)
+      else paths.set(path, { mode: mode as FileMode, id: id! })
+    }
+    for (const path of fresh) {
+      if (foreignFolders.includes(path.split('/').at(-2) ?? '')) paths.set(path, undefined)
+    }
+    this.#absent = absent
+    return paths
+  }
+
+  #entries = async (args: readonly string[]) => entriesOf(await this.#git(args))
+
+  /** Some disks can't tell which files can be run, and some have no links. */
+  async knownModes(): Promise<{ hasRunnable: boolean; hasLinks: boolean }> {
+    const args = ['config', '--type=bool', '--get-regexp', '^core\\.(filemode|symlinks)$']
+    // Without any such line it ends with a failure.
+    const lines = (await this.#git(args).catch(() => '')).toString().split('\n')
+    const isOn = (name: string) => lines.findLast((line) => line.startsWith(name)) !== `${name} false`
+    return { hasRunnable: isOn('core.filemode'), hasLinks: isOn('core.symlinks') }
   }
 
   /** The last commit; undefined before the first one. */
@@ -68,7 +113,7 @@ export class Repository {
       'HEAD',
       '--',
     ]
-    const output = await git(this.folder, args).catch((error) => {
+    const output = await this.#git(args).catch((error) => {
       // Before the first commit there is no such name.
       if (error instanceof GitError && /bad revision|unknown revision/.test(error.message)) return ''
       throw error
@@ -80,16 +125,14 @@ export class Repository {
     })
   }
 
-  /** The names of all files of a commit by their paths; links and other repositories within this one are none. */
-  async #files(commit: string): Promise<Map<string, string>> {
+  async #files(commit: string): Promise<Map<string, Tracked>> {
     const known = this.#trees.get(commit)
     if (known) return known
-    const entries = entriesOf(await git(this.folder, ['ls-tree', '-r', '-z', commit]))
     const files = new Map(
-      entries.flatMap((entry) => {
+      (await this.#entries(['ls-tree', '-r', '-z', commit])).map((entry) => {
         const tab = entry.indexOf('\t')
         const [mode, , id] = entry.slice(0, tab).split(' ')
-        return mode!.startsWith('100') ? [[entry.slice(tab + 1), id!] as const] : []
+        return [entry.slice(tab + 1), { mode: mode as FileMode, id: id! }] as const
       }),
     )
     // The last ones are asked for again and again, older ones never.
@@ -101,16 +144,20 @@ export class Repository {
   /** Without a commit, the state before the first one. */
   async stateAt(commit: string | undefined): Promise<CodeState> {
     if (!commit) return nothingYet
-    const ids = new Map(await this.#files(commit))
-    for (const path of this.#absent) ids.delete(path)
+    const files = new Map(await this.#files(commit))
+    for (const path of this.#absent) files.delete(path)
     return {
-      ids,
+      ids: new Map([...files].map(([path, { id }]) => [path, id])),
+      modes: new Map([...files].map(([path, { mode }]) => [path, mode])),
       read: async (paths) => {
-        const texts = await this.#texts([...new Set(paths.flatMap((path) => ids.get(path) ?? []))])
+        const wanted = paths.flatMap((path) => (files.has(path) ? [{ path, ...files.get(path)! }] : []))
+        const isElsewhere = ({ mode }: Tracked) => mode === '160000'
+        const ids = new Set(wanted.flatMap((file) => (isElsewhere(file) ? [] : [file.id])))
+        const texts = await this.#texts([...ids])
         return new Map(
-          paths.flatMap((path) => {
-            const text = texts.get(ids.get(path) ?? '')
-            return text === undefined ? [] : [[path, text] as const]
+          wanted.flatMap((file) => {
+            const text = isElsewhere(file) ? textOfCommit(file.id) : texts.get(file.id)
+            return text === undefined ? [] : [[file.path, text] as const]
           }),
         )
       },
@@ -119,7 +166,7 @@ export class Repository {
 
   async #texts(ids: readonly string[]): Promise<Map<string, string>> {
     const ask = (how: string, wanted: readonly string[]) =>
-      git(this.folder, ['cat-file', how], { input: wanted.map((id) => `${id}\n`).join('') })
+      this.#git(['cat-file', how], { input: wanted.map((id) => `${id}\n`).join('') })
     if (ids.length === 0) return new Map()
     // A repository may hold films.
     const sizes = (await ask('--batch-check', ids)).toString().split('\n')
@@ -144,12 +191,10 @@ export class Repository {
   /** Those of the files whose line ends git turns into its own when it takes them in. */
   async withOwnLineEnds(paths: readonly string[]): Promise<Set<string>> {
     if (paths.length === 0) return new Set()
-    const setting = await git(this.folder, ['config', '--get', 'core.autocrlf']).catch(() => '')
+    const setting = await this.#git(['config', '--get', 'core.autocrlf']).catch(() => '')
     const byDefault = /^(?:true|input|yes|on|1)$/i.test(setting.toString().trim())
     const input = paths.map((path) => `${path}\0`).join('')
-    const answers = entriesOf(
-      await git(this.folder, ['check-attr', '-z', '--stdin', 'text', 'eol'], { input }),
-    )
+    const answers = entriesOf(await this.#git(['check-attr', '-z', '--stdin', 'text', 'eol'], { input }))
     const attributes = new Map<string, { text?: string; eol?: string }>()
     for (let at = 0; at < answers.length; at += 3) {
       const [path, name, value] = answers.slice(at, at + 3)

@@ -48,14 +48,21 @@ export class Rounds {
     first: () => Promise<{ state: CodeState; at: string }>,
   ): Promise<Rounds> {
     const folder = reviewFolder(home, root)
-    const text = await readIfThere(join(folder, 'rounds.json'))
-    if (text !== null) return new Rounds(folder, JSON.parse(text) as Stored)
+    const known = await Rounds.known(home, root)
+    if (known) return known
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const { state, at } = await first()
     const rounds = new Rounds(folder, { version: 1, root, baseline: { id: randomUUID(), at }, rounds: [] })
     await writeBaseline(folder, rounds.baseline.id, state)
     await rounds.#save()
     return rounds
+  }
+
+  /** Undefined for a project that was never reviewed. */
+  static async known(home: string, root: string): Promise<Rounds | undefined> {
+    const folder = reviewFolder(home, root)
+    const text = await readIfThere(join(folder, 'rounds.json'))
+    return text === null ? undefined : new Rounds(folder, JSON.parse(text) as Stored)
   }
 
   get baseline(): Baseline {
@@ -81,13 +88,13 @@ export class Rounds {
   /**
    * Ends the round, and begins the next with the code that it led to. One that has changed nothing leaves no trace.
    *
-   * @param ids of all files as they are now
+   * @param files all of them, as they are now
    */
-  async end(round: Omit<EndedRound, 'baseline'>, ids: CodeState['ids']): Promise<void> {
+  async end(round: Omit<EndedRound, 'baseline'>, files: Pick<CodeState, 'ids' | 'modes'>): Promise<void> {
     const last = this.baseline
     // What was reviewed is kept, not what somebody has written since.
     const texts = new Map(round.changes.map(({ path, after }) => [path, after]))
-    const now = stateWith(await this.baselineState(), ids, texts)
+    const now = stateWith(await this.baselineState(), files, texts)
     const at = new Date().toISOString()
     const baseline = { id: randomUUID(), at }
     await writeBaseline(this.folder, baseline.id, now, last.id)

@@ -1,9 +1,20 @@
-import { copyFileSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { inflateRawSync } from 'node:zlib'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { granted } from '../../bridge/answers'
+import type { FirstChanges } from '../../bridge/services/quality'
 import { splitLines } from '../../review/model/lines'
 import { builtReader } from '../source-code/test/built-reader'
 import { projectOf, reviewer } from './test/reviewed-project'
@@ -50,7 +61,6 @@ test('the changes since the last commit are those of git', async () => {
   expect([workspace.source, workspace.baseline]).toEqual(['git', git('rev-parse', 'HEAD').trim()])
   expect(workspace.omitted).toEqual(['logo.png'])
 
-  rmSync(join(root, 'link.ts'))
   git('add', '--intent-to-add', '.')
   const counted = git('diff', 'HEAD', '--numstat', '--no-renames', '-z').split('\0').filter(Boolean)
   const expected = counted.map((entry) => entry.split('\t')).filter(([added]) => added !== '-')
@@ -72,6 +82,100 @@ test('the changes since the last commit are those of git', async () => {
     expect(old).toEqual(now)
   }
 })
+
+test.each(['git', 'round'] as const)(
+  'whatever git lists has its line, compared with the %s',
+  async (scope) => {
+    const { root, git, write, commit } = projectOf({
+      'was-binary': Buffer.from([0, 1, 2]),
+      'was-long.txt': 'x'.repeat(4_100_000),
+      'now-binary.txt': 'text\n',
+      'run.sh': 'echo\n',
+      'turned.txt': 'text\n',
+      'same.txt': 'same\n',
+      'gone.bin': Buffer.from([0]),
+      '.env': 'KEY=1\n',
+    })
+    symlinkSync('same.txt', join(root, 'link'))
+    const inner = projectOf({ 'a.txt': 'a\n' })
+    inner.commit()
+    git('init', '--quiet')
+    git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', inner.root, 'module')
+    commit()
+    git('-C', join(root, 'module'), 'commit', '--quiet', '--allow-empty', '--message', 'Next')
+    rmSync(join(root, 'link'))
+    symlinkSync('run.sh', join(root, 'link'))
+    symlinkSync('nowhere', join(root, 'new-link'))
+    chmodSync(join(root, 'run.sh'), 0o755)
+    rmSync(join(root, 'turned.txt'))
+    symlinkSync('same.txt', join(root, 'turned.txt'))
+    rmSync(join(root, 'gone.bin'))
+    write('was-binary', 'now a text\n')
+    write('was-long.txt', 'short\n')
+    write('now-binary.txt', Buffer.from([0]))
+    write('.env', 'KEY=2\n')
+    write('fresh/own/a.txt', 'a\n')
+    git('-C', join(root, 'fresh/own'), 'init', '--quiet')
+    write('node_modules/x/index.js', 'x\n')
+
+    const { choose, reviewWorkspace } = reviewer(program)
+    granted(await choose(root))
+    const { reviewWorkspace: shown } = granted(await reviewWorkspace({ scope }))
+    const listed = git('status', '--porcelain', '--untracked-files=all', '--no-renames', '-z')
+      .split('\0')
+      .filter(Boolean)
+    const paths = listed.map((entry) => entry.slice(3).replace(/(?<=^node_modules\/).+/, ''))
+    expect([...shown.changes.map(({ path }) => path), ...shown.omitted].sort()).toEqual(paths.sort())
+    expect(Object.values(shown.omissions!).map(({ status, reason }) => `${status} ${reason}`)).toEqual([
+      'modified secret',
+      'added folder',
+      'deleted noText',
+      'added folder',
+      'modified noText',
+    ])
+    const facts = shown.changes.map(({ path, status, modes, isEarlierHidden, hunks }) =>
+      [path, status, modes ?? (isEarlierHidden ? 'hidden' : ''), hunks.length].join(),
+    )
+    expect(facts).toEqual([
+      'link,modified,,1',
+      'module,modified,,1',
+      'new-link,added,120000,1',
+      'run.sh,modified,100644 → 100755,0',
+      'turned.txt,modified,100644 → 120000,1',
+      'was-binary,modified,hidden,1',
+      'was-long.txt,modified,hidden,1',
+    ])
+    // With the next round nothing is new any more.
+    const next = granted(await reviewWorkspace({ scope: 'round', reset: true })).reviewWorkspace
+    expect([next.changes, next.omitted]).toEqual([[], []])
+  },
+)
+
+test('before the first commit everything is new', async () => {
+  const { root, git } = projectOf({ 'a.ts': 'a\n' })
+  git('init', '--quiet')
+  const { choose, reviewWorkspace } = reviewer(program)
+  granted(await choose(root))
+  for (const scope of ['round', 'git'] as const) {
+    const { changes } = granted(await reviewWorkspace({ scope })).reviewWorkspace
+    expect(changes.map(({ path, status }) => [path, status])).toEqual([['a.ts', 'added']])
+  }
+})
+
+test.skipIf(process.platform === 'win32')(
+  'a project that git can not read keeps no other waiting',
+  async () => {
+    const [stuck, other] = [projectOf({ 'a.ts': 'a\n' }), projectOf({ 'b.ts': 'b\n' })]
+    stuck.commit()
+    execFileSync('mkfifo', [join(stuck.root, 'pipe')])
+    stuck.git('config', 'include.path', join(stuck.root, 'pipe'))
+    const { choose } = reviewer(program)
+    const waiting = choose(stuck.root)
+    await pause(300)
+    expect(granted(await choose(other.root)).snapshot!.files).toHaveLength(1)
+    expect((await waiting).success).toBe(false)
+  },
+)
 
 test('no program is started that a project names for git', async () => {
   const { root, git, write, commit } = projectOf({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
@@ -248,6 +352,21 @@ test('a window hears of changes, and of nothing else', async () => {
   await vi.waitFor(() => expect(changed().length).toBeGreaterThan(known), 30_000)
 })
 
+test('the first changes are there before all else', async () => {
+  const { root, write, commit } = projectOf({ 'a.ts': 'a\n', 'b.ts': 'b\n' })
+  commit()
+  write('a.ts', 'x'.repeat(3_000_000))
+  write('b.ts', 'new\n')
+  const { choose, heard } = reviewer(program)
+  granted(await choose(root))
+  const [{ workspace }] = heard('quality:first-changes') as [FirstChanges]
+  expect(workspace.changes.map(({ path, hunks }) => [path, hunks.length])).toEqual([
+    ['a.ts', 0],
+    ['b.ts', 1],
+  ])
+  expect(workspace.omissions).toEqual({ 'a.ts': { status: 'modified', reason: 'reading' } })
+})
+
 test('a repair goes only onto the text that it was made for', async () => {
   const { root, write } = projectOf({ 'a.ts': 'broken\r\n' })
   const { choose, applyRemediation, revertRemediation, answers } = reviewer(program)
@@ -278,6 +397,12 @@ test('new tests never take the place of a file', async () => {
   granted(await choose(root))
   const draft = (path: string) => ({ path, content: "import { test } from 'vitest'\n" })
   expect((await writeTests([draft('test/b.test.ts'), draft('a.test.ts')])).error).toMatch(/exists already/)
+  for (const path of ['src/b.ts', 'vite.config.ts', '.github/workflows/tests/b.yml', 'Makefile']) {
+    expect((await writeTests([draft('test/b.test.ts'), draft(path)])).error).toMatch(/no place for a test/)
+  }
+  expect(questions).toHaveLength(1)
+  // The second one needs a folder where the first has become a file.
+  expect((await writeTests([draft('test/b.test.ts'), draft('test/b.test.ts/c.test.ts')])).success).toBe(false)
   expect(existsSync(join(root, 'test'))).toBe(false)
   expect(await writeTests([draft('test/b.test.ts')])).toMatchObject({ success: true, installNeeded: true })
   expect(questions.at(-1)).toMatchObject({ kind: 'confirm', values: { files: 'test/b.test.ts' } })

@@ -17,7 +17,7 @@ export async function stateForGit(project: Project, commit: CodeState): Promise<
     converted.has(path) && cleanBlob === commit.ids.get(path) ? cleanBlob! : (blob ?? hash),
   )
   return {
-    ids: state.ids,
+    ...state,
     read: async (paths) => {
       const texts = await state.read(paths)
       // Git leaves the line ends alone where it has taken them in before.
@@ -37,6 +37,7 @@ const readAtOnce = 64
 
 const stateOf = (project: Project, idOf: (file: KnownFile, path: string) => string): CodeState => ({
   ids: new Map([...project.files].map(([path, file]) => [path, idOf(file, path)])),
+  modes: new Map([...project.files].map(([path, { mode }]) => [path, mode])),
   read: async (paths) => {
     const texts = new Map<string, string>()
     for (let at = 0; at < paths.length; at += readAtOnce) {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { visiblePieces } from '../../base/hidden-characters'
 import { timedWorker } from '../../platform/timed-worker'
 import { classNames } from '../../ui-kit/class-names'
 import type { HighlightJob } from './highlight.worker'
@@ -12,6 +13,12 @@ const highlight = timedWorker<HighlightJob, string | null>(
   () => new Worker(new URL('./highlight.worker.ts', import.meta.url), { type: 'module', name: 'highlight' }),
   10_000,
 )
+
+/** An example is somebody else's text: what turns its direction or can't be seen is named. */
+const shownCode = (code: string, named = (name: string) => name) =>
+  visiblePieces(code)
+    .map((piece) => (typeof piece === 'string' ? piece : named(piece.code)))
+    .join('')
 
 interface HighlightedCodeProps {
   code: string
@@ -31,8 +38,9 @@ export function HighlightedCode({ code, language, className }: HighlightedCodePr
     highlight({ code, language }, unwanted.signal).then(
       (colored) => {
         if (unwanted.signal.aborted || colored === null) return
-        cacheHtml(key, colored)
-        setLatest({ key, html: colored })
+        const html = shownCode(colored, (name) => `<mark dir="ltr">${name}</mark>`)
+        cacheHtml(key, html)
+        setLatest({ key, html })
       },
       // It stays readable without colours.
       () => {},
@@ -50,7 +58,7 @@ export function HighlightedCode({ code, language, className }: HighlightedCodePr
   }
   return (
     <pre className={classNames('kre-oas-highlighted-code kre-oas-code-plain', className)}>
-      <code>{code}</code>
+      <code>{shownCode(code)}</code>
     </pre>
   )
 }

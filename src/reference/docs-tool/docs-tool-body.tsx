@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { selfHostPageUrl } from '../../base/web-addresses'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
-import { BrokenTextNotice } from '../../documents/active-document/broken-text-notice'
+import { BrokenText, BrokenTextNotice } from '../../documents/active-document/broken-text'
 import { openInTest, openInText } from '../../documents/active-document/current-operation'
 import { useFrozenDocuments } from '../../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
@@ -69,8 +69,9 @@ function Documentation(actions: Pick<SpecleafProps, 'onEditOperation' | 'renderO
   const placeholder = <DocumentPlaceholder label={t('docs.loading')} />
   // Neither read nor refused yet.
   if (!document && !isBroken) return placeholder
-  // The viewer tells what is wrong with a text that never could be read, unless there is nothing in it.
-  const input = document ? normalizeSpecForPreview(document) : activeText().trim() || undefined
+  // In an empty text nothing is wrong yet: the viewer says how to begin.
+  if (!document && activeText().trim()) return <BrokenText />
+  const input = document ? normalizeSpecForPreview(document) : undefined
   return (
     <ChunkErrorBoundary scope="docs-tool-body" shows={input} loading={placeholder}>
       <LocalizedSpecleaf

@@ -1,5 +1,6 @@
 import { Download } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { DropdownMenu } from '../../ui-kit/dropdown-menu'
 import type { DocsFormat } from '../export/run-docs-export'
@@ -13,7 +14,7 @@ export function DownloadMenu() {
   const isRunning = percent !== undefined
   return (
     <>
-      {error && <span role="alert">{error}</span>}
+      {error && <span role="alert">{said(error)}</span>}
       <DropdownMenu
         ariaLabel={t('docs.export.download')}
         showCheck={false}

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import type { HostedDocumentLink } from '../../bridge/cloud/hosted-document-link'
 import type { Publication } from '../../bridge/cloud/publication'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { cloudOrigin, consoleAddress } from '../docs-tool/hosting/cloud-address'
 import { requestCloudHosting } from '../docs-tool/hosting/request-cloud-hosting'
@@ -46,7 +47,7 @@ export function PublishControl({ name, text, onChange }: PublishControlProps) {
   if (!cloudOrigin()) return null
   return (
     <>
-      {error && <span role="alert">{error}</span>}
+      {error && <span role="alert">{said(error)}</span>}
       {link && (
         <a href={consoleAddress(link)} target="_blank" rel="noopener noreferrer">
           {t('docs.hosting.manage')}

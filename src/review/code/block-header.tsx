@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import type { FileChange, Hunk, ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { relatedCodeForHunk } from '../model/related-code'
-import { blockId, markRead, useReadMarks } from '../progress/read-marks'
+import { isBlockRead, markRead, useReadMarks } from '../progress/read-marks'
 import { toggleOpen, useReviewView } from '../workbench/review-view'
 import { useHoverCard } from './hover-card'
 import { RelatedCodeList } from './related-code-list'
@@ -26,9 +26,8 @@ export const BlockHeader = memo(function BlockHeader(props: BlockHeaderProps) {
   const { awaitsSymbols } = snapshot
   const { t, i18n } = useTranslation()
   const hunk = change.hunks[block]!
-  const key = `${change.path}:${block}`
-  const id = blockId(workspace, change, block)
-  const isRead = useReadMarks(({ marks }) => marks[id] ?? false)
+  const key = `${change.path}:${hunk.id ?? block}`
+  const isRead = useReadMarks(({ marks }) => isBlockRead(marks, change, block))
   const isOpen = useReviewView(({ open }) => open[key] ?? false)
   const related = useMemo(
     () => relatedCodeForHunk(snapshot, workspace, change, hunk),
@@ -65,7 +64,7 @@ export const BlockHeader = memo(function BlockHeader(props: BlockHeaderProps) {
           leadingIcon={isRead ? <Check /> : undefined}
           aria-pressed={isRead}
           title={isRead ? undefined : `${t('qualityReview.markRead')} (R)`}
-          onClick={() => markRead(id, !isRead)}
+          onClick={() => markRead(change, block, !isRead)}
         >
           {t(isRead ? 'qualityReview.read' : 'qualityReview.markRead')}
         </Button>

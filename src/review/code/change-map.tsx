@@ -1,12 +1,11 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { groupBy } from '../../openapi/import/group-by'
-import type { FileChange, ReviewWorkspace } from '../model/records'
-import { blockId, useReadMarks } from '../progress/read-marks'
+import type { FileChange } from '../model/records'
+import { isBlockRead, useReadMarks } from '../progress/read-marks'
 import { lineOfHunk } from './block-header'
 
 interface ChangeMapProps {
-  workspace: ReviewWorkspace
   change: FileChange
   starts: readonly number[]
   rowCount: number
@@ -18,7 +17,7 @@ interface ChangeMapProps {
 const mostMarks = 200
 
 /** Where in the file its changes are, beside the scroll bar. Keys go from one to the next without it. */
-export function ChangeMap({ workspace, change, starts, rowCount, block, onBlock }: ChangeMapProps) {
+export function ChangeMap({ change, starts, rowCount, block, onBlock }: ChangeMapProps) {
   const { t } = useTranslation()
   const read = useReadMarks((state) => state.marks)
   const marks = useMemo(() => {
@@ -33,7 +32,7 @@ export function ChangeMap({ workspace, change, starts, rowCount, block, onBlock 
   return (
     <nav className="kr-change-map" aria-label={t('qualityReview.blocks', { count: starts.length })}>
       {marks.map(({ blocks, first, label, top }) => {
-        const isRead = blocks.every((index) => read[blockId(workspace, change, index)])
+        const isRead = blocks.every((index) => isBlockRead(read, change, index))
         return (
           <button
             key={first}

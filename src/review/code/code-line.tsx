@@ -1,5 +1,7 @@
 import { Fragment, type ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { CodeToken } from '../../ui-kit/highlight/highlighter'
+import { VisibleText } from '../../ui-kit/visible-text'
 import type { DiffRow } from '../model/aligned-rows'
 import type { SymbolLink, SymbolTarget } from './symbol-target'
 
@@ -7,7 +9,7 @@ import type { SymbolLink, SymbolTarget } from './symbol-target'
 const longestLine = 5000
 
 interface CodeLineProps {
-  row: Pick<DiffRow, 'text' | 'kind' | 'emphasis'>
+  row: Pick<DiffRow, 'text' | 'kind' | 'emphasis' | 'lineEnd'>
   tokens: readonly CodeToken[] | undefined
   links?: readonly SymbolLink[]
   /** Draws a name that leads somewhere. */
@@ -16,8 +18,9 @@ interface CodeLineProps {
 
 /** A line in its colours, with what has changed in it marked and its names leading to their definitions. */
 export function CodeLine({ row, tokens, links = [], linkTo }: CodeLineProps) {
-  const { text, kind, emphasis = [] } = row
-  const shown = text.slice(0, longestLine)
+  const { text, kind, emphasis = [], lineEnd } = row
+  // How a line ends is said where it matters.
+  const shown = text.slice(0, longestLine).replace(/\r$/, '')
   const linkEnd = ({ column, target }: SymbolLink) => column + target.name.length
   const cuts = new Set([...emphasis.flat(), ...links.flatMap((link) => [link.column, linkEnd(link)])])
   const pieces: ReactNode[] = []
@@ -28,14 +31,14 @@ export function CodeLine({ row, tokens, links = [], linkTo }: CodeLineProps) {
     if (!part) return
     const isChanged = emphasis.some(([from, to]) => from <= start && start < to)
     const link = links.find(({ column }) => column === start)
-    const content = link && linkTo ? linkTo(link.target) : part
+    const content = link && linkTo ? linkTo(link.target) : <VisibleText>{part}</VisibleText>
     pieces.push(
       isChanged || color || link ? (
         <span key={start} style={{ color }} data-changed={isChanged ? kind : undefined}>
           {content}
         </span>
       ) : (
-        <Fragment key={start}>{part}</Fragment>
+        <Fragment key={start}>{content}</Fragment>
       ),
     )
   }
@@ -48,6 +51,12 @@ export function CodeLine({ row, tokens, links = [], linkTo }: CodeLineProps) {
     <>
       {pieces}
       {text.length > longestLine && '…'}
+      {lineEnd && <LineEnd end={lineEnd} />}
     </>
   )
+}
+
+function LineEnd({ end }: { end: NonNullable<DiffRow['lineEnd']> }) {
+  const { t } = useTranslation()
+  return <small className="kr-line-end">{end === 'none' ? t('qualityReview.noLastBreak') : end}</small>
 }

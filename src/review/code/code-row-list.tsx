@@ -4,10 +4,11 @@ import { latinKey } from '../../base/latin-key'
 import type { ReviewFinding } from '../model/findings'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
+import { partlyRead, useReadMarks } from '../progress/read-marks'
 import { useReviewView } from '../workbench/review-view'
 import { BlockHeader } from './block-header'
 import { CodeRowView } from './code-row-view'
-import { type CodeRow, showsLine } from './code-rows'
+import { type CodeRow, isRowRead, showsLine } from './code-rows'
 import { useColoredLines } from './colored-text'
 import { FindingCard } from './finding-card'
 import { NextFile } from './next-file'
@@ -48,6 +49,8 @@ export function CodeRowList(props: CodeRowListProps) {
   const after = useColoredLines(text, language)
   const isBegun = useMemo(() => new Set(starts), [starts])
   const findings = useFindingsByRow(path, rows)
+  const readMarks = useReadMarks(({ marks }) => marks)
+  const partly = useMemo(() => partlyRead(readMarks, change), [readMarks, change])
 
   const virtualizer = useVirtualizer({
     count: rows.length,
@@ -117,7 +120,7 @@ export function CodeRowList(props: CodeRowListProps) {
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
       tabIndex={0}
       data-changed={starts.length > 0 || undefined}
-      data-new={change?.status === 'added' || undefined}
+      data-new={(change?.status === 'added' && partly.size === 0) || undefined}
       onScroll={followScrolling}
       onKeyDown={onKeyDown}
     >
@@ -135,6 +138,7 @@ export function CodeRowList(props: CodeRowListProps) {
               )}
               <CodeRowView
                 {...{ snapshot, path, row, isSplit, query }}
+                isRead={partly.has(row.block ?? -1) && isRowRead(readMarks, change!, row)}
                 oldTokens={before[(row.old ?? 1) - 1]}
                 newTokens={after[(row.current ?? 1) - 1]}
               />

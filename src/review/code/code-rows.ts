@@ -1,6 +1,7 @@
 import { alignHunkRows, type DiffRow } from '../model/aligned-rows'
 import { splitLines } from '../model/lines'
 import type { FileChange, Side } from '../model/records'
+import { isLineRead, type ReadMarks } from '../progress/read-marks'
 import type { CodeView, DiffLayout } from '../workbench/review-view'
 
 export interface CodeRow extends DiffRow {
@@ -67,3 +68,12 @@ export function showsLine(row: CodeRow, side: Side, line: number): boolean {
   if (side === 'old') return left.kind === 'delete' && left.old === line
   return (right.kind === 'add' || row.kind !== 'delete') && right.current === line
 }
+
+/** Whether all that has changed in a row was read. */
+export const isRowRead = (marks: ReadMarks['marks'], change: FileChange, row: CodeRow): boolean =>
+  [row.left ?? row, row.right ?? row].every(({ kind, old, current }) => {
+    if (kind === 'same') return true
+    return kind === 'delete'
+      ? isLineRead(marks, change, 'old', old!)
+      : isLineRead(marks, change, 'new', current!)
+  })

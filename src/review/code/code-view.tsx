@@ -3,12 +3,12 @@ import { useTranslation } from 'react-i18next'
 import { EmptyState } from '../../ui-kit/empty-state'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { fileOf } from '../model/related-code'
-import { changeOf } from '../model/review-context'
-import { blockId, markRead, nextUnread, useReadMarks } from '../progress/read-marks'
+import { changeOf, omissionOf } from '../model/review-context'
+import { markRead, nextUnread, useReadMarks } from '../progress/read-marks'
 import { openFile, useReviewView } from '../workbench/review-view'
 import { ChangeMap } from './change-map'
 import { type CodeList, CodeRowList } from './code-row-list'
-import { blockStarts, codeRows, matchingRows } from './code-rows'
+import { blockStarts, type CodeRow, codeRows, isRowRead, matchingRows } from './code-rows'
 import { CodeTools } from './code-tools'
 import { useOnceColored } from './colored-text'
 import { FileHeader } from './file-header'
@@ -20,6 +20,13 @@ import './code-view.css'
 interface CodeViewProps {
   snapshot: ProjectSnapshot
   workspace: ReviewWorkspace
+}
+
+const reasonTexts = {
+  noText: 'qualityReview.hidden.noText',
+  secret: 'qualityReview.hidden.secret',
+  folder: 'qualityReview.hidden.folder',
+  reading: 'qualityReview.scanPhase.diff',
 }
 
 /** Lines that are read at once. */
@@ -43,6 +50,15 @@ export function CodeView({ snapshot, workspace }: CodeViewProps) {
   }, [path, change, text])
   const file = useOnceColored(next)
   if (!path) return <EmptyState title={t('qualityReview.empty')} />
+  const omission = omissionOf(workspace, path)
+  if (omission) {
+    return (
+      <EmptyState
+        title={<bdi>{path}</bdi>}
+        description={`${t(`qualityReview.${omission.status}`)} · ${t(reasonTexts[omission.reason])}`}
+      />
+    )
+  }
   return file && <FileCode key={file.path} {...{ snapshot, workspace, file }} />
 }
 
@@ -69,7 +85,11 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
 
   function showBlock(next: number) {
     setBlock(next)
-    list.current?.show(starts[next]!, 'start')
+    const { marks } = useReadMarks.getState()
+    const start = starts[next]!
+    const isNext = (row: CodeRow) => row.block === rows[start]!.block && !isRowRead(marks, change!, row)
+    const unread = rows.findIndex(isNext)
+    list.current?.show(unread < 0 ? start : unread, 'start')
   }
 
   function showMatch(next: number, among = matches) {
@@ -86,7 +106,7 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
   /** Marks a change as read and goes on to the next, in the next file where it was the last. */
   function readOn() {
     if (!change || starts.length === 0) return
-    markRead(blockId(workspace, change, block), true)
+    markRead(change, block, true)
     if (block + 1 < starts.length) return showBlock(block + 1)
     const next = nextUnread(useReadMarks.getState().marks, workspace, change.path)
     if (next) openFile(next)
@@ -132,7 +152,7 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
             />
           </HoverCardArea>
           {change && starts.length > 0 && (
-            <ChangeMap {...{ workspace, change, starts, block }} rowCount={rows.length} onBlock={showBlock} />
+            <ChangeMap {...{ change, starts, block }} rowCount={rows.length} onBlock={showBlock} />
           )}
         </div>
       )}

@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { turnsDirection } from '../../base/hidden-characters'
 import { FileKindIcon } from '../file-kind-icon'
 import type { ProjectSnapshot } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -14,16 +15,19 @@ interface FileHeaderProps {
 }
 
 /** Which file is on view, how it has changed and what its review has come to. */
-export function FileHeader({ snapshot, file: { path, change }, children }: FileHeaderProps) {
+export function FileHeader({ snapshot, file: { path, change, text }, children }: FileHeaderProps) {
   const { t } = useTranslation()
   const entry = snapshot.symbolMap.files[path]
   const facts = [
     change
       ? `${t(`qualityReview.${change.status}`)} · ${t('qualityReview.blocks', { count: change.hunks.length })}`
       : t('qualityReview.unchanged'),
+    change?.modes,
+    change?.isEarlierHidden && t('qualityReview.hidden.earlier'),
     entry?.parser === 'tree-sitter' ? 'AST' : 'Lexical',
     entry?.incomplete && t('qualityReview.partial'),
   ]
+  const isTurned = useMemo(() => turnsDirection(text), [text])
   const nameAt = path.lastIndexOf('/') + 1
   return (
     <header className="kr-file-header">
@@ -38,6 +42,7 @@ export function FileHeader({ snapshot, file: { path, change }, children }: FileH
         <p>
           <span>{facts.filter(Boolean).join(' · ')}</span>
           <ReviewLine path={path} />
+          {isTurned && <strong data-tone="failed">{t('baseUi.turningCharacter')}</strong>}
         </p>
       </div>
       {children}

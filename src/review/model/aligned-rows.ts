@@ -13,6 +13,8 @@ export interface DiffRow {
   block?: number
   /** What changed within the line, where it has a counterpart. */
   emphasis?: CharacterRange[]
+  /** How the line ends, where nothing else tells it from its other version. */
+  lineEnd?: 'CRLF' | 'LF' | 'none'
 }
 
 /** The whole new text with what it replaced, each edited line beside its old version. */
@@ -30,10 +32,37 @@ export function alignHunkRows({ before, after, hunks }: FileChange): DiffRow[] {
     const added = current
       .slice(j, j + newCount)
       .map((text): DiffRow => ({ current: ++j, text, kind: 'add', block }))
+    tellEnds(
+      deleted,
+      i === old.length && !before.endsWith('\n'),
+      added,
+      j === current.length && !after.endsWith('\n'),
+    )
     for (const row of pairHunkRows(deleted, added)) rows.push(row)
   }
   while (j < current.length) same()
   return rows
+}
+
+/** Lines that look alike say why they are two. */
+function tellEnds(deleted: DiffRow[], isOldOpen: boolean, added: DiffRow[], isNewOpen: boolean): void {
+  const endsOf = (rows: DiffRow[], isOpen: boolean) =>
+    rows.map((row, index) => {
+      const end = row.text.endsWith('\r') ? 'CRLF' : 'LF'
+      return {
+        row,
+        line: row.text.replace(/\r$/, ''),
+        end: isOpen && index === rows.length - 1 ? 'none' : end,
+      } as const
+    })
+  const [old, now] = [endsOf(deleted, isOldOpen), endsOf(added, isNewOpen)]
+  const byLine = new Map(old.map((one) => [one.line, one]))
+  for (const { row, line, end } of now) {
+    const other = byLine.get(line)
+    if (!other || other.end === end) continue
+    row.lineEnd = end
+    other.row.lineEnd = other.end
+  }
 }
 
 const mostPairs = 10_000

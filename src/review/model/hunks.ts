@@ -28,7 +28,7 @@ export function hunksOf(before: string, after: string): Hunk[] {
       return numbers.size - 1
     })
   const [a, b] = [numbered(old), numbered(now)]
-  const found = joined(stretches(a, b))
+  const found = joined(differences(a, b))
   const ids = new Map<string, number>()
   return found.map((stretch, index) => {
     settle(stretch, old, now, found[index - 1], found[index + 1])
@@ -64,7 +64,8 @@ function joined(all: Iterable<Stretch>): Stretch[] {
   return result
 }
 
-function stretches(a: Int32Array, b: Int32Array): Stretch[] {
+/** Where two lists differ, from the first place to the last. */
+export function differences(a: Int32Array, b: Int32Array): Stretch[] {
   const found: Stretch[] = []
   const open: Stretch[] = [{ old: [0, a.length], now: [0, b.length] }]
   for (let part = open.pop(); part; part = open.pop()) {

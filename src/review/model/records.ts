@@ -81,6 +81,17 @@ export interface FileChange {
   /** Empty where there is no file any more. */
   after: string
   hunks: Hunk[]
+  /** What git keeps of a path beside its text, where that has changed or is unusual. */
+  modes?: string
+  /** There was a file, but no text that could be shown. */
+  isEarlierHidden?: boolean
+}
+
+/** A changed path whose text is not shown. */
+export interface Omission {
+  status: FileChange['status']
+  /** No text that people read, one that may hold keys, a folder with code of its own, or still on its way. */
+  reason: 'noText' | 'secret' | 'folder' | 'reading'
 }
 
 export interface ProjectRevision {
@@ -120,6 +131,8 @@ export interface ReviewWorkspace {
   graph: ImportGraph
   /** Changed paths whose texts are not shown. */
   omitted: string[]
+  /** Why not, by path; missing for rounds that ended long ago. */
+  omissions?: Record<string, Omission>
 }
 
 export interface ScanProgress {

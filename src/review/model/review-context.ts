@@ -5,6 +5,7 @@ import { openLinesOf, openSource } from './open-source'
 import type {
   FileChange,
   ImportBinding,
+  Omission,
   ProjectSnapshot,
   ReviewWorkspace,
   Side,
@@ -22,6 +23,9 @@ export interface ReviewTarget {
   /** Place of the hunk in the change. */
   hunk: number
 }
+
+export const linesOfTarget = ({ side, from, to }: ReviewTarget) =>
+  Array.from({ length: to - from + 1 }, (_, index) => ({ side, line: from + index }))
 
 /** What one request asks about. */
 export type ReviewBatch = ReviewTarget[]
@@ -164,6 +168,10 @@ export function changeOf(workspace: ReviewWorkspace, path: string): FileChange |
   }
   return changes.get(path)
 }
+
+/** A changed path that has nothing to be shown. */
+export const omissionOf = ({ omissions }: ReviewWorkspace, path: string): Omission | undefined =>
+  omissions?.[path] ?? omissions?.[`${path}/`]
 
 /** The lines of a target on either side: on the other one those that stand as far from the hunk's start. */
 function rangeOf(target: ReviewTarget, change: FileChange, side: Side): { first: number; last: number } {

@@ -143,7 +143,7 @@ function ChangedFiles({ workspace, awaitsSymbols, module, onClear }: ChangedFile
             {rows.slice(0, limit).map(({ change, lines }) => (
               <ChangedFile
                 key={change.path}
-                {...{ workspace, change, lines }}
+                {...{ change, lines }}
                 references={awaitsSymbols ? '…' : (graph.dependents[change.path]?.length ?? 0)}
               />
             ))}
@@ -161,17 +161,16 @@ function ChangedFiles({ workspace, awaitsSymbols, module, onClear }: ChangedFile
 }
 
 interface ChangedFileProps {
-  workspace: ReviewWorkspace
   change: FileChange
   lines: ReturnType<typeof changedLines>
   references: number | '…'
 }
 
-function ChangedFile({ workspace, change, lines, references }: ChangedFileProps) {
+function ChangedFile({ change, lines, references }: ChangedFileProps) {
   const { t } = useTranslation()
   const { path } = change
   const review = useReviewProgressStore(({ files }) => files[path])
-  const isRead = useReadMarks(({ marks }) => isAllRead(marks, workspace, change))
+  const isRead = useReadMarks(({ marks }) => isAllRead(marks, change))
   const found = review?.findings.length ?? 0
   return (
     <tr data-read={isRead || undefined} onClick={() => openChanges(path)}>

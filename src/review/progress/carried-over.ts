@@ -1,44 +1,92 @@
-import { type JudgedLines, nameOfTarget, pieceAt, targetsOf } from '../model/judged-lines'
+import type { ReviewFinding } from '../model/findings'
+import { changedLines, followLines, isMarked, type LineMarks, withMarks } from '../model/line-marks'
 import type { FileChange, ReviewWorkspace } from '../model/records'
 import type { FileReviewState } from './file-review-state'
 
+type Files = Readonly<Record<string, FileReviewState>>
+
+/** What is known of the lines of one change. */
+export interface Judgement {
+  judged: LineMarks
+  findings: ReviewFinding[]
+}
+
 /**
- * What stays true of a review after somebody has gone on writing: changed lines that are as they were need not be judged
- * again, and what was found in them goes along to where they stand now.
+ * What stays true of a review after somebody has gone on writing: lines that are as they were need not be judged again,
+ * and what was found in them goes along to where they stand now.
+ *
+ * @param own of this very state of the code
+ * @param reviews of this project, the best first: the others tell only what that does not know
  */
 export function carriedOver(
-  files: Readonly<Record<string, FileReviewState>>,
+  own: Files,
+  reviews: readonly Files[],
   { changes, revision }: ReviewWorkspace,
 ): Record<string, FileReviewState> {
   return Object.fromEntries(
     changes.flatMap((change) => {
-      const state = files[change.path] && stateIn(change, files[change.path]!, revision)
+      const states = reviews.flatMap((files) => files[change.path] ?? [])
+      const state = states.length > 0 && stateIn(change, revision, own[change.path], states)
       return state ? [[change.path, state]] : []
     }),
   )
 }
 
-function stateIn(change: FileChange, last: FileReviewState, revision: string): FileReviewState | undefined {
-  const names = Array.from(
-    targetsOf(change),
-    (target) => [nameOfTarget(change, target), target.from] as const,
-  )
-  const judged: JudgedLines = Object.fromEntries(names.filter(([name]) => name in last.judged))
-  const isDone = names.every(([name]) => name in judged)
-  if (!isDone && Object.keys(judged).length === 0) return undefined
-  const findings = last.findings.flatMap((finding) => {
-    const piece = pieceAt(last.judged, finding.side, finding.line) ?? ''
-    const from = judged[piece]
-    if (from === undefined) return []
-    return [{ ...finding, revision, line: finding.line - last.judged[piece]! + from }]
-  })
-  const { completed } = last
+function stateIn(
+  change: FileChange,
+  revision: string,
+  own: FileReviewState | undefined,
+  earlier: readonly FileReviewState[],
+): FileReviewState | undefined {
+  const lines = [...changedLines(change)]
+  let found: Judgement = { judged: '', findings: [] }
+  const isKnown = ({ side, line }: (typeof lines)[number]) => isMarked(found.judged, change, side, line)
+  for (const state of own ? [own, ...earlier] : earlier) {
+    if (lines.length > 0 && lines.every(isKnown)) break
+    found = joined(change, found, judgementNow(change, revision, state))
+  }
+  const isDone = lines.every(isKnown)
+  // Why it failed is told until somebody tries again.
+  if (own && (own.status === 'done' || !isDone)) return { ...own, ...found }
+  if (!isDone && !lines.some(isKnown)) return undefined
+  const { completed } = earlier[0]!
   // How many batches are left, the next run will know.
   return {
-    status: isDone ? 'done' : 'pending',
-    completed,
-    total: completed + (isDone ? 0 : 1),
-    judged,
-    findings,
+    ...{ status: isDone ? 'done' : 'pending', completed, total: completed + (isDone ? 0 : 1) },
+    ...found,
   }
+}
+
+/** What was said of an earlier state of a change, where it still holds. */
+export function judgementNow(
+  change: FileChange,
+  revision: string,
+  { judged, findings }: Judgement,
+): Judgement {
+  const { marks, lineNow } = followLines(judged, change)
+  return {
+    judged: marks,
+    findings: findings.flatMap((finding) => {
+      const line = lineNow(finding.side, finding.line)
+      return line === undefined ? [] : [{ ...finding, revision, line }]
+    }),
+  }
+}
+
+/** Adds what another judgement of the same change says of lines that the first does not know. */
+export function joined(change: FileChange, first: Judgement, other: Judgement): Judgement {
+  const isNew = ({ side, line }: { side: ReviewFinding['side']; line: number }) =>
+    !isMarked(first.judged, change, side, line)
+  const ids = new Set(first.findings.map(({ id }) => id))
+  const findings = other.findings.filter(isNew).map((finding) => {
+    let { id } = finding
+    // Another line stands now where one with the same fault stood then.
+    for (let times = 2; ids.has(id); times++) id = `${finding.id}-${times}`
+    ids.add(id)
+    return { ...finding, id }
+  })
+  const lines = Array.from(changedLines(change)).filter(({ side, line }) =>
+    isMarked(other.judged, change, side, line),
+  )
+  return { judged: withMarks(first.judged, change, lines), findings: [...first.findings, ...findings] }
 }

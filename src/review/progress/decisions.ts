@@ -1,6 +1,6 @@
 import { isRecord, isText } from '../../base/record'
 import { type AgentReportResult, isAssessment } from '../model/agent-report'
-import { lastReview, reviewAt } from './review-key'
+import { reviewsLike } from './review-key'
 import { keepInMap, readStoredMap } from './stored-map'
 
 const dispositions = ['confirmed', 'dismissed', 'pending'] as const
@@ -35,16 +35,22 @@ const stored = readStoredMap<ReviewDecisions>(
 )
 
 /** Findings outlive the code around them, and what was decided of them with them. */
-export const readDecisions = (reviewKey: string): ReviewDecisions =>
-  stored.get(reviewKey) ?? lastReview(stored, reviewKey) ?? { chosen: [], dispositions: {}, reports: [] }
+export function readDecisions(reviewKey: string): ReviewDecisions {
+  const reviews = reviewsLike(stored, reviewKey).map(({ entry }) => entry)
+  const { chosen, reports } = reviews[0] ?? { chosen: [], reports: [] }
+  const dispositions = Object.assign({}, ...reviews.reverse().map((review) => review.dispositions))
+  return { chosen, dispositions, reports }
+}
 
 /** What was chosen for an agent in an earlier state of the code. */
 export const chosenAt = (reviewKey: string, revision: string): string[] =>
-  reviewAt(stored, reviewKey, revision)?.chosen ?? []
+  reviewsLike(stored, reviewKey).find((review) => review.revision === revision)?.entry.chosen ?? []
 
 export function storeDecisions(reviewKey: string, decisions: ReviewDecisions): void {
   const { chosen, dispositions, reports } = decisions
   const isEmpty = chosen.length + Object.keys(dispositions).length + reports.length === 0
   // Reviews that were only looked at must not push out others.
-  if (!isEmpty || stored.has(reviewKey)) keepInMap(storageKey, stored, reviewKey, decisions)
+  if (!isEmpty || reviewsLike(stored, reviewKey).length > 0) {
+    keepInMap(storageKey, stored, reviewKey, decisions)
+  }
 }

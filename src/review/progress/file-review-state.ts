@@ -1,6 +1,6 @@
 import { isRecord, isText } from '../../base/record'
 import type { ReviewFinding } from '../model/findings'
-import type { JudgedLines } from '../model/judged-lines'
+import { isLineMarks, type LineMarks } from '../model/line-marks'
 
 const statuses = ['pending', 'running', 'done', 'failed'] as const
 
@@ -10,7 +10,8 @@ export interface FileReviewState {
   /** Of the batches that hold lines of it. */
   completed: number
   total: number
-  judged: JudgedLines
+  /** The lines that a model has seen. */
+  judged: LineMarks
   findings: ReviewFinding[]
   /** Why it failed last. */
   error?: string
@@ -29,7 +30,6 @@ export const isFileReviewState = (state: unknown): boolean =>
   isCount(state.completed) &&
   isCount(state.total) &&
   state.completed <= state.total &&
-  isRecord(state.judged) &&
-  Object.values(state.judged).every(isCount) &&
+  isLineMarks(state.judged) &&
   Array.isArray(state.findings) &&
   state.findings.every((finding) => isRecord(finding) && isText(finding.id) && isText(finding.path))

@@ -3,7 +3,7 @@ import { isRecord } from '../../base/record'
 import type { ReviewWorkspace } from '../model/records'
 import { carriedOver } from './carried-over'
 import { type FileReviewState, isFileReviewState } from './file-review-state'
-import { lastReview } from './review-key'
+import { reviewsLike } from './review-key'
 import { keepInMap, readStoredMap } from './stored-map'
 
 interface Progress {
@@ -20,6 +20,9 @@ export interface ReviewProgressStore extends Progress {
 
 const storageKey = 'korrindal.review.sessions.v1'
 
+/** Of one project. Edits that were taken back find their findings there. */
+const mostStates = 4
+
 const stored = readStoredMap<Progress>(
   storageKey,
   ({ files }) => isRecord(files) && Object.values(files).every(isFileReviewState),
@@ -31,13 +34,17 @@ export const useReviewProgressStore = create<ReviewProgressStore>()((set, get) =
   update(changed) {
     const files = { ...get().files, ...changed }
     set({ files })
-    keepInMap(storageKey, stored, get().key, { files: atRest(files) })
+    const { key } = get()
+    // While an agent writes, one review passes through many states. They must not push out others.
+    for (const old of reviewsLike(stored, key).slice(mostStates)) stored.delete(old.key)
+    keepInMap(storageKey, stored, key, { files: atRest(files) })
   },
   activate(key, workspace) {
     if (key === get().key) return
     // Each saved file makes a new review. It is stored when somebody goes on with it: others need the place.
-    const files = stored.get(key)?.files ?? carriedOver(lastReview(stored, key)?.files ?? {}, workspace)
-    set({ key, files })
+    const reviews = reviewsLike(stored, key).map(({ entry }) => entry.files)
+    const own = stored.get(key)?.files ?? {}
+    set({ key, files: { ...own, ...carriedOver(own, reviews, workspace) } })
   },
 }))
 

@@ -2,11 +2,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { change, snapshotOf, workspaceOf } from '../model/test/records'
 import type { FileReviewState } from './file-review-state'
-import { blockId, isAllRead, markRead, useReadMarks } from './read-marks'
+import { isAllRead, isBlockRead, markRead, nextUnread, partlyRead, useReadMarks } from './read-marks'
 import { readStoredMap, writeStoredMap } from './stored-map'
 
 const state = (parts: Partial<FileReviewState> = {}): FileReviewState => ({
-  ...{ status: 'done', completed: 1, total: 1, judged: { 'new a 0': 1 }, findings: [] },
+  ...{ status: 'done', completed: 1, total: 1, judged: 'a--', findings: [] },
   ...parts,
 })
 
@@ -43,7 +43,7 @@ test('what is unreadable is left out, one by one', async () => {
   const pairs = [
     ['good', good],
     ['count', { ...good, files: { 'a.ts': state({ completed: 2 }) } }],
-    ['lines', { ...good, files: { 'a.ts': state({ judged: { a: -1 } }) } }],
+    ['lines', { ...good, files: { 'a.ts': state({ judged: 'a-' }) } }],
     ['finding', { ...good, files: { 'a.ts': state({ findings: [{ id: 1 }] as never }) } }],
     ['odd', good, 1],
   ]
@@ -74,7 +74,36 @@ test('where room is short, the oldest reviews go', () => {
 test('an edit that was read in one file is still to be read in another', () => {
   const changes = ['a.ts', 'b.ts'].map((path) => change(path, 'one\n', 'two\n'))
   const workspace = workspaceOf(snapshotOf({}), changes)
-  markRead(blockId(workspace, changes[0]!, 0), true)
+  markRead(changes[0]!, 0, true)
   const { marks } = useReadMarks.getState()
-  expect(changes.map((one) => isAllRead(marks, workspace, one))).toEqual([true, false])
+  expect(changes.map((one) => isAllRead(marks, one))).toEqual([true, false])
+  expect(nextUnread(marks, workspace, 'b.ts')).toBeUndefined()
+})
+
+test('after an edit only the lines that are new are still to be read', () => {
+  const first = change('c.ts', '', 'one\ntwo\nthree\n')
+  markRead(first, 0, true)
+  const edited = change('c.ts', '', 'one\n2\nthree\n')
+  const { marks } = useReadMarks.getState()
+  expect([isBlockRead(marks, edited, 0), partlyRead(marks, edited)]).toEqual([false, new Set([0])])
+  expect(isAllRead(marks, first)).toBe(true)
+})
+
+test('what was decided stays with the findings, also when somebody goes back to an earlier state', async () => {
+  const { decisions } = await open()
+  const keyOf = (revision: string) => JSON.stringify(['prompt', '/project', 'base', revision, 'en'])
+  const decide = (revision: string, id: string, chosen: string[]) => {
+    const { dispositions } = decisions.readDecisions(keyOf(revision))
+    const next = { dispositions: { ...dispositions, [id]: 'confirmed' as const }, chosen, reports: [] }
+    decisions.storeDecisions(keyOf(revision), next)
+  }
+  decide('one', 'a', ['a'])
+  decide('two', 'b', ['a', 'b'])
+  const whole = { dispositions: { a: 'confirmed', b: 'confirmed' }, chosen: ['a', 'b'], reports: [] }
+  expect([decisions.readDecisions(keyOf('one')), decisions.readDecisions(keyOf('three'))]).toEqual([
+    whole,
+    whole,
+  ])
+  decisions.storeDecisions(keyOf('three'), { chosen: [], dispositions: {}, reports: [] })
+  expect(decisions.readDecisions(keyOf('four')).chosen).toEqual([])
 })

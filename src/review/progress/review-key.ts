@@ -17,29 +17,17 @@ export const reviewKey = (
 ): string => JSON.stringify([promptVersion, root, baseline, revision, language])
 
 /**
- * The last review of the same project, of whichever state of its code: of what is compared with the same baseline, if
- * there is one.
+ * What is stored of a project, of whichever state of its code. What is compared with the same baseline comes first, and
+ * of that the newest.
  */
-export function lastReview<Entry>(stored: ReadonlyMap<string, Entry>, key: string): Entry | undefined {
-  const reviews = reviewsLike(stored, key)
-  const [, , baseline] = partsOf(key)
-  return (reviews.findLast((review) => review.baseline === baseline) ?? reviews.at(-1))?.entry
-}
-
-/** The review of an earlier state of the same project. */
-export const reviewAt = <Entry>(
-  stored: ReadonlyMap<string, Entry>,
-  key: string,
-  revision: string,
-): Entry | undefined => reviewsLike(stored, key).findLast((review) => review.revision === revision)?.entry
-
-function reviewsLike<Entry>(stored: ReadonlyMap<string, Entry>, key: string) {
-  const [version, root, , , language] = partsOf(key)
-  return [...stored].flatMap(([other, entry]) => {
-    const [itsVersion, itsRoot, baseline, revision, itsLanguage] = partsOf(other)
+export function reviewsLike<Entry>(stored: ReadonlyMap<string, Entry>, key: string) {
+  const [version, root, baseline, , language] = partsOf(key)
+  const reviews = [...stored].reverse().flatMap(([other, entry]) => {
+    const [itsVersion, itsRoot, itsBaseline, revision, itsLanguage] = partsOf(other)
     const isLike = itsVersion === version && itsRoot === root && itsLanguage === language
-    return isLike ? [{ baseline, revision, entry }] : []
+    return isLike ? [{ key: other, isSame: itsBaseline === baseline, revision, entry }] : []
   })
+  return [...reviews.filter(({ isSame }) => isSame), ...reviews.filter(({ isSame }) => !isSame)]
 }
 
 const partsOf = (key: string): unknown[] => listOf(tryJson(key))

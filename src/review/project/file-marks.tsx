@@ -15,7 +15,7 @@ export function FileMarks({ path, status, test }: { path: string } & FileTreeMet
   const review = useReviewProgressStore(({ files }) => files[path])
   const workspace = useReviewProject((state) => state.workspace)
   const change = workspace && changeOf(workspace, path)
-  const isRead = useReadMarks(({ marks }) => change !== undefined && isAllRead(marks, workspace!, change))
+  const isRead = useReadMarks(({ marks }) => change !== undefined && isAllRead(marks, change))
   const { tone, label } = reviewStateLabel(review)
   return (
     <>

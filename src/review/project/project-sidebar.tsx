@@ -10,7 +10,7 @@ import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
 import { BackLink } from '../back-link'
 import { FileKindIcon } from '../file-kind-icon'
-import type { FileChange, ProjectSnapshot } from '../model/records'
+import type { ProjectSnapshot } from '../model/records'
 import { useQualityStore } from '../quality-store'
 import { openFile, useReviewView } from '../workbench/review-view'
 import { FileMarks } from './file-marks'
@@ -57,19 +57,23 @@ export function ProjectSidebar({ foot }: { foot: ReactNode }) {
   )
 }
 
-const noChanges: FileChange[] = []
-
 function ProjectFiles({ snapshot }: { snapshot: ProjectSnapshot }) {
   const { t } = useTranslation()
   const [scope, setScope] = useState<'changed' | 'all'>('changed')
-  const changes = useReviewProject((state) => state.workspace?.changes) ?? noChanges
+  const workspace = useReviewProject((state) => state.workspace)
   const loading = useReviewProject((state) => state.loading)
   const items = useMemo(
     (): FileTreeItem[] =>
       scope === 'changed'
-        ? changes.map(({ path, status }) => ({ path, status }))
+        ? [
+            ...(workspace?.changes ?? []).map(({ path, status }) => ({ path, status })),
+            ...(workspace?.omitted ?? []).map((path) => ({
+              path,
+              status: workspace!.omissions?.[path]?.status,
+            })),
+          ]
         : snapshot.files.map(({ path, test }) => ({ path, test })),
-    [scope, changes, snapshot],
+    [scope, workspace, snapshot],
   )
   return (
     <>

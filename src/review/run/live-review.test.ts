@@ -4,7 +4,7 @@ import type { AiChatAnswer, AiChatRequest } from '../../bridge/services/ai'
 import type { ReviewContext } from '../model/review-context'
 import { change, lines, snapshotOf, workspaceOf } from '../model/test/records'
 
-type Reply = AiChatAnswer | { findings: object[] } | string | 'never'
+type Reply = AiChatAnswer | { findings: object[] } | string | 'never' | Promise<{ findings: object[] }>
 
 const finding = (path: string, line: number, title = 'Breaks') => ({
   ...{ path, side: 'new', line, priority: 'P1', title, evidence: 'e', recommendation: 'r' },
@@ -29,7 +29,8 @@ function service(...replies: Reply[]) {
       taskId,
       at: Date.now(),
     })
-    const reply = replies.shift() ?? { findings: [] }
+    const next = replies.shift() ?? { findings: [] }
+    const reply = next instanceof Promise ? await next : next
     if (reply === 'never') return new Promise(() => {})
     if (typeof reply === 'object' && 'success' in reply) return reply
     const content = typeof reply === 'string' ? reply : JSON.stringify(reply)
@@ -127,16 +128,53 @@ test('a stopped review goes on where it was, after a restart too, and pays for n
   expect(Object.values(later.progress.getState().files).every((file) => file.status === 'done')).toBe(true)
 })
 
-test('a new state of the code ends the review of the old one', async () => {
+test('a review of another project ends the one that is running', async () => {
   const { snapshot, workspace } = manyFiles(1)
   service('never')
-  const { startReview, progress, reviewKey } = await open()
+  const { startReview, showReview, progress } = await open()
   const running = startReview(snapshot, workspace)
   await vi.waitFor(() => expect(progress.getState().files['f00.ts']?.status).toBe('running'))
-  const next = { ...workspace, revision: 'next' }
-  progress.getState().activate(reviewKey(snapshot, next), next)
+  showReview({ ...snapshot, root: '/other' }, workspace)
   await running
   expect(progress.getState().files).toEqual({})
+})
+
+test('while somebody goes on writing, a review keeps its answers and asks for what is new', async () => {
+  const { snapshot, workspace } = manyFiles(8)
+  let answer = (_: { findings: object[] }) => {}
+  const asked = service(
+    new Promise((resolve) => {
+      answer = resolve
+    }),
+  )
+  const { startReview, showReview, fileOf } = await open()
+  const running = startReview(snapshot, workspace)
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+
+  // Of the file under judgement a line is edited, and one comes before it; another file is written anew.
+  const texts = { 'f00.ts': 'first\nf00.ts 1\nedited\nf00.ts 3\n', 'f06.ts': 'all new\n' }
+  const changes = workspace.changes.map((one) =>
+    one.path in texts ? change(one.path, '', texts[one.path as keyof typeof texts]) : one,
+  )
+  showReview(snapshot, { ...workspaceOf(snapshot, changes), revision: 'next' })
+  answer({
+    findings: [finding('f00.ts', 2, 'Edited meanwhile'), finding('f00.ts', 3), finding('f01.ts', 1)],
+  })
+  await running
+  expect(fileOf('f00.ts')).toMatchObject({
+    status: 'done',
+    findings: [{ title: 'Breaks', line: 4, revision: 'next' }],
+  })
+  expect(fileOf('f01.ts')).toMatchObject({ status: 'done', findings: [{ line: 1 }] })
+  const targets = asked
+    .slice(1)
+    .flatMap(({ context }) => context.targets.map(({ path, from, to }) => [path, from, to]))
+  expect(targets).toEqual([
+    ['f07.ts', 1, 3],
+    ['f00.ts', 1, 1],
+    ['f00.ts', 3, 3],
+    ['f06.ts', 1, 1],
+  ])
 })
 
 test('of code that was reviewed before only the lines that are new are judged', async () => {
@@ -181,7 +219,6 @@ test('of code that was reviewed before only the lines that are new are judged', 
   )
   expect(targets).toEqual([
     ['a.ts', 'new', 1],
-    ['a.ts', 'old', 10],
     ['a.ts', 'new', 12],
     ['c.ts', 'old', 1],
     ['c.ts', 'new', 1],

@@ -2,10 +2,11 @@ import { create } from 'zustand'
 import { modelConnected } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
-import { inSteps } from '../../base/steps'
+import { inSteps, type Steps } from '../../base/steps'
 import { planReviewBatches } from '../model/batches'
-import { nameOfTarget } from '../model/judged-lines'
-import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
+import { isMarked, type LineMarks, withMarks } from '../model/line-marks'
+import type { FileChange, ProjectSnapshot, ReviewWorkspace } from '../model/records'
+import { changeOf, linesOfTarget, type ReviewBatch } from '../model/review-context'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { findingLanguage, reviewKey } from '../progress/review-key'
 import { ProgressWriter } from './progress-writer'
@@ -39,50 +40,78 @@ export function stopReview(): void {
   current.abort()
 }
 
-/** Asks for all batches that are not done yet, one after another. */
+interface ShownReview {
+  snapshot: ProjectSnapshot
+  workspace: ReviewWorkspace
+  language: string
+}
+
+/** What was on the screen last. A running review goes along with it. */
+let shown: ShownReview | undefined
+
+const isSameReview = (a: ShownReview, b = shown): boolean =>
+  a.language === b?.language &&
+  a.snapshot.root === b.snapshot.root &&
+  a.workspace.scope === b.workspace.scope &&
+  a.workspace.roundId === b.workspace.roundId
+
+/** Brings back what is known of these changes. */
+export function showReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): void {
+  const next = { snapshot, workspace, language: findingLanguage() }
+  // Another project, or another language: what is found now would belong to nobody.
+  if (!isSameReview(next)) current?.abort()
+  shown = next
+  useReviewProgressStore.getState().activate(reviewKey(snapshot, workspace), workspace)
+}
+
+/** Asks for all that is not judged yet, one batch after another. */
 export async function startReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): Promise<void> {
   if (current) return
+  showReview(snapshot, workspace)
   const stop = new AbortController()
   current = stop
-  const key = reviewKey(snapshot, workspace)
-  useReviewProgressStore.getState().activate(key, workspace)
-  // Other code, or another language: what is found now would belong to nobody.
-  const unfollow = useReviewProgressStore.subscribe((state) => state.key !== key && stop.abort())
   useLiveReview.setState({ ...atRest, running: true })
   try {
-    if (await modelConnected()) await reviewAll(snapshot, workspace, stop.signal)
+    if (await modelConnected()) await reviewAll(stop.signal)
   } catch (error) {
     if (!stop.signal.aborted) useLiveReview.setState({ error: errorText(error) })
   } finally {
-    unfollow()
     current = undefined
     useLiveReview.setState({ running: false, stopping: false, place: undefined })
   }
 }
 
-async function reviewAll(
-  snapshot: ProjectSnapshot,
-  workspace: ReviewWorkspace,
-  signal: AbortSignal,
-): Promise<void> {
-  const language = findingLanguage()
-  const { files } = useReviewProgressStore.getState()
-  const batches = await inSteps(
-    planReviewBatches(
-      snapshot,
-      workspace,
-      (target, change) => nameOfTarget(change, target) in (files[change.path]?.judged ?? {}),
-    ),
-  )
-  const progress = new ProgressWriter(workspace, batches)
+async function reviewAll(signal: AbortSignal): Promise<void> {
+  const first = shown!
+  const { language } = first
+  const progress = new ProgressWriter(() => isSameReview(first))
   let pool: ReviewTaskPool | undefined
   const client = createAiChatClient((createTransport) => {
     pool = new ReviewTaskPool(createTransport)
     return pool
   })
+  const begun = new Set(first.workspace.changes)
+  /** Only an edit gives them another chance. */
+  const failed = new WeakMap<FileChange, LineMarks>()
+  let planned: ReviewWorkspace | undefined
+  let batches: ReturnType<typeof planReviewBatches> | undefined
   try {
-    for (const batch of batches) {
-      if (signal.aborted) return
+    while (!signal.aborted) {
+      const { snapshot, workspace } = shown!
+      if (workspace !== planned) {
+        progress.plan(workspace)
+        planned = workspace
+        batches = planReviewBatches(snapshot, workspace, {
+          isJudged: (change, side, line) =>
+            isMarked(judgedOf(change), change, side, line) ||
+            isMarked(failed.get(change) ?? '', change, side, line),
+          // Files that somebody works on may change once more.
+          isLate: (change) => !begun.has(change),
+        })
+      }
+      const batch = await inSteps(nextOf(batches!))
+      if (!batch && workspace === shown!.workspace) return
+      if (!batch || signal.aborted) continue
       const { path, from } = batch[0]!
       useLiveReview.setState({ place: { path, line: from } })
       progress.begin(batch)
@@ -91,14 +120,29 @@ async function reviewAll(
         const findings = await reviewBatch(snapshot, workspace, batch, {
           ...{ client, language, signal, onRetryAt },
         })
-        progress.complete(batch, findings)
+        progress.complete(batch, findings, workspace, shown!.workspace)
       } catch (error) {
         if (signal.aborted) return progress.pause(batch)
         progress.fail(batch, error)
         if (endings.includes(statusOf(error) ?? 0)) return
+        for (const target of batch) {
+          const change = changeOf(workspace, target.path)!
+          failed.set(change, withMarks(failed.get(change) ?? '', change, linesOfTarget(target)))
+        }
       }
     }
   } finally {
     await pool?.finish()
+  }
+}
+
+const judgedOf = ({ path }: FileChange): LineMarks =>
+  useReviewProgressStore.getState().files[path]?.judged ?? ''
+
+function* nextOf(batches: ReturnType<typeof planReviewBatches>): Steps<ReviewBatch | undefined> {
+  for (;;) {
+    const { done, value } = batches.next()
+    if (done || value) return value || undefined
+    yield
   }
 }

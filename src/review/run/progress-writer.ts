@@ -1,30 +1,28 @@
 import { errorText } from '../../base/error-text'
 import type { ReviewFinding } from '../model/findings'
-import { type JudgedLines, nameOfTarget } from '../model/judged-lines'
-import type { ReviewWorkspace } from '../model/records'
-import { changeOf, type ReviewBatch } from '../model/review-context'
+import { changedLines, isMarked, type LineMarks, withMarks } from '../model/line-marks'
+import type { FileChange, ReviewWorkspace } from '../model/records'
+import { changeOf, linesOfTarget, type ReviewBatch } from '../model/review-context'
+import { joined, judgementNow } from '../progress/carried-over'
 import type { FileReviewState } from '../progress/file-review-state'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { statusOf } from './review-failure'
 
-/** Writes down how each file of the active review stands; nothing any more once another one is active. */
+/** Writes down how each file of the active review stands. */
 export class ProgressWriter {
-  readonly #key = useReviewProgressStore.getState().key
   readonly #failures = new Map<string, Partial<FileReviewState>>()
 
-  /** @param batches that are still to be judged */
-  constructor(
-    private readonly workspace: ReviewWorkspace,
-    batches: readonly ReviewBatch[],
-  ) {
-    const left = new Map<string, number>()
-    for (const path of batches.flatMap(pathsOf)) left.set(path, (left.get(path) ?? 0) + 1)
-    const paths = workspace.changes.map(({ path }) => path)
-    this.#update(paths, ({ completed }, path) => ({
-      total: completed + (left.get(path) ?? 0),
+  /** @param isActive whether that review is still on view */
+  constructor(private readonly isActive: () => boolean) {}
+
+  /** Says of each file how much is still to be judged. */
+  plan({ changes }: ReviewWorkspace): void {
+    const byPath = new Map(changes.map((change) => [change.path, change]))
+    this.#update([...byPath.keys()], ({ completed, judged }, path) => {
+      const more = left(byPath.get(path)!, judged)
       // An empty file has no lines that could be judged.
-      ...(!left.has(path) && { status: 'done', ...noFailure }),
-    }))
+      return { total: completed + more, ...(more === 0 && { status: 'done', ...noFailure }) }
+    })
   }
 
   begin(batch: ReviewBatch): void {
@@ -35,23 +33,32 @@ export class ProgressWriter {
     this.#update(pathsOf(batch), () => ({ retryAt }))
   }
 
-  complete(batch: ReviewBatch, findings: readonly ReviewFinding[]): void {
+  /**
+   * @param asked the workspace that the model has seen
+   * @param now the workspace on view
+   */
+  complete(
+    batch: ReviewBatch,
+    findings: readonly ReviewFinding[],
+    asked: ReviewWorkspace,
+    now: ReviewWorkspace,
+  ): void {
     this.#update(pathsOf(batch), (state, path) => {
-      const completed = state.completed + 1
-      const known = new Set(state.findings.map(({ id }) => id))
-      const own = findings.filter((finding) => finding.path === path && !known.has(finding.id))
+      const [then, change] = [changeOf(asked, path)!, changeOf(now, path)]
+      if (!change) return {}
+      const own = batch.filter((target) => target.path === path)
+      const found = {
+        judged: withMarks('', then, own.flatMap(linesOfTarget)),
+        findings: findings.filter((finding) => finding.path === path),
+      }
+      const all = joined(change, state, then === change ? found : judgementNow(change, now.revision, found))
+      const [completed, more] = [state.completed + 1, left(change, all.judged)]
       return {
-        ...{ completed, findings: [...state.findings, ...own], retryAt: undefined },
-        judged: { ...state.judged, ...this.#judged(batch, path) },
-        ...(completed === state.total ? { status: 'done', ...noFailure } : this.#open(path)),
+        ...all,
+        ...{ completed, total: completed + more, retryAt: undefined },
+        ...(more === 0 ? { status: 'done', ...noFailure } : this.#open(path)),
       }
     })
-  }
-
-  #judged(batch: ReviewBatch, path: string): JudgedLines {
-    const change = changeOf(this.workspace, path)!
-    const own = batch.filter((target) => target.path === path)
-    return Object.fromEntries(own.map((target) => [nameOfTarget(change, target), target.from]))
   }
 
   fail(batch: ReviewBatch, error: unknown): void {
@@ -69,8 +76,8 @@ export class ProgressWriter {
   #open = (path: string): Partial<FileReviewState> => this.#failures.get(path) ?? { status: 'pending' }
 
   #update(paths: readonly string[], change: Change): void {
-    const { key, files, update } = useReviewProgressStore.getState()
-    if (key !== this.#key) return
+    if (!this.isActive()) return
+    const { files, update } = useReviewProgressStore.getState()
     const changed = paths.map((path) => {
       const state = files[path] ?? fresh
       return [path, { ...state, ...change(state, path) }]
@@ -79,7 +86,18 @@ export class ProgressWriter {
   }
 }
 
-const fresh: FileReviewState = { status: 'pending', completed: 0, total: 0, judged: {}, findings: [] }
+/** About as many lines have room in one batch. */
+const linesPerBatch = 300
+
+/** How many batches a file still needs. */
+function left(change: FileChange, judged: LineMarks): number {
+  const open = Array.from(changedLines(change)).filter(
+    ({ side, line }) => !isMarked(judged, change, side, line),
+  )
+  return Math.ceil(open.length / linesPerBatch)
+}
+
+const fresh: FileReviewState = { status: 'pending', completed: 0, total: 0, judged: '', findings: [] }
 
 type Change = (state: FileReviewState, path: string) => Partial<FileReviewState>
 

@@ -8,6 +8,7 @@ import { IconButton } from '../../ui-kit/icon-button'
 import { Notice } from '../../ui-kit/notice'
 import { TextArea } from '../../ui-kit/text-area'
 import { useCopy } from '../../ui-kit/use-copy'
+import { VisibleText } from '../../ui-kit/visible-text'
 import { AgentReportDetails } from '../code/agent-report-details'
 import { acceptAgentReport } from '../model/agent-report'
 import type { ReviewFinding } from '../model/findings'
@@ -93,7 +94,9 @@ export function AgentPacket({ snapshot, workspace }: AgentPacketProps) {
       </div>
       {shown === 'preview' && !isEmpty && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
-        <pre tabIndex={0}>{text}</pre>
+        <pre tabIndex={0}>
+          <VisibleText>{text}</VisibleText>
+        </pre>
       )}
       {shown === 'report' && <AgentReport revision={workspace.revision} findings={findings} />}
     </section>

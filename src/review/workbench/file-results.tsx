@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { findingKey } from '../code/finding-card'
@@ -96,7 +97,7 @@ function ResultDetails({ review }: { review: FileReviewState }) {
           {t(`qualityReview.${failure}`)}
           <details>
             <summary>{t('planProgress.details')}</summary>
-            {error}
+            {said(error)}
           </details>
           {errorStatus === 402 && <UpgradeButton />}
         </div>

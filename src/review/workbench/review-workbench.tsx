@@ -8,15 +8,14 @@ import { prepareColors } from '../code/colored-text'
 import { languageOfPath } from '../code/language-of-path'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { fileOf } from '../model/related-code'
-import { changeOf } from '../model/review-context'
+import { changeOf, omissionOf } from '../model/review-context'
 import { ChangeOverview } from '../overview/change-overview'
 import { ProjectOverview } from '../overview/project-overview'
-import { useReviewProgressStore } from '../progress/progress-store'
 import { openReadMarks } from '../progress/read-marks'
 import { reviewKey } from '../progress/review-key'
 import { openTriage } from '../progress/triage'
 import { ScanPanel } from '../project/scan-panel'
-import { useLiveReview } from '../run/live-review'
+import { showReview, useLiveReview } from '../run/live-review'
 import { ReviewRail } from './review-rail'
 import { followReview, openPacket, showPanel, stopFollowing, useReviewView } from './review-view'
 import { useFindings } from './use-findings'
@@ -55,15 +54,17 @@ function useOpenReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace) {
   // Another language has findings of its own.
   useTranslation()
   const key = reviewKey(snapshot, workspace)
+  useLayoutEffect(() => showReview(snapshot, workspace), [key, snapshot, workspace])
   useLayoutEffect(() => {
-    useReviewProgressStore.getState().activate(key, workspace)
     openTriage(key)
     openReadMarks(snapshot.root)
   }, [key, snapshot.root])
 
   useLayoutEffect(() => {
     const { selected } = useReviewView.getState()
-    if (changeOf(workspace, selected) || fileOf(snapshot, selected)) return
+    const isThere =
+      changeOf(workspace, selected) || omissionOf(workspace, selected) || fileOf(snapshot, selected)
+    if (isThere) return
     const first = workspace.changes[0] ?? snapshot.files[0]
     useReviewView.setState({ selected: first?.path ?? '' })
   }, [snapshot, workspace])

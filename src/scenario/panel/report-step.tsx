@@ -1,6 +1,7 @@
 import { Check, ChevronRight, CircleHelp, X } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 import { OperationRef } from '../../request/operation-ref'
 import { Tabs } from '../../ui-kit/tabs'
 import { effectiveStatus } from '../model/cards/report-card'
@@ -104,13 +105,17 @@ function Request({ step: { request, scriptRequests = [] } }: { step: Step }) {
 function Response({ step: { response, error } }: { step: Step }) {
   const { t } = useTranslation()
   if (response?.status === undefined) {
-    return error ? <p data-failed>{error}</p> : <p className="kr-scenario-none">{t('scenario.noResponse')}</p>
+    return error ? (
+      <p data-failed>{said(error)}</p>
+    ) : (
+      <p className="kr-scenario-none">{t('scenario.noResponse')}</p>
+    )
   }
   const { status, statusText, contentType, headers, body, text, events = [] } = response
   return (
     <>
       <p>
-        <strong data-failed={status >= 400} data-passed={status < 400 || undefined}>
+        <strong dir="ltr" data-failed={status >= 400} data-passed={status < 400 || undefined}>
           {status} {statusText}
         </strong>{' '}
         <small>{contentType}</small>
@@ -155,14 +160,14 @@ function Checks({ step: { error, assertions = [] } }: { step: Step }) {
   const { t } = useTranslation()
   return (
     <>
-      {error && <p data-failed>{error}</p>}
+      {error && <p data-failed>{said(error)}</p>}
       {assertions.length === 0 && <p className="kr-scenario-none">{t('scenario.noChecks')}</p>}
       <ul className="kr-scenario-lines">
         {assertions.map((assertion, index) => (
           <li key={index} data-status={assertion.passed ? !assertion.unchecked && 'passed' : 'failed'}>
             <CheckMark {...assertion} />
             {assertion.passed ? (
-              <span>{[assertion.name, assertion.unchecked].filter(Boolean).join(': ')}</span>
+              <span>{said([assertion.name, assertion.unchecked].filter(Boolean).join(': '))}</span>
             ) : (
               <FailedCheck {...assertion} />
             )}
@@ -182,7 +187,7 @@ function FailedCheck({ name, evidence, error }: CheckedAssertion) {
   const { t } = useTranslation()
   return (
     <div>
-      <strong>{name}</strong>
+      <strong>{said(name)}</strong>
       {evidence && (
         <>
           {evidence.path && <code>{evidence.path}</code>}
@@ -192,7 +197,7 @@ function FailedCheck({ name, evidence, error }: CheckedAssertion) {
           <ValueViewer value={evidence.actual ?? String(evidence.actual)} />
         </>
       )}
-      {error && <p data-failed>{error}</p>}
+      {error && <p data-failed>{said(error)}</p>}
     </div>
   )
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useId } from 'react'
+import { said } from '../../locales/said'
 import { Switch } from '../../ui-kit/switch'
 import { useDesigner } from './designer-context'
 
@@ -19,7 +20,7 @@ export function Field({ label, error, wide, children }: FieldProps) {
       {children({ id, 'aria-invalid': Boolean(error), 'aria-describedby': error && errorId })}
       {error && (
         <p id={errorId} role="alert">
-          {error}
+          {said(error)}
         </p>
       )}
     </div>

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { cutOff } from '../../base/clipped'
 import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { TextInput } from '../../ui-kit/text-input'
 import { CardSignature } from './card-signature'
@@ -96,7 +97,7 @@ function CardOfAddress({ config, onChange, readOnly, address, saved, ...signatur
       <Button disabled={readOnly || isLoading} onClick={() => void load()}>
         {t(isLoading ? 'a2a.loading' : 'a2a.loadCard')}
       </Button>
-      {error && <p role="alert">{error}</p>}
+      {error && <p role="alert">{said(error)}</p>}
       {card && (
         <section aria-label={t('a2a.card')}>
           <h3>{(typeof card.name === 'string' && card.name) || t('a2a.card')}</h3>

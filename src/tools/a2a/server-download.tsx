@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 
 /** For users who want to be an agent themselves, under the name of the card that they look at. */
@@ -27,7 +28,7 @@ export function ServerDownload({ agentName }: { agentName: unknown }) {
       <Button size="xs" loading={isExporting} onClick={() => void download()}>
         {t('a2a.exportServer')}
       </Button>
-      {error && <p role="alert">{error}</p>}
+      {error && <p role="alert">{said(error)}</p>}
     </details>
   )
 }

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
 import type { DevMcpTool } from '../../bridge/services/dev-mcp'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { McpToolCatalog } from './mcp-tool-catalog'
 
@@ -46,7 +47,7 @@ export function CheckServer({ specPath, baseUrl }: { specPath: string | undefine
         {outcome && 'error' in outcome && (
           <span data-tone="danger">
             <CircleX aria-hidden />
-            {outcome.error}
+            {said(outcome.error)}
           </span>
         )}
       </div>

@@ -5,6 +5,7 @@ import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
 import type { StorageInfo } from '../../bridge/services/workspace'
 import { useDocumentLocation } from '../../documents/use-document-location'
+import { said } from '../../locales/said'
 import { isDesktop } from '../../platform/is-desktop'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -18,7 +19,7 @@ export function StorageView() {
   return <div className="kr-storage">{isDesktop() ? <OnDisk /> : <InBrowser />}</div>
 }
 
-const personalKeys = ['appSettings', 'aiConfig', 'records', 'chatSessions', 'databaseProfiles']
+const personalKeys = ['appSettings', 'aiConfig', 'records', 'chatSessions', 'databaseProfiles', 'others']
 
 function OnDisk() {
   const { t } = useTranslation()
@@ -41,7 +42,7 @@ function OnDisk() {
   return (
     <>
       <Introduction title={t('storage.title')}>{t('storage.desc')}</Introduction>
-      {error !== undefined && <p role="alert">{error || t('storage.loadError')}</p>}
+      {error !== undefined && <p role="alert">{error ? said(error) : t('storage.loadError')}</p>}
       {!info && error === undefined && <p role="status">{t('storage.loading')}</p>}
       {info && (
         <>

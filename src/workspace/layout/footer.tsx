@@ -6,6 +6,7 @@ import type { DocumentStore } from '../../documents/document-state'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { activeDocument } from '../../documents/workspace-document'
+import { said } from '../../locales/said'
 import { isDesktop } from '../../platform/is-desktop'
 import { useLayoutSettingsStore } from '../../platform/layout-settings'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
@@ -72,8 +73,8 @@ function Problems() {
   const { problems, asked } = useDocumentProblems((state) => state)
   const [first] = problems
   if (!first) return null
-  const at = problems.findIndex(({ keys }) => keys.join('\n') === asked?.join('\n'))
-  const messages = problems.slice(0, 5).map(({ message }) => message)
+  const at = problems.findIndex(({ keys }) => Array.isArray(asked) && keys.join('\n') === asked.join('\n'))
+  const messages = problems.slice(0, 5).map(({ message }) => said(message))
   return (
     <Button
       variant="ghost"

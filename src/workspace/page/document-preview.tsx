@@ -5,6 +5,7 @@ import type { LiveConversation } from '../../assistant/live-conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import type { LostParts } from '../../chat/model/proposal/lost-parts'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { useBrokenText } from '../../documents/active-document/broken-text'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { PreviewPane } from '../preview/preview-pane'
 import { usePreviewSpec } from './use-preview-spec'
@@ -29,7 +30,8 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
   const { t } = useTranslation()
   const { documentId, store, stage, sendPrepared, applyPatch, revertDiff } = conversation
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
-  const { document, isBroken, isReading } = useActiveSpec((state) => state)
+  const { document, isReading } = useActiveSpec((state) => state)
+  const broken = useBrokenText()
   const previewSpec = usePreviewSpec(document)
   const [firstOperationId] = useState(() => readUpTo.get(documentId))
   const { documentError, diffView, proposalPreview, revisionText } = preview
@@ -60,7 +62,7 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
       yamlValue={text}
       source={source}
       onYamlChange={(edited) => useDocumentStore.getState().update(documentId, edited)}
-      errorMessage={documentError ?? (isBroken ? t('spec.cannotParse') : null)}
+      errorMessage={documentError ?? (broken ? (broken.reason ?? t('spec.cannotParse')) : null)}
       onDismissError={documentError === null ? undefined : () => stage.setState({ documentError: null })}
       diff={
         diffView && {
@@ -94,7 +96,7 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
         readUpTo.set(documentId, operation.id)
         preview.reportShownOp(operation)
       }}
-      onSwitchToYaml={showText}
+      onSwitchToYaml={broken?.show ?? showText}
       previewRef={preview.previewRef}
     />
   )

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { currentOperation } from '../../documents/active-document/current-operation'
 import { useDocumentProblems } from '../../documents/active-document/document-problems'
-import { type CodeEditorProps, operationAt } from '../../editor'
+import { type CodeEditorProps, operationAt, type TextPlace } from '../../editor'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation } from '../../openapi/operation-ref'
@@ -20,7 +20,7 @@ function operationAtCursor(editor: SourceEditor | null): EndpointLocation | unde
 /** Goes from the documentation to the text and back, and leads to the operation that the user had before them. */
 export function useViewChange(preview: SpecPreview, spec: OpenApiDocument | null) {
   const editor = useRef<SourceEditor>(null)
-  const [place, setPlace] = useState<string[]>()
+  const [place, setPlace] = useState<TextPlace>()
   /** What Design showed as the user came from elsewhere in the text: there is nothing to follow on the way back. */
   const bypassed = useRef<EndpointLocation>(undefined)
   /** Design was left at its introduction, which belongs to no operation. */

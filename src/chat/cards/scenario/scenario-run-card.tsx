@@ -1,6 +1,7 @@
 import { Repeat2, RotateCcw, TriangleAlert } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../../locales/said'
 import type { RunCardStep } from '../../../scenario/model/cards/run-card'
 import { notStarted } from '../../../scenario/model/run/scenario-report'
 import { StepMark } from '../../../scenario/step-mark'
@@ -53,7 +54,7 @@ export default memo(function ScenarioRunCard({ card, act }: CardProps<'scenario-
       {error && (
         <p className="kr-card-alert" role="alert">
           <TriangleAlert aria-hidden="true" />
-          {error}
+          {said(error)}
         </p>
       )}
       {isOver && card.planCardId && (
@@ -97,7 +98,7 @@ function Step({ step, isCancelled, onOpen }: StepProps) {
       {durationMs > 0 && <small>{durationMs}ms</small>}
       {error && (
         <p data-failed={!wasCancelled || undefined}>
-          {wasCancelled ? t('aiChat.cards.scenario.runCancelled') : error}
+          {wasCancelled ? t('aiChat.cards.scenario.runCancelled') : said(error)}
         </p>
       )}
     </li>

@@ -2,6 +2,7 @@ import { Check, Copy, Download, Pencil, Table2, TriangleAlert, Upload } from 'lu
 import { memo, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isSecretName } from '../../../base/secret-name'
+import { said } from '../../../locales/said'
 import { parseCsv, toCsv } from '../../../platform/files/csv'
 import { downloadCsv } from '../../../platform/files/download'
 import { sanitizeFileName } from '../../../platform/files/file-name'
@@ -119,7 +120,7 @@ export default memo(function DataTableCard({ card, act, disabled }: CardProps<'d
       {error && (
         <p id={errorId} className="kr-card-alert" role="alert">
           <TriangleAlert aria-hidden="true" />
-          {error}
+          {said(error)}
         </p>
       )}
       <footer>

@@ -6,6 +6,7 @@ import type { DatabaseProfile } from '../../../bridge/services/database'
 import { isDatabaseAvailable } from '../../../datamodel/connections/database-api'
 import { useDatabaseConnectionStore } from '../../../datamodel/connections/database-connection-store'
 import { runReadOnlyQuery } from '../../../datamodel/connections/read-only-query'
+import { said } from '../../../locales/said'
 import { goTo } from '../../../platform/navigation'
 import { Button } from '../../../ui-kit/button'
 import { IconButton } from '../../../ui-kit/icon-button'
@@ -132,7 +133,7 @@ export function DatabaseRowsPicker({ card, disabled, onReplace }: DatabaseRowsPi
               <p>{say('hint', { dialect: profile.dialect, max: mostRows })}</p>
               {outcome.error && (
                 <p className="kr-card-alert" role="alert">
-                  {outcome.error}
+                  {said(outcome.error)}
                 </p>
               )}
               <Button size="xs" loading={isRunning} disabled={disabled} onClick={() => void run()}>

@@ -4,7 +4,7 @@ import { buildApiInventory } from '../../../openapi/inventory/build-inventory'
 import type { Translate } from '../../../request/model/translate'
 import type { CapabilityCard } from '../cards'
 import type { MenuPlace } from './capability-actions'
-import { fallbackCapabilityMenu } from './fallback-capability-menu'
+import { fallbackCapabilityMenu, repairMenu } from './fallback-capability-menu'
 import { parseCapabilityMenu } from './parse-capability-menu'
 
 /** Of a document that has nothing yet, or that can't be read. */
@@ -29,6 +29,7 @@ export const emptyApiInventory: ApiInventory = {
 /**
  * What can be done with the open document, to choose from.
  *
+ * @param document null for a text that can't be read
  * @param menuText what a model suggests: see `suggestCapabilities`
  */
 export function buildCapabilityCard(
@@ -37,6 +38,7 @@ export function buildCapabilityCard(
   place: MenuPlace,
   t: Translate,
 ): CapabilityCard {
+  if (document === null) return { ...repairMenu(t), cardId: newId('cap-card-') }
   const inventory = buildApiInventory(document) ?? emptyApiInventory
   const menu = menuText ? parseCapabilityMenu(menuText, inventory, place) : null
   return { ...(menu ?? fallbackCapabilityMenu(inventory, place, t)), cardId: newId('cap-card-') }

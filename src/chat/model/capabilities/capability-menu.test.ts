@@ -91,10 +91,15 @@ test.each([
 })
 
 test('our own menu follows the document', () => {
-  const empty = cardOf(null, null)
+  const empty = cardOf(null, {})
   expect([empty.greeting, actionsOf(empty)]).toEqual([
     'Your Untitled API workspace is empty — let’s design an API.',
     [['design', 'design.extend', 'design.yaml']],
+  ])
+  const broken = cardOf(null, null)
+  expect([broken.greeting, actionsOf(broken)]).toEqual([
+    'Cannot parse document.',
+    [['design', 'design.yaml']],
   ])
   const card = cardOf(null, document('post /users/register', 'post /sessions/login'))
   expect([card.greeting, actionsOf(card)]).toEqual([

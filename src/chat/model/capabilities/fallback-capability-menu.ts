@@ -76,6 +76,28 @@ export function fallbackCapabilityMenu(
   }
 }
 
+/** Of a document whose text has to be mended before anything else. */
+export const repairMenu = (t: Translate): Omit<CapabilityCard, 'cardId'> => ({
+  type: 'capability',
+  greeting: t('spec.cannotParse'),
+  subtitle: t('apiNavigator.fixYaml'),
+  groups: [
+    {
+      id: 'design',
+      items: [
+        {
+          itemId: 'fallback-item-0',
+          action: 'design.yaml',
+          title: t('aiChat.capability.editYaml'),
+          refs: [],
+          recommended: true,
+        },
+      ],
+    },
+  ],
+  fallback: true,
+})
+
 const signUp = /register|sign-?up|create-account/i
 const logIn = /login|signin|sign-in|token|auth/i
 const order = ['POST', 'GET', 'PATCH', 'PUT', 'DELETE']

@@ -276,3 +276,23 @@ test('the parser of Mermaid accepts the diagram of every document', async () => 
   }
   expect(failures).toEqual({})
 })
+
+test('an index that is unique over two columns makes neither of them unique', () => {
+  const note = { type: 'string', 'x-unique': true }
+  const schemas = { Customer: doc.components.schemas.Customer, Order: { properties: { id, note } } }
+  const live = [
+    table('customers', { id: 'bigint', name: 'text' }),
+    table('orders', { id: 'bigint', note: 'text' }),
+  ]
+  const uniqueIndexes = (columns: string[]) => {
+    const liveIndexes = [{ table: 'orders', columns, unique: true }]
+    const { migrationPlan } = reconcileDataModel({
+      doc: { ...doc, components: { schemas } },
+      liveTables: live,
+      liveIndexes,
+    })
+    return migrationPlan.flatMap(({ sql }) => sql).filter((line) => line.includes('CREATE UNIQUE INDEX'))
+      .length
+  }
+  expect([uniqueIndexes(['note', 'id']), uniqueIndexes(['note'])]).toEqual([1, 0])
+})

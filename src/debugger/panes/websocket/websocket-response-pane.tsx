@@ -10,6 +10,7 @@ import { selectedMessageGroup } from '../../../request/model/sending/message-gro
 import { ResponseError } from '../../response/response-error'
 import type { DebugSession } from '../../session/debug-session'
 import { useDebugSessionStore } from '../../session/debug-session-store'
+import { useWaiting } from '../../session/use-waiting'
 import { StreamMessageList } from '../../stream/stream-message-list'
 import './websocket-response-pane.css'
 
@@ -18,6 +19,7 @@ export function WebSocketResponsePane({ session }: { session: DebugSession }) {
   const { t } = useTranslation()
   const { store, clearMessages } = session
   const schemas = useDebugSchemas()
+  const waiting = useWaiting(store)
   const { connected, messages, error, errorCode, url, showSessionLog, setShowSessionLog, ...groups } =
     useDebugSessionStore(
       store,
@@ -74,7 +76,7 @@ export function WebSocketResponsePane({ session }: { session: DebugSession }) {
           value={reply}
         />
       ) : (
-        <NoResponse requestType="websocket" />
+        <NoResponse requestType="websocket" awaitedSince={waiting?.since} />
       )}
     </section>
   )

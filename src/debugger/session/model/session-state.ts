@@ -28,6 +28,8 @@ export interface RunState {
   connected: boolean
   /** A request is under way, or a connection is being opened. */
   running: boolean
+  /** When it was last sent. */
+  startedAt: number
   /** A message is being sent over the open connection. */
   sending: boolean
   /** A WebSocket message was sent, and the next one that arrives is its reply. */
@@ -53,6 +55,7 @@ export const idleRun: RunState = {
   messages: [],
   connected: false,
   running: false,
+  startedAt: 0,
   sending: false,
   awaitingMessage: false,
   showSessionLog: false,

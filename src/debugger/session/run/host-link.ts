@@ -56,7 +56,12 @@ function takePart({ head, text, size }: AnswerPart, { run, store }: Sending): vo
   if (!begun) return
   run.hasBegun = true
   // What scripts and headers told of the last answer says nothing about this one.
-  const others = head && { sent: null, scriptReport: null, consoleEntries: [] }
+  const others = head && {
+    sent: null,
+    scriptReport: null,
+    consoleEntries: [],
+    state: `HTTP ${head.status}`,
+  }
   store.setState({ ...others, result: { ...begun, body: begun.body + text, size } })
 }
 

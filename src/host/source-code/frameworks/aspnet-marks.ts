@@ -33,10 +33,22 @@ export function routeMark(tracer: Tracing, marks: Marks, module: Module, mark: M
   return ownMark(tracer, marks, module, mark)
 }
 
+const typeOf = (tracer: Tracing, module: Module, name: string): Value | undefined =>
+  tracer.names.find(module, `${name}Attribute`, 'type') ?? tracer.names.find(module, name, 'type')
+
+/** A filter of the program's own that sends some away. */
+export function refuses(tracer: Tracing, module: Module, { name }: Mark): boolean {
+  const type = typeOf(tracer, module, name)
+  if (type?.is !== 'type' || !type.code.methods.some((one) => /^On\w+Execut|^OnAuthoriz/.test(one.name)))
+    return false
+  const { line, lastLine } = type.code
+  const source = tracer.program.excerpt(type.module.path, line, lastLine)
+  return /Unauthorized|Forbid|\b40[13]\b/.test(source)
+}
+
 /** `class GetByIdAttribute : HttpGetAttribute`, or one that provides a `Template` and perhaps `HttpMethods`. */
 function ownMark(tracer: Tracing, marks: Marks, module: Module, { name, args }: Mark): RouteMark | undefined {
-  const type =
-    tracer.names.find(module, `${name}Attribute`, 'type') ?? tracer.names.find(module, name, 'type')
+  const type = typeOf(tracer, module, name)
   if (type?.is !== 'type') return undefined
   const base = foreignBase(tracer, type)
   const verb = verbs[base.replace(/Attribute$/, '')]

@@ -12,7 +12,7 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
-import { routeAttributes, routeMark } from './aspnet-marks'
+import { refuses, routeAttributes, routeMark } from './aspnet-marks'
 import type { Framework } from './framework'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
@@ -28,12 +28,15 @@ function read(tracer: Tracing, module: Module): void {
     const bases = JSON.stringify(code.bases)
     if (!marks.find(code, 'ApiController') && !/Controller/.test(bases) && !/Controller$/.test(code.name))
       continue
-    const around = [...code.marks, ...baseMarks(tracer, code, module)]
+    // What stands above one part of a class holds for all of them.
+    const parts = partsOf(tracer, code, module)
+    const ownMarks = parts.flatMap((part) => part.marks)
+    const around = [...ownMarks, ...parts.flatMap((part) => baseMarks(tracer, part, module))]
     const name = code.name.replace(/Controller$/, '')
     // What a class says takes the place of what it inherits.
     const routesOf = (all: readonly Mark[]) =>
       all.flatMap((one) => routeMark(tracer, marks, module, one) ?? [])
-    const own = routesOf(code.marks)
+    const own = routesOf(ownMarks)
     const starts = (own.length > 0 ? own : routesOf(around)).map(({ paths }) => paths[0] ?? '')
     const router = Routers.of(tracer).make(style, true)
     for (const handler of methodsOfType(tracer, code, module)) {
@@ -45,10 +48,14 @@ function read(tracer: Tracing, module: Module): void {
         const own = paths.length > 0 ? paths : beside
         const filled = (path: string) =>
           path
-            .replace(/\[controller\]/gi, name)
-            .replace(/\[action\]/gi, method.name.replace(/Async$/, ''))
+            .replace(/\[controller\]|\{controller\b[^}]*\}/gi, name)
+            .replace(/\[action\]|\{action\b[^}]*\}/gi, method.name.replace(/Async$/, ''))
             .replace(/\{version:apiVersion\}/, versionOf(marks, method, code))
-        for (const start of (starts.length > 0 ? starts : ['']).map(filled)) {
+        // Pages that say no address stand where the framework puts them.
+        const isPlaced = starts.length + own.length > 0 || around.some((one) => one.name === 'ApiController')
+        for (const start of (starts.length > 0 ? starts : [isPlaced ? '' : '[controller]/[action]']).map(
+          filled,
+        )) {
           for (const path of (own.length > 0 ? own : ['']).map(filled)) {
             // A path that begins with a slash stands for itself.
             const whole = /^[~/]/.test(path) ? path.replace(/^~/, '') : joinPaths(start, path)
@@ -64,7 +71,8 @@ function read(tracer: Tracing, module: Module): void {
                   reading.contract.tags = [name]
                   const all = [...method.marks, ...around]
                   const says = (mark: string) => all.some((one) => one.name === mark)
-                  noteSignIn(reading, says('Authorize'), says('AllowAnonymous'))
+                  const isAsked = says('Authorize') || all.some((one) => refuses(tracer, module, one))
+                  noteSignIn(reading, isAsked, says('AllowAnonymous'))
                   readHandler(reading, handler)
                 },
               },
@@ -74,6 +82,15 @@ function read(tracer: Tracing, module: Module): void {
       }
     }
   }
+}
+
+/** `partial class UsersController` may stand in several files. */
+const partsOf = ({ program }: Tracing, code: TypeCode, { code: { space } }: Module): TypeCode[] => {
+  const others = program.defining('csharp', code.name).flatMap((other) => {
+    const part = other.code.space === space ? other.types.get(code.name) : undefined
+    return part && part.code !== code ? [part.code] : []
+  })
+  return [code, ...others]
 }
 
 const versionOf = (marks: Marks, method: FunctionCode, type: TypeCode): string =>

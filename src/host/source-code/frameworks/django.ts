@@ -404,6 +404,18 @@ const namesIn = (value: Value | undefined): string[] =>
     one.is === 'outside' ? one.path : one.is === 'type' ? one.code.name : (textOf(one) ?? ''),
   )
 
+/** `MIDDLEWARE = ['….LoginRequiredMiddleware']` stands before all views. */
+function isClosed({ found, program }: Tracing): boolean {
+  const known = found.get('django closed') as boolean | undefined
+  if (known !== undefined) return known
+  const paths = program.paths.filter((path) => /(?:^|\/)settings\b[\w./-]*\.py$/.test(path))
+  const closes = paths.some((path) =>
+    /^[^#\n]*LoginRequired\w*Middleware/m.test(program.excerpt(path, 1, 10_000)),
+  )
+  found.set('django closed', closes)
+  return closes
+}
+
 function readPermissions(
   { contract, tracer, route }: Reading,
   code: FunctionCode | undefined,
@@ -417,6 +429,8 @@ function readPermissions(
     ? tracer.evaluate(mark, module.scope)
     : view && attribute(tracer, view, 'permission_classes')
   const permissions = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES')).join()
+  if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
+    contract.gaps.add('auth-unknown')
   const isOpen =
     !permissions ||
     /AllowAny/.test(permissions) ||

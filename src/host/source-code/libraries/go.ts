@@ -38,8 +38,18 @@ const converted = (schema: typeof string): Native => {
   return (call) => list([become(call) ?? unknown, unknown])
 }
 
+/** `path.Join(base, "users")` */
+const joinedPath: Native = ({ args }) =>
+  text(
+    args
+      .map((one) => textOf(one) ?? hole('path'))
+      .join('/')
+      .replace(/\/{2,}/g, '/'),
+  )
+
 export const goLibrary: Knowledge = {
   calls: {
+    ...each('path.Join filepath.Join', joinedPath),
     ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
     'strconv.ParseFloat': converted(number),
     'strconv.ParseBool': converted(boolean),

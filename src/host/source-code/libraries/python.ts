@@ -228,9 +228,19 @@ const autoSchemas = [
   'flask_marshmallow.Marshmallow().SQLAlchemyAutoSchema',
 ]
 
+/** `import_module(f"shop.{name}")` */
+const loaded: Native = ({ tracer, args, module }) => {
+  const name = plainTextOf(args[0])
+  const other = name === undefined ? undefined : tracer.names.moduleAt(name, module)
+  if (!other) return unknown
+  tracer.run(other)
+  return { is: 'module', modules: [other] }
+}
+
 export const pythonLibrary: Knowledge = {
   derived: each(autoSchemas.join(' '), modelSerializer),
   calls: {
+    'importlib.import_module': loaded,
     ...methodsOf(
       ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
       each('model_validate parse_obj model_construct', validated),

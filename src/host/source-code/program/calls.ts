@@ -138,7 +138,8 @@ export class Calls {
     }
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
-    if (call.args.length === 1 && first?.is === 'function') return first
+    const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
+    if (call.args.length === 1 && isWhole) return first
     return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
   }
 

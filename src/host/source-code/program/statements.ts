@@ -58,14 +58,21 @@ export class Statements {
   /** The ways that may be taken; whether all of them end here. */
   #choose(ways: readonly Way[], scope: Scope, frame: Frame): boolean {
     let isOver = true
-    for (const { when, body } of ways) {
-      const holds = when ? this.holds(when, scope) : true
-      if (holds === false) continue
-      const ends = this.execute(body, new Scope(scope.module, scope), frame)
-      isOver &&= ends
-      if (holds) return isOver
+    const taken: Scope[] = []
+    try {
+      for (const { when, body } of ways) {
+        const holds = when ? this.holds(when, scope) : true
+        if (holds === false) continue
+        const inner = new Scope(scope.module, scope)
+        const ends = this.execute(body, inner, frame)
+        if (!ends) taken.push(inner)
+        isOver &&= ends
+        if (holds) return isOver
+      }
+      return false
+    } finally {
+      keepNames(scope, taken)
     }
-    return false
   }
 
   /** Whether a test holds; undefined when only the running program knows. */
@@ -102,8 +109,12 @@ export class Statements {
       case 'throw':
         if (one.value) this.tracer.thrown.push(this.tracer.evaluate(one.value, scope))
         return true
-      case 'block':
-        return this.execute(one.body, new Scope(scope.module, scope), frame) && !one.maybe
+      case 'block': {
+        const inner = new Scope(scope.module, scope)
+        const isOver = this.execute(one.body, inner, frame)
+        keepNames(scope, [inner])
+        return isOver && !one.maybe
+      }
       case 'ways':
         return this.#choose(one.ways, scope, frame)
       case 'each': {
@@ -116,6 +127,7 @@ export class Statements {
           if (one.key) inner.names.set(one.key, key === undefined ? unknown : text(key))
           this.bind(one.to, item, inner, (name, found) => inner.names.set(name, found))
           this.execute(one.body, inner, frame)
+          keepNames(scope, [inner])
         }
         return false
       }
@@ -232,5 +244,16 @@ export class Statements {
       }
       this.members.put(owner, name, value)
     }
+  }
+}
+
+/** In some languages a name that is given in a block means the same after it: one of what its ways gave. */
+function keepNames(scope: Scope, inner: readonly Scope[]): void {
+  if (!/^(?:python|php)$/.test(scope.module.language)) return
+  for (const name of new Set(inner.flatMap(({ names }) => [...names.keys()]))) {
+    const before = scope.find(name)
+    const isNothing = before?.is === 'constant' && before.value === null
+    const found = inner.flatMap(({ names }) => names.get(name) ?? [])
+    scope.names.set(name, eitherOf([...(isNothing ? [] : [before]), ...found]))
   }
 }

@@ -8,7 +8,8 @@ import type { FoundRoute } from '../frameworks/routes'
 
 export type BasedRoute = FoundRoute & { base?: string }
 
-const leading = /^\/?\u0001([^\u0002]*)\u0002(\/[^\u0001].*)$/s
+/** An expression may stand for the rest of the address, and begin with a mark of its own. */
+const leading = /^\/?\^?\u0001([^\u0002]*)\u0002(\/?[^\u0001].*)$/s
 
 /** Takes away what most addresses begin with, where only the running program knows what it is. */
 export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[] {
@@ -19,7 +20,7 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
   if (count < 5 || count < routes.length / 2) return routes
   const base = name.replace(/\W/g, '') || 'basePath'
   return routes.map((route, index) =>
-    starts[index]?.[1] === name ? { ...route, path: starts[index][2]!, base } : route,
+    starts[index]?.[1] === name ? { ...route, path: starts[index][2]!.replace(/^(?!\/)/, '/'), base } : route,
   )
 }
 

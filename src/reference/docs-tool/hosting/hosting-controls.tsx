@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { said } from '../../../locales/said'
 import { openExternal } from '../../../platform/open-external'
 import { Button } from '../../../ui-kit/button'
 import { useIsBlank } from '../active-text'
@@ -11,7 +12,7 @@ export function HostingControls({ link, isWaiting, error, hostDocumentation }: H
   const isBlank = useIsBlank()
   return (
     <>
-      {error && <span role="alert">{error}</span>}
+      {error && <span role="alert">{said(error)}</span>}
       {link?.mcpEnabled && (
         <Button variant="ghost" onClick={() => void openExternal(mcpAddress(link))}>
           MCP

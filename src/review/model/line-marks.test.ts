@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest'
+import { changedLines, followLines, isMarked, withMarks } from './line-marks'
+import type { FileChange, Side } from './records'
+import { change, lines } from './test/records'
+
+const everyLine = (of: FileChange) => withMarks('', of, changedLines(of))
+
+/** The changed lines that nobody has dealt with, as git would write them. */
+function openLines(marks: string, of: FileChange): string[] {
+  const texts = { old: of.before.split('\n'), new: of.after.split('\n') }
+  return Array.from(changedLines(of))
+    .filter(({ side, line }) => !isMarked(marks, of, side, line))
+    .map(({ side, line }) => `${side === 'old' ? '-' : '+'}${texts[side][line - 1]}`)
+}
+
+const twin = (name: string, body: string) => `function ${name}() {\n  start()\n  ${body}\n  end()\n}\n`
+
+test.each<[string, before: string, then: string, now: string, open: string[]]>([
+  ['an edit in a new file', '', 'a\nb\nc\n', 'a\nB\nc\n', ['+B']],
+  ['lines above', 'x\ny\n', 'x\nY\n', 'new\nx\nY\n', ['+new']],
+  ['nothing', 'x\n', 'y\n', 'y\n', []],
+  [
+    'the first of two twins',
+    twin('a', 'old()') + twin('b', 'old()'),
+    twin('a', 'bad()') + twin('b', 'bad()'),
+    twin('a', 'good()') + twin('b', 'bad()'),
+    ['+  good()'],
+  ],
+  [
+    'a third twin before them',
+    '',
+    twin('a', 'bad()') + twin('b', 'bad()'),
+    twin('c', 'bad()') + twin('a', 'bad()') + twin('b', 'bad()'),
+    twin('c', 'bad()')
+      .trimEnd()
+      .split('\n')
+      .map((line) => `+${line}`),
+  ],
+  ['a last line that ends now', '', 'a\nb', 'a\nb\n', []],
+])('%s leaves the other lines as they were judged', (_, before, then, now, open) => {
+  const [first, second] = [change('a', before, then), change('a', before, now)]
+  const { marks } = followLines(everyLine(first), second)
+  expect(openLines(marks, second)).toEqual(open)
+  // Who takes it back finds everything.
+  expect(openLines(followLines(everyLine(first), first).marks, first)).toEqual([])
+})
+
+test('however a file is edited, a line is found exactly where it has gone', () => {
+  let seed = 11
+  const random = (below: number) => {
+    seed = (seed * 48271) % 2147483647
+    return seed % below
+  }
+  const textOf = (all: readonly { text: string }[]) => all.map(({ text }) => `${text}\n`).join('')
+  for (let round = 0; round < 300; round++) {
+    // Functions that differ in nothing but their names.
+    const then = Array.from({ length: 12 }, (_, name) =>
+      ['open', 'work()', 'done()', '}'].map((text, at) => ({ text: at ? text : `${text} ${name}`, id: {} })),
+    ).flat()
+    const now = then.flatMap((line) =>
+      random(12)
+        ? [line]
+        : random(2)
+          ? [{ text: `edited ${random(1e6)}`, id: {} }]
+          : [{ text: `new ${random(1e6)}`, id: {} }, line],
+    )
+    const [first, second] = [change('a', '', textOf(then)), change('a', '', textOf(now))]
+    const { lineNow } = followLines(everyLine(first), second)
+    const expected = then.map((line) => now.indexOf(line) + 1 || undefined)
+    expect(then.map((_, index) => lineNow('new', index + 1))).toEqual(expected)
+  }
+})
+
+test('a block between equal lines keeps its marks when it is seen elsewhere', () => {
+  const before = '}\n\nlast\n'
+  const first = change('a', before, '}\n\nnew {\n}\n\nlast\n')
+  const lineOf = (of: FileChange, side: Side = 'new') =>
+    Array.from(changedLines(of)).filter((one) => one.side === side)
+  // The same text, with the block said to begin one line higher.
+  const [hunk] = first.hunks
+  const shifted = {
+    ...first,
+    hunks: [{ ...hunk!, oldStart: hunk!.oldStart - 1, newStart: hunk!.newStart - 1 }],
+  }
+  const { lineNow } = followLines(everyLine(first), shifted)
+  const moved = lineOf(first).map(({ line }) => lineNow('new', line))
+  expect(moved.toSorted()).toEqual(lineOf(shifted).map(({ line }) => line))
+})
+
+test('a long file that was edited in many places is followed in good time', () => {
+  const first = change('a', '', lines(20_000))
+  const second = change(
+    'a',
+    '',
+    lines(20_000, (line) => (line % 50 ? `line ${line}` : `edited ${line}`)),
+  )
+  expect(openLines(followLines(everyLine(first), second).marks, second)).toHaveLength(400)
+}, 5000)
