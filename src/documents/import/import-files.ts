@@ -12,7 +12,7 @@ import {
   openApiKey,
   openablePathOf,
 } from './import-format'
-import { keepBeside } from './keep-beside'
+import { readyBeside } from './keep-beside'
 import { type Refusal, tooLarge, whyRefused } from './why-refused'
 
 export interface ImportFailure {
@@ -108,14 +108,20 @@ async function importFile(file: File, address?: string): Promise<{ name: string;
     throw new ImportFailed('unsupported', '', whyRefused(text))
   // A browser tab can't tell where a file lies. Its text stays as it is, so that saving it there loses nothing.
   const staysAsItIs = detected.format === 'openapi' && !address && window.shellApi?.seesFilePaths === false
-  const { name: wanted, value, warnings, converted }: Omit<ConvertedImport, 'format'> = staysAsItIs
+  const {
+    name: wanted,
+    value,
+    warnings,
+    converted,
+  }: Omit<ConvertedImport, 'format'> = staysAsItIs
     ? { name: file.name, value: await file.text(), warnings: [] }
     : await convertImport(file, text, detected, address)
   const name = freeName(wanted)
+  const keepBeside = converted && (await readyBeside(converted.document, converted.beside))
   const added = await importText(name, value)
   if (!added.ok) throw new ImportFailed(window.workspaceApi ? 'open' : 'convert', added.error)
-  if (converted) {
-    keepBeside(added.documentId, converted.document, converted.beside)
+  if (keepBeside) {
+    keepBeside(added.documentId)
     await documentRecords.written().catch((error) => {
       throw new ImportFailed('open', errorText(error))
     })
