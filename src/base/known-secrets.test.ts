@@ -12,6 +12,9 @@ test.each([
   ['in a form', `${new URLSearchParams({ q: 'rose&"7\'s /+Ü$' })}&b=1`, 'q=•&b=1'],
   ['in markup', '<b>rose&amp;&quot;7&#39;s /+Ü$</b>', '<b>•</b>'],
   ['in SQL', `VALUES ('rose&"7''s /+Ü$')`, "VALUES ('•')"],
+  ['in JSON that is ASCII alone', String.raw`["rose&\"7's /+\u00dc$"]`, '["•"]'],
+  ['in an address within another', encodeURIComponent(`?q=${encodeURIComponent('rose&"7\'s /+Ü$')}`), '%3Fq%3D•'],
+  ['in hexadecimal', `0x${Buffer.from('rose&"7\'s /+Ü$').toString('hex')}`, '0x•'],
 ])('a secret is found %s', (_, text, open) => {
   expect(hide(text, 'rose&"7\'s /+Ü$')).toBe(open)
 })
@@ -21,6 +24,8 @@ test('a secret is found in Base64, wherever it begins in what was encoded', () =
     const encoded = btoa(`${name}:Hunter-22>?>?:${name}`)
     expect(hide(`Basic ${encoded}.`, 'Hunter-22>?>?')).toMatch(/^Basic [\w+/]{0,6}•[\w+/=]{0,8}\.$/)
   }
+  // By chance, all of it are letters.
+  expect(hide(btoa('anas:SEC14aaaabbbb'), 'SEC14aaaabbbb')).toMatch(/^\w{0,8}•\w{0,3}$/)
   const token = btoa('Hunter-22>?>?').replace('+', '-').replace(/\//g, '_')
   expect(hide(token, 'Hunter-22>?>?')).toMatch(/^•.{0,4}$/)
 })
