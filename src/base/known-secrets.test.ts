@@ -13,7 +13,11 @@ test.each([
   ['in markup', '<b>rose&amp;&quot;7&#39;s /+Ü$</b>', '<b>•</b>'],
   ['in SQL', `VALUES ('rose&"7''s /+Ü$')`, "VALUES ('•')"],
   ['in JSON that is ASCII alone', String.raw`["rose&\"7's /+\u00dc$"]`, '["•"]'],
-  ['in an address within another', encodeURIComponent(`?q=${encodeURIComponent('rose&"7\'s /+Ü$')}`), '%3Fq%3D•'],
+  [
+    'in an address within another',
+    encodeURIComponent(`?q=${encodeURIComponent('rose&"7\'s /+Ü$')}`),
+    '%3Fq%3D•',
+  ],
   ['in hexadecimal', `0x${Buffer.from('rose&"7\'s /+Ü$').toString('hex')}`, '0x•'],
 ])('a secret is found %s', (_, text, open) => {
   expect(hide(text, 'rose&"7\'s /+Ü$')).toBe(open)
@@ -42,6 +46,12 @@ test('a key of several lines is found indented, and the longest of two that begi
   const key = '-----BEGIN KEY-----\nMIIEowIBAAKCAQEA\nq7Rt9vBx2LmZw8Yk\n-----END KEY-----'
   expect(hide('  key: |\n    MIIEowIBAAKCAQEA\n    q7Rt9vBx2LmZw8Yk\n', key)).toBe('  key: |\n    •\n    •\n')
   expect(hide('tok_123456789 tok_1234', 'tok_1234', 'tok_123456789')).toBe('• •')
+})
+
+test('what is left of a secret where a text was cut off is hidden, but no word', () => {
+  expect(hide('got "Bearer tok_9f8e7…" and correct…', 'tok_9f8e7d6c5b4a', 'correcthorse1')).toBe(
+    'got "Bearer •…" and correct…',
+  )
 })
 
 test('thousands of secrets are sought in a large text at once', () => {

@@ -61,14 +61,15 @@ export function knownSecrets(values: Iterable<string>): KnownSecrets {
     for (let end = 1; end <= text.length; end++) {
       hash = nextHash(hash, text.charCodeAt(end - 1))
       if (forms.hashes[hash] === 0) continue
-      for (const { form, value, offset, isWord } of forms.byGram.get(text.slice(end - gramLength, end)) ?? []) {
+      for (const { form, value, offset, isWord } of forms.byGram.get(text.slice(end - gramLength, end)) ??
+        []) {
         const at = end - gramLength - offset
         if (text.startsWith(form, at) && (!isWord || standsAlone(text, at, form))) {
           found.push({ at, length: form.length, value })
         }
       }
     }
-    return withoutOverlaps(found)
+    return withoutOverlaps([...found, ...beginningsIn(text, forms.byStart)])
   }
 
   return {
@@ -98,6 +99,7 @@ interface WrittenForm {
 /** Many keys begin alike: each form is found by the piece that it shares with the fewest. */
 function indexOfForms(values: Iterable<string>) {
   const byGram = new Map<string, WrittenForm[]>()
+  const byStart = new Map<string, WrittenForm[]>()
   const hashes = new Uint8Array(1 << 16)
   for (const value of values) {
     const encoded = new Set([...inBase64(value), ...inHexadecimal(value)])
@@ -113,9 +115,34 @@ function indexOfForms(values: Iterable<string>) {
       if (best.sharers === 0) byGram.set(best.gram, [entry])
       else byGram.get(best.gram)!.push(entry)
       hashes[hashOf(best.gram)] = 1
+      const start = form.slice(0, gramLength)
+      const likewise = byStart.get(start)
+      if (likewise) likewise.push(entry)
+      else byStart.set(start, [entry])
     }
   }
-  return { byGram, hashes }
+  return { byGram, byStart, hashes }
+}
+
+/** So much of a secret that was cut off is worth hiding, and tells that it is one. */
+const shortestBeginning = 6
+const longestBeginning = 200
+
+/** A text that was too long ends in the middle of a secret: "Bearer tok_9f8e…" */
+function beginningsIn(text: string, byStart: ReadonlyMap<string, WrittenForm[]>): FoundSecret[] {
+  const found: FoundSecret[] = []
+  for (let end = text.indexOf('…'); end >= 0; end = text.indexOf('…', end + 1)) {
+    for (let at = Math.max(0, end - longestBeginning); at <= end - shortestBeginning; at++) {
+      const beginning = text.slice(at, end)
+      const whole = byStart
+        .get(beginning.slice(0, gramLength))
+        ?.find(({ form }) => form.startsWith(beginning))
+      if (!whole || !/\d/.test(beginning) || !standsAlone(text, at, beginning)) continue
+      found.push({ at, length: beginning.length, value: whole.value })
+      break
+    }
+  }
+  return found
 }
 
 /** The longest of those that begin at one place: one secret may be part of another. */
@@ -196,7 +223,9 @@ const bytesOf = (text: string): string => String.fromCharCode(...new TextEncoder
 const shortestHexadecimal = 12
 
 function inHexadecimal(value: string): string[] {
-  const small = Array.from(bytesOf(value), (byte) => byte.charCodeAt(0).toString(16).padStart(2, '0')).join('')
+  const small = Array.from(bytesOf(value), (byte) => byte.charCodeAt(0).toString(16).padStart(2, '0')).join(
+    '',
+  )
   return small.length < shortestHexadecimal ? [] : [small, small.toUpperCase()]
 }
 
