@@ -20,6 +20,15 @@ const none: NamedRequest[] = []
 export const readNamedRequests = (documentId: string, place: EndpointLocation): readonly NamedRequest[] =>
   (documentRecords.get(keyOf(documentId, place)) as NamedRequest[] | undefined) ?? none
 
+/** Of a whole document, by "POST /orders". */
+export const readRequestNames = (documentId: string): ReadonlyMap<string, string> =>
+  new Map(
+    Array.from(documentRecords.all(documentId, 'named'), ([place, requests]) => [
+      place,
+      (requests as NamedRequest[]).map(({ name }) => name).join('\n'),
+    ]),
+  )
+
 export const keepNamedRequests = (
   documentId: string,
   place: EndpointLocation,
