@@ -6,7 +6,7 @@ import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import type { DebugResponse } from '../../request/model/debug-response'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
-import { SubmitRequest } from '../../request/submit-request'
+import { SentAt, SubmitRequest } from '../../request/submit-request'
 import { consoleRequestErrorEntry } from '../../tools/console/console-entry'
 import { useConsoleStore } from '../../tools/console/console-store'
 import { appToaster, showErrorToast } from '../../ui-kit/app-toaster'
@@ -32,6 +32,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   const { t } = useTranslation()
   const { store } = session
   const isDirty = useIsUnsaved(shell.target)
+  const sentAt = useDebugSessionStore(store, (state) => state.startedAt)
   const warnings = useDebugSessionStore(store, (state) => state.warnings)
   const runState = useDebugSessionStore(store, (state) => state.state)
   const answered = useDebugSessionStore(store, ({ state, result }) =>
@@ -93,7 +94,9 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
       {warnings.map((warning) => (
         <Notice key={warning}>{transportNoticeText(warning, t)}</Notice>
       ))}
-      <SubmitRequest value={send}>{children}</SubmitRequest>
+      <SubmitRequest value={send}>
+        <SentAt value={sentAt}>{children}</SentAt>
+      </SubmitRequest>
     </div>
   )
 }
