@@ -1,6 +1,7 @@
 import { Database } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useAiBackend } from '../ai/ai-backend'
 import { BrokenTextNotice } from '../documents/active-document/broken-text'
 import { FirstDocument } from '../documents/import/first-document'
 import { useFrozenDocuments } from '../documents/use-document-store'
@@ -20,7 +21,10 @@ import './data-model.css'
 export default function DataModelToolBody() {
   const { t } = useTranslation()
   const [dialect, setDialect] = useState<DialectId>('mysql')
-  const [showsStructure, setShowsStructure] = useState(false)
+  // The tables of the schemas stand there without a model; to design others takes one.
+  const hasNoModel = useAiBackend(({ backend }) => backend?.kind === 'none')
+  const [wanted, setShowsStructure] = useState<boolean>()
+  const showsStructure = wanted ?? hasNoModel
   const [isManaging, setIsManaging] = useState(false)
   const { nonce, draft, clearDraft } = useConnectionDraftStore()
   const documentId = useFrozenDocuments((state) => state.activeId)

@@ -1,4 +1,4 @@
-import { type ReactNode, useContext, useState } from 'react'
+import { type ReactNode, useContext, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLayoutSettingsStore } from '../platform/layout-settings'
 import { classNames } from '../ui-kit/class-names'
@@ -8,7 +8,7 @@ import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import './request-response.css'
 import { useCompactWidth } from '../ui-kit/use-compact-width'
 import { SettingFocusContext, SettingFocusProvider } from './setting-focus'
-import { SentAt } from './submit-request'
+import { LastRunContext } from './submit-request'
 
 const limits = { minSize: 20, maxSize: 80 }
 
@@ -36,13 +36,18 @@ function Panes({ request, response, className }: RequestResponseProps) {
   const takeTurns = low && orientation === 'vertical'
 
   const [front, setFront] = useState<'request' | 'response'>('request')
-  const sentAt = useContext(SentAt)
-  const { target } = useContext(SettingFocusContext)
+  const { sentAt, lacksValue } = useContext(LastRunContext)
+  const { target, open } = useContext(SettingFocusContext)
   const [followed, setFollowed] = useState({ sentAt, target })
   if (followed.sentAt !== sentAt || followed.target !== target) {
     setFollowed({ sentAt, target })
     setFront(followed.target === target ? 'response' : 'request')
   }
+  /** Who comes back to a request finds it as it was, without being led anywhere. */
+  const [known] = useState(sentAt)
+  useEffect(() => {
+    if (lacksValue && sentAt !== known) open('value')
+  }, [lacksValue, sentAt])
   return (
     <div
       ref={ref}

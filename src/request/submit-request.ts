@@ -3,5 +3,11 @@ import { createContext } from 'react'
 /** Sends the request that the editors below are about; absent where they only describe one. */
 export const SubmitRequest = createContext<(() => void) | undefined>(undefined)
 
-/** When the request was last sent; 0 for never. */
-export const SentAt = createContext(0)
+/** How it went when the request was last sent. */
+export interface LastRun {
+  /** 0 for never. */
+  sentAt: number
+  /** It did not leave: a parameter has no value. */
+  lacksValue: boolean
+}
+export const LastRunContext = createContext<LastRun>({ sentAt: 0, lacksValue: false })
