@@ -22,7 +22,9 @@ const storage = sealedStorage(localStorage, seal, storageKey)
 Object.defineProperty(window, 'localStorage', { value: storage })
 Object.defineProperty(window, 'pageSeal', { value: seal })
 
-const line = lineOver(openSocket(), fetchTexts)
+const socket = openSocket()
+socket.addEventListener('close', () => window.dispatchEvent(new Event('korrindal:host-ended')))
+const line = lineOver(socket, fetchTexts)
 const quit = answerQuitRequests(line, chatStorage)
 
 const services = createServices(line, {

@@ -21,10 +21,7 @@ import './data-model.css'
 export default function DataModelToolBody() {
   const { t } = useTranslation()
   const [dialect, setDialect] = useState<DialectId>('mysql')
-  // The tables of the schemas stand there without a model; to design others takes one.
-  const hasNoModel = useAiBackend(({ backend }) => backend?.kind === 'none')
-  const [wanted, setShowsStructure] = useState<boolean>()
-  const showsStructure = wanted ?? hasNoModel
+  const [showsStructure, setShowsStructure] = useState<boolean>()
   const [isManaging, setIsManaging] = useState(false)
   const { nonce, draft, clearDraft } = useConnectionDraftStore()
   const documentId = useFrozenDocuments((state) => state.activeId)
@@ -32,6 +29,9 @@ export default function DataModelToolBody() {
     const document = activeDocument(state)
     return document !== undefined && (document.loaded === false || !isBlank(document.value))
   })
+  // The tables of the schemas stand there without a model; to design others takes one.
+  const backend = useAiBackend((state) => state.backend)
+  if (showsStructure === undefined && hasText && backend) setShowsStructure(backend.kind === 'none')
   const key = designKey(documentId, dialect)
   const faceProps = { documentId: documentId ?? '', dialect, onDialect: setDialect }
   const nothing = (

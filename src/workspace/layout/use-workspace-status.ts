@@ -4,7 +4,7 @@ import { answered, type WorkspaceHost, workspaceHost } from '../../documents/wor
 
 type State = { tone: 'muted' | 'loading' | 'ready' } | { tone: 'error'; reason: string }
 
-/** Whether the host can keep documents. It is asked once. */
+/** Whether the host can keep documents. It is asked once, and heard when it ends. */
 export function useWorkspaceStatus(): { tone: State['tone']; text: string; detail: string } {
   const { t } = useTranslation()
   const [state, setState] = useState<State>({ tone: workspaceHost() ? 'loading' : 'muted' })
@@ -13,9 +13,13 @@ export function useWorkspaceStatus(): { tone: State['tone']; text: string; detai
     const host = workspaceHost()
     if (!host) return
     let isShown = true
-    void askHost(host).then((answer) => isShown && setState(answer))
+    const ask = () => void askHost(host).then((answer) => isShown && setState(answer))
+    ask()
+    // It has no answer any more but why.
+    window.addEventListener('korrindal:host-ended', ask)
     return () => {
       isShown = false
+      window.removeEventListener('korrindal:host-ended', ask)
     }
   }, [])
 
