@@ -55,7 +55,9 @@ export async function documentStoreOf(page: Page) {
     rest: () =>
       page.evaluate(async () => {
         for (let before = -1, calm = 0; calm < 10; calm++) {
-          const { totalBytes: usage = 0 } = await window.workspaceApi!.getStorageInfo()
+          const { totalBytes = 0, personalFiles = [] } = await window.workspaceApi!.getStorageInfo()
+          // What the browser writes for itself never rests.
+          const usage = totalBytes - personalFiles.find(({ key }) => key === 'others')!.sizeBytes
           if (usage !== before) calm = 0
           before = usage
           await new Promise((resolve) => setTimeout(resolve, 100))

@@ -92,12 +92,12 @@ test('while a request runs its pane says so, and keeps what answered the last on
     /[1-9] s/.test(document.querySelector('.kr-no-response')?.textContent ?? ''),
   )
   answer()
-  await shown('Bello')
+  await shown('200 OK')
   await send()
   await page.waitForSelector('.kr-response[data-old] ::-p-text(Waiting for response)')
-  await shown('Bello')
   answer()
   await shown('200 OK')
+  expect(await page.$('.kr-response[data-old]')).toBeNull()
 })
 
 test('what keeps a text from being read is told in every tool, with the way there', async () => {

@@ -76,7 +76,7 @@ const state = () => chat.store.getState()
 const cards = () => state().messages.flatMap(({ cards = [] }) => cards)
 const card = (words: string) => cards().findLast((card) => Object.values(card).includes(words)) as never
 const status = (key: string, values?: object) =>
-  vi.waitFor(() => expect(state().status).toBe(i18n.t(`aiChat.status.${key}`, { ...values })))
+  vi.waitFor(() => expect(state().status?.()).toBe(i18n.t(`aiChat.status.${key}`, { ...values })))
 const act = (type: string, words: string, action: unknown) =>
   chat.act({ type, card: card(words), action } as never)
 const apply = (words: string) => act('patch', words, 'apply')

@@ -130,6 +130,7 @@ export function createAssistant(
       nextStep.cancel()
       store.setState({ queued: null })
       scenarios.end()
+      menu.end()
       conversation.end()
     },
   }

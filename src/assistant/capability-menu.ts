@@ -21,7 +21,8 @@ import { officialLinks } from './official-links'
 export function createMenu(conversation: Conversation) {
   const { store, append, run, documentId } = conversation
   const say = (key: string) => {
-    if (!isRunning(store.getState(), 'request')) store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+    if (!isRunning(store.getState(), 'request'))
+      store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
   }
   const readDocument = () => readText(documentState(conversation).text).catch(() => null)
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
@@ -38,6 +39,13 @@ export function createMenu(conversation: Conversation) {
     })
   }
 
+  /** Nobody has asked for more yet, so it can be said anew. */
+  const greetAgain = () => {
+    const { messages } = store.getState()
+    if (messages.length === 1 && !hasBegun(messages)) void menu.greet()
+  }
+  i18n.on('languageChanged', greetAgain)
+
   const menu = {
     /** Begins a conversation with it. */
     async greet() {
@@ -48,6 +56,8 @@ export function createMenu(conversation: Conversation) {
       store.setState(({ messages }) => (hasBegun(messages) ? {} : { messages: [message] }))
       if (document === null) greetOnceReadable()
     },
+
+    end: () => i18n.off('languageChanged', greetAgain),
 
     async show() {
       append(await greetingLine(), [menuOf(await readDocument())])

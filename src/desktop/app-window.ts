@@ -175,7 +175,8 @@ export class AppWindow {
   }
 
   async signIn(page: SignInPage, stopped: AbortSignal): Promise<string | null> {
-    return signIn(this.browser, { ...page, over: await this.#bounds() }, stopped)
+    const { identity } = this.process
+    return signIn(this.browser, { ...page, identity, over: await this.#bounds() }, stopped)
   }
 
   /** The real paths of files that the page keeps under a ticket. */

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { ConnectionTransport } from 'puppeteer-core'
 import { entranceCookie } from '../bridge/entrance'
+import { newIdentity } from './own-identity'
 import { profileFolder } from './profile-folder'
 import { inUtf8 } from './utf8-locale'
 import { placing, type WindowPlace } from './window-place'
@@ -104,6 +105,8 @@ export class BrowserProcess {
   /** Resolves with the reason. */
   readonly ended: Promise<string>
   readonly path: string
+  /** Of servers of ours that this browser is led to. */
+  readonly identity = newIdentity()
   readonly #child: ChildProcess
 
   constructor({ path, folder, address, port, key, headless, place, develop }: BrowserOptions) {
@@ -118,6 +121,7 @@ export class BrowserProcess {
       `--app=${address}`,
       `--host-resolver-rules=MAP *.localhost 127.0.0.1:${port}, MAP ${nowhere} ~NOTFOUND`,
       `--proxy-server=http://${nowhere}`,
+      `--ignore-certificate-errors-spki-list=${this.identity.fingerprint}`,
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
       ...(headless ? ['--headless=new', '--hide-scrollbars', '--mute-audio', '--window-size=1280,800'] : []),

@@ -1,7 +1,14 @@
 import type { Browser, Protocol } from 'puppeteer-core'
 import { onAbort } from '../host/abort-signals'
-import { credentialsOf } from '../host/network/choose-proxy'
+import { transportFrom } from '../host/network/transport'
 import type { SignInPage } from '../host/shell'
+import type { OwnIdentity } from './own-identity'
+
+interface SignInWindow {
+  /** The bounds of the application's own window. */
+  over: Protocol.Browser.Bounds
+  identity: OwnIdentity
+}
 
 /**
  * Shows a page of the web in a window of its own, apart from the application's data, until it is sent on to the
@@ -9,12 +16,14 @@ import type { SignInPage } from '../host/shell'
  */
 export async function signIn(
   browser: Browser,
-  { url, callback, proxy, over }: SignInPage & { over: Protocol.Browser.Bounds },
+  { url, callback, network, over, identity }: SignInPage & SignInWindow,
   stopped: AbortSignal,
 ): Promise<string | null> {
-  // The application's own pages reach nobody.
+  const { openWayOut } = await import('./way-out')
+  const wayOut = await openWayOut(transportFrom(network), identity)
   const context = await browser.createBrowserContext({
-    proxyServer: proxy ? `${proxy.protocol}//${proxy.host}` : 'direct://',
+    proxyServer: wayOut.address,
+    proxyBypassList: ['<-loopback>'],
   })
   try {
     const page = await context.newPage({ type: 'window', windowBounds: centered(over) })
@@ -30,29 +39,17 @@ export async function signIn(
         await protocol.send('Fetch.continueRequest', { requestId }).catch(() => {})
       })
     })
-    let isKnown = false
-    protocol.on('Fetch.authRequired', async ({ requestId, authChallenge }) => {
-      const [username, password] = (proxy && credentialsOf(proxy)?.split(/:(.*)/s)) ?? []
-      // Asked twice, it has refused them.
-      const answers = authChallenge.source === 'Proxy' && username && !isKnown
-      isKnown ||= Boolean(answers)
-      const authChallengeResponse = answers
-        ? ({ response: 'ProvideCredentials', username, password } as const)
-        : ({ response: 'Default' } as const)
-      await protocol.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {})
-    })
-    await protocol.send('Fetch.enable', {
-      patterns: [{ resourceType: 'Document' }],
-      handleAuthRequests: Boolean(proxy),
-    })
+    await protocol.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
     // Not awaited before the arrival: a server that knows the user may answer with nothing but the callback.
     const failed = protocol.send('Page.navigate', { url }).then(({ errorText }) => {
-      if (errorText) throw new Error(`The authorization page could not be opened: ${errorText}`)
+      if (errorText)
+        throw new Error(`The authorization page could not be opened: ${wayOut.problem() || errorText}`)
       return arrived
     })
     return await Promise.race([arrived, failed])
   } finally {
     await context.close().catch(() => {})
+    wayOut.close()
   }
 }
 

@@ -1,12 +1,12 @@
 import type { WindowState } from '../bridge/services/desktop'
+import type { TransportOptions } from '../request/model/transport-options'
 
 /** A page of the web where somebody signs in. */
 export interface SignInPage {
   url: string
   /** Where it sends its user on to. */
   callback: string
-  /** Its way to the network. */
-  proxy: URL | undefined
+  network: TransportOptions
 }
 
 /** What the host needs of the program that shows its windows. */

@@ -28,5 +28,9 @@ export function timeText(at: number | string, style: keyof typeof styles): strin
   return format.format(time)
 }
 
+/** "30 seconds", as the chosen language writes it. */
+export const secondsText = (ms: number): string =>
+  (ms / 1000).toLocaleString(locale(), { style: 'unit', unit: 'second', unitDisplay: 'long' })
+
 /** A number as the chosen language writes it. */
 export const numberText = (value: number): string => value.toLocaleString(locale())

@@ -67,6 +67,7 @@ test('a reply is read in every form that services use', async () => {
     { message: { content: null } },
     { message: { content: 'I look it up.', tool_calls: [called, { function: {} }] } },
     { message: { content: 7 } },
+    { status: 200, text: 'ok' },
     { status: 200, text: '<!doctype html>' },
   )
   expect(await ask(client)).toEqual({ content: 'ab', finishReason: null })
@@ -81,6 +82,7 @@ test('a reply is read in every form that services use', async () => {
   expect(meta).toEqual({ nativeToolCalls: [{ ...called, type: 'function' }], beside: 'I look it up.' })
   await expect(ask(client)).rejects.toThrow('The provider returned no usable message.')
   await expect(ask(client)).rejects.toThrow('something else than a reply')
+  await expect(ask(client)).rejects.toThrow('perhaps one to sign in at')
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { errorText } from '../../base/error-text'
 import { tryJson } from '../../base/try-json'
+import { isWebPage } from '../../base/web-page'
 import { requestError } from '../../request/model/request-error'
 import {
   type CompletionMessage,
@@ -40,6 +41,8 @@ export class RepairFailedError extends Error {
 
 const unreachable =
   'Cannot reach the AI service. Check the base URL, network access, and the provider’s browser CORS support.'
+const webPage =
+  'A web page answers at the address of the AI service: perhaps one to sign in at, of the service or of your network.'
 const noReply = 'The address of the AI service answers with something else than a reply of a model. Check it.'
 
 const maxContinuations = 2
@@ -111,7 +114,7 @@ export class AiChatClient {
       })
       if (!response.ok) throw serviceFailure(response.status, text, Boolean(options.tools?.length))
       const answer = tryJson(text)
-      if (answer === undefined) throw requestError('model_connection', noReply)
+      if (answer === undefined) throw requestError('model_connection', isWebPage(text) ? webPage : noReply)
       const { toolCalls, beside, ...result } = readCompletion(answer)
       if (options.meta) {
         options.meta.nativeToolCalls = toolCalls

@@ -8,8 +8,15 @@ import type { Explanation } from './service-failure'
 
 export const explainSilence = ({ address }: OwnModel, reason: string): Explanation => ({
   code: 'network_error',
-  message: `Your AI model does not answer at ${address} (${reason}). Check that its service is running.`,
+  message: `Your AI model does not answer at ${address} (${reason}). ${adviceFor(reason)}`,
 })
+
+function adviceFor(reason: string): string {
+  if (/certificate/i.test(reason))
+    return 'Add the certificate to trust in the settings, under "CA certificates".'
+  if (/\bproxy\b/i.test(reason)) return 'Check the proxy in the settings.'
+  return 'Check that its service is running.'
+}
 
 export function explainRefusal(own: OwnModel, status: number, text: string): Explanation {
   const code = status === 401 || status === 403 ? 'authentication' : 'model_connection'

@@ -79,7 +79,7 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
     async 'docs.download'({ format }) {
       try {
         await downloadDocs(documentState(conversation).text, format === 'html' ? 'html' : 'markdown')
-        succeed(i18n.t('aiChat.host.docExported'))
+        succeed(() => i18n.t('aiChat.host.docExported'))
       } catch {
         fail(i18n.t('aiChat.host.docExportFailed'))
       }
@@ -88,7 +88,7 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
       try {
         if (!scenarios.exportReport(language)) fail(i18n.t('aiChat.host.noReportToExport'))
         // For any other language there is a dialog.
-        else if (isReportLanguage(language)) succeed(i18n.t('aiChat.host.reportExported'))
+        else if (isReportLanguage(language)) succeed(() => i18n.t('aiChat.host.reportExported'))
       } catch {
         fail(i18n.t('scenario.exportFailed'))
       }

@@ -56,7 +56,7 @@ async function convert(conversation: Conversation, kind: Source, text: string, s
   const { store, append } = conversation
   const say = (key: string) => {
     if (!isRunning(store.getState(), 'request'))
-      store.setState({ status: i18n.t(`aiChat.status.${key}`, { kind }) })
+      store.setState({ status: () => i18n.t(`aiChat.status.${key}`, { kind }) })
   }
   say('importingFrom')
   try {

@@ -6,7 +6,7 @@ import { i18n } from '../../locales/i18n'
 /** Decides when a message goes out: now, after the running work, or in place of it. */
 export function createSendControl(conversation: Conversation, route: (message: QueuedSend) => void) {
   const { store, stop, draft } = conversation
-  const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+  const say = (key: string) => store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
 
   store.subscribe(({ running, queued }, before) => {
     if (running.length > 0 || before.running.length === 0 || !queued) return

@@ -47,7 +47,7 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
     const { workingTask, plan, pendingPatches, questions } = store.getState()
     const isFocused = workingTask?.mode === 'focused'
     if (isFocused || countImplementedPlanEndpoints(plan, before) < plan.length) finishedBy = cardId
-    const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+    const say = (key: string) => store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
     if (pendingPatches.size > 0) return
     if (questions.size > 0) return say('waitingAnswer')
     // What the user pasted is whole: no design goes on, and no model is needed.

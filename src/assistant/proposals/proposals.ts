@@ -74,7 +74,7 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     const outcome = applyPendingProposal(state, cardId, summary)
     if (!outcome.ok) {
       fail(cardId, outcome.error)
-      return store.setState({ status: i18n.t('aiChat.status.needsCorrection'), error: outcome.error })
+      return store.setState({ status: () => i18n.t('aiChat.status.needsCorrection'), error: outcome.error })
     }
     const { superseded } = outcome
     const { ops } = state.pending.get(cardId)!
@@ -102,7 +102,7 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     const count = superseded.size
     if (count > 0) {
       store.setState({
-        status: i18n.t('aiChat.status.superseded', { count }),
+        status: () => i18n.t('aiChat.status.superseded', { count }),
       })
     }
     nextStep.decide(cardId, readSpecTree(state.spec))
@@ -114,7 +114,7 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     const decide = (card: ChatCard) => (card.cardId === cardId ? withStatus(card, 'rejected') : card)
     const rejected = (patchErrors: ConversationState['patchErrors']) => ({
       patchErrors: new Map([...patchErrors].filter(([id]) => id !== cardId)),
-      ...{ error: '', status: i18n.t('aiChat.status.proposalRejected') },
+      ...{ error: '', status: () => i18n.t('aiChat.status.proposalRejected') },
     })
     // One that no longer fits waits for nothing any more.
     if (!next) {
@@ -153,7 +153,7 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
       decide: (card) => (reopened.includes(card.cardId ?? '') ? withStatus(card, 'pending') : card),
       change: ({ patchErrors }) => ({
         patchErrors: new Map([...patchErrors].filter(([id]) => !reopened.includes(id))),
-        status: i18n.t('aiChat.status.reverted'),
+        status: () => i18n.t('aiChat.status.reverted'),
       }),
     })
     nextStep.takeBack(cardId)

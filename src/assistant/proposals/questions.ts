@@ -32,5 +32,5 @@ export function answerQuestion(
   say(text)
   if (questions.size === 0 && state.pendingPatches.size === 0) return ask(afterAnswers)
   const key = questions.size > 0 ? 'waitingRemainingAnswers' : 'reviewChanges'
-  store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+  store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
 }

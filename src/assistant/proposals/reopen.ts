@@ -33,5 +33,5 @@ export function reopen(conversation: Conversation): void {
   }
   if (questions.size + pendingPatches.size === 0) return
   const status = pendingPatches.size > 0 ? 'reviewChanges' : 'waitingAnswer'
-  store.setState({ questions, pendingPatches, status: i18n.t(`aiChat.status.${status}`) })
+  store.setState({ questions, pendingPatches, status: () => i18n.t(`aiChat.status.${status}`) })
 }

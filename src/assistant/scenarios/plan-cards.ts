@@ -4,7 +4,6 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import { cardsOf, findCard } from '../../chat/model/change-cards'
 import { readText } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { ApiInventory } from '../../openapi/inventory/api-inventory'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
@@ -69,7 +68,7 @@ export function createPlanCards(conversation: Conversation) {
   }
 
   const formFor = (planCardId: string, analysis: ScenarioDataFlow, cardId = newId()) => ({
-    ...dataFormCard(cardId, analysis, i18n.t),
+    ...dataFormCard(cardId, analysis),
     planCardId,
   })
 

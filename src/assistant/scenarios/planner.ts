@@ -47,7 +47,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
     { failure, isWanted = () => true }: { failure: string; isWanted?: () => boolean },
   ): Promise<void> {
     await run('request', async (signal) => {
-      store.setState({ status: i18n.t('aiChat.status.designing'), error: '' })
+      store.setState({ status: () => i18n.t('aiChat.status.designing'), error: '' })
       try {
         await wantModel()
         const { document, inventory, fingerprint } = planned
@@ -75,7 +75,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
         const message = redactSecrets(errorText(error))
         append(hasModel() ? say(failure, { message }) : message, [], actions)
       } finally {
-        store.setState({ status: '' })
+        store.setState({ status: null })
       }
     })
   }

@@ -35,13 +35,13 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
   const start = (planCardId: string, isForced = false): void => {
     if (isRunning(store.getState(), 'scenario')) return
     void run('scenario', async (signal) => {
-      store.setState({ status: i18n.t('aiChat.cards.scenario.runningLabel'), error: '' })
+      store.setState({ status: () => i18n.t('aiChat.cards.scenario.runningLabel'), error: '' })
       try {
         const prepared = await prepare(planCardId, isForced)
         const aimed = prepared && (await aim(prepared, signal))
         if (aimed && !signal.aborted) await execute(planCardId, aimed, signal)
       } finally {
-        store.setState({ status: '' })
+        store.setState({ status: null })
       }
     })
   }

@@ -40,7 +40,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
   /** Another try is about the same. */
   let last: AskedAbout = {}
   const say = (status: string, error?: string) =>
-    store.setState({ status: i18n.t(`aiChat.status.${status}`), ...(error !== undefined && { error }) })
+    store.setState({ status: () => i18n.t(`aiChat.status.${status}`), ...(error !== undefined && { error }) })
 
   return (text: string, given?: AskedAbout): void =>
     void run('request', async (signal) => {
@@ -54,7 +54,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
       } catch (error) {
         if (signal.aborted) return
         say('requestFailed', redactSecrets(errorText(error) || i18n.t('aiChat.host.aiRequestFailed')))
-        if (!hasModel()) store.setState({ status: i18n.t('responseError.modelMissing') })
+        if (!hasModel()) store.setState({ status: () => i18n.t('responseError.modelMissing') })
         const { content, actions } = failureMessage(error)
         append(content, [], actions)
       }

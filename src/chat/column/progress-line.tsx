@@ -13,7 +13,8 @@ export function ProgressLine() {
   const { t } = useTranslation()
   const { ask, pause, sendPrepared } = useChat()
   const state = useChatState((all) => all)
-  const { status, error, lastRequest, plan, pendingPatches, questions, patchErrors, messages } = state
+  const { error, lastRequest, plan, pendingPatches, questions, patchErrors, messages } = state
+  const status = state.status?.()
   const document = useActiveSpec((spec) => spec.document)
   const goesOn = status === t('aiChat.status.continuingDesign')
   const isBusy = isRunning(state) || goesOn

@@ -42,7 +42,8 @@ export interface ConversationState {
   running: readonly Work[]
   /** Goes out when nothing runs any more; a newer one takes its place. */
   queued: QueuedSend | null
-  status: string
+  /** In words that follow the user's language. */
+  status: (() => string) | null
   error: string
   /** How many seconds the last request took. */
   elapsed?: number
@@ -64,7 +65,7 @@ export const emptyConversation = (): ConversationState => ({
   history: 'reading',
   running: [],
   queued: null,
-  status: '',
+  status: null,
   error: '',
   lastRequest: '',
   plan: [],

@@ -48,7 +48,7 @@ const scenes: Record<string, () => Partial<ConversationState>> = {
   working: () => ({
     messages: everyCard().slice(0, 2),
     running: [{ kind: 'request', since: Date.now(), stop() {} }],
-    status: 'Designing',
+    status: () => 'Designing',
     workingTask: { id: 't', type: 'api-edit', mode: 'focused', target: 'POST /orders', intent: '' },
     quote: { kind: 'endpoint', target: 'POST /orders', title: 'POST /orders' },
   }),

@@ -209,8 +209,6 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
   'data-form': [false, true].map((submitted) => ({
     type: 'data-form',
     cardId: `form-${submitted}`,
-    title: 'Scenario test data',
-    description: 'Provide the values this flow needs before it runs. They stay on this computer.',
     fields: [
       {
         name: 'password',
@@ -218,12 +216,11 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
         kind: 'secret',
         required: true,
         placeholder: '{{password}}',
-        help: 'Used at step 1 · body',
+        usedAt: { step: 1, location: 'body' },
       },
       { name: 'count', label: 'Count', kind: 'number', required: true },
-      { name: 'isGift', label: 'Is a gift', kind: 'boolean', help: 'Used at step 2 · body' },
+      { name: 'isGift', label: 'Is a gift', kind: 'boolean', usedAt: { step: 2, location: 'body' } },
     ],
-    submitLabel: 'Save test data',
     ...(submitted && { submitted }),
   })),
   'data-table': [

@@ -1,3 +1,4 @@
+import { ArrowRight } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { LazyCodeEditor } from '../../editor'
@@ -52,7 +53,9 @@ export function VersionContent(props: VersionContentProps) {
           <option key={id} value={id}>{`V${number}`}</option>
         ))}
       </NativeSelect>
-      {`→ V${selected.number}`}
+      <span>
+        <ArrowRight size={12} className="kr-directional" aria-hidden="true" /> V{selected.number}
+      </span>
     </label>
   )
   if (view === 'changes') {

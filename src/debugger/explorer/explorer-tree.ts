@@ -18,18 +18,23 @@ export type ExplorerNode = TreeNode<ExplorerMetadata>
 
 export const specSectionId = 'section:apis'
 
-/** The document's operations in their folders, its webhooks, and the saved quick requests. */
+/**
+ * The document's operations in their folders, its webhooks, and the saved quick requests.
+ *
+ * @param names what a search finds an operation by as well, by "POST /orders"
+ */
 export function explorerTree(
   document: OpenApiDocument,
   requests: ScratchRequest[],
   t: Translate,
+  names: ReadonlyMap<string, string> = new Map(),
 ): ExplorerNode[] {
   const sections = navigationTreeOf(document).root.children ?? []
   const shown = sections
     .filter(({ id, children }) => id !== 'section:components' && children?.length)
     .map(
       (node): ExplorerNode => ({
-        ...namedByPath(node as ExplorerNode),
+        ...namedByPath(node as ExplorerNode, names),
         ...(node.id === specSectionId && { name: t('apiNavigator.specGroup') }),
       }),
     )
@@ -48,13 +53,15 @@ export function explorerTree(
 }
 
 /** An operation without a name of its own goes by its path: the method stands beside it anyway. */
-function namedByPath(node: ExplorerNode): ExplorerNode {
+function namedByPath(node: ExplorerNode, names: ReadonlyMap<string, string>): ExplorerNode {
   const { method, path } = node.metadata ?? {}
+  const saved = method && names.get(`${method.toUpperCase()} ${path}`)
   const isUnnamed = method !== undefined && node.name === `${method.toUpperCase()} ${path}`
   return {
     ...node,
     name: isUnnamed ? path! : node.name,
-    children: node.children?.map(namedByPath),
+    children: node.children?.map((child) => namedByPath(child, names)),
+    ...(saved && { metadata: { ...node.metadata, fields: saved } }),
   }
 }
 

@@ -6,6 +6,7 @@ import { markOf } from '../../codescan/model/scan-marks'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { BrokenTextNotice } from '../../documents/active-document/broken-text'
 import { folderActions } from '../../documents/active-document/folder-actions'
+import { readRequestNames } from '../../documents/requests/named-requests'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { NavigationNode } from '../../openapi/navigation/node'
@@ -58,8 +59,8 @@ export function RequestExplorer(props: RequestExplorerProps) {
   const document = useDeferredValue(useActiveSpec((state) => state.document))
   const requests = useScratchRequestStore((state) => state.byDocument[documentId])
   const nodes = useMemo(
-    () => (document ? explorerTree(document, requests ?? [], t) : []),
-    [document, requests, t],
+    () => (document ? explorerTree(document, requests ?? [], t, readRequestNames(documentId)) : []),
+    [document, requests, t, documentId],
   )
   const folders = useMemo(() => folderActions(documentId), [documentId])
   const [openAtFirst] = useState(() => readOpenFolders(documentId))

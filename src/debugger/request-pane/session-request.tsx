@@ -5,6 +5,7 @@ import { pruneParameterValues } from '../../request/model/sending/request-values
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
 import { bodyHistoryOf } from '../session/session-registry'
+import { NamedRequestsBar } from './named-requests-bar'
 import './session-request.css'
 import { SignInBar } from './sign-in-bar'
 
@@ -19,7 +20,10 @@ export interface SessionRequestProps
     | 'messageActions'
     | 'settingsPanel'
   > {
-  session: Pick<DebugSession, 'key' | 'store' | 'parsed' | 'protocol' | 'variableHome'>
+  session: Pick<
+    DebugSession,
+    'key' | 'store' | 'parsed' | 'protocol' | 'variableHome' | 'namedRequests' | 'choose' | 'takeBack'
+  >
 }
 
 /** The editors of an open request, for every protocol; what only one of them has comes as a panel. */
@@ -45,6 +49,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
   return (
     <div className="kr-session-request">
       <SignInBar session={session} />
+      <NamedRequestsBar session={session} />
       <HttpRequest
         {...request}
         {...panels}

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isSignInPage } from '../../base/web-page'
 import type { DebugResponse } from '../../request/model/debug-response'
 import { jsonRpcErrorSummary } from '../../request/model/json-rpc-error'
 import { responsePreviewFormat } from '../../request/model/preview/response-format'
@@ -171,6 +172,11 @@ export function HttpResponse(props: HttpResponseProps) {
               {t('responseError.getRest')}
             </Button>
           )}
+        </p>
+      )}
+      {response && !error && isSignInPage(response.body) && (
+        <p role="status" className="kr-response-cut">
+          {t('responseError.signInPage')}
         </p>
       )}
       {rpcFailure && !error && (

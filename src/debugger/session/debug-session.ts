@@ -1,3 +1,4 @@
+import type { NamedRequest } from '../../documents/requests/named-requests'
 import type { Operation } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
 import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
@@ -39,8 +40,12 @@ export interface SessionActions extends Runner, Discovery {
    * for any other text.
    */
   paste: (text: string) => boolean
-  /** Gives back what the last paste has replaced. False where something was edited since. */
-  takeBackPaste: () => boolean
+  /** Those that the operation has under names: what somebody has saved, then the examples of its document. */
+  namedRequests: () => readonly NamedRequest[]
+  /** Makes it one of them. */
+  choose: (named: NamedRequest) => void
+  /** Gives back what the last paste or choice has replaced. False where something was edited since. */
+  takeBack: () => boolean
   /** Puts the values that somebody has typed into the operation's path where they belong. */
   settleAddress: () => void
   /** Fails with a message for the user when a parameter lacks its value. */

@@ -184,7 +184,7 @@ test('a copied address or command lands in the fields of the request', async () 
     { name: 'format', in: 'query', schema: { type: 'string', default: 'png' } },
     { name: 'X-Trace', in: 'header', example: 't' },
   ]
-  const { state, paste, takeBackPaste, settleAddress, requestValues } = open({ parameters }, '/images/{key}')
+  const { state, paste, takeBack, settleAddress, requestValues } = open({ parameters }, '/images/{key}')
   expect(paste('https://a.example/v1/images/Ab%2FC?ids=1:2')).toBe(true)
   expect(state().url).toBe('https://a.example/v1/images/{key}?ids=1:2')
   expect(requestValues()).toEqual({ path: { key: 'Ab/C' }, header: { 'X-Trace': 't' } })
@@ -215,9 +215,9 @@ test('a copied address or command lands in the fields of the request', async () 
     { key: 'typed' },
   ])
   const before = { ...state() }
-  expect(takeBackPaste()).toBe(false)
+  expect(takeBack()).toBe(false)
   expect(paste("curl https://c.example -d '{}'")).toBe(true)
-  expect([takeBackPaste(), takeBackPaste()]).toEqual([true, false])
+  expect([takeBack(), takeBack()]).toEqual([true, false])
   expect(state()).toEqual(before)
   // It lies on the document's server again, and follows the environment from then on.
   paste('https://a.example/v1/images/9')
@@ -377,7 +377,11 @@ test('a request that takes too long ends at the host too, and what it still answ
   expect(host.names()).toBe('request close')
   answer({ success: true, result: { response } })
   await started
-  expect(pick(state(), 'state', 'error', 'result')).toEqual(['Timed out', 'Request timed out', null])
+  expect(pick(state(), 'state', 'error', 'result')).toEqual([
+    'Timed out',
+    'No answer came within the time limit: 0.02 seconds.',
+    null,
+  ])
 
   state().setSettings((settings) => ({ ...settings, timeoutMs: 0 }))
   // Of the request before.

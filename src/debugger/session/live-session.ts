@@ -1,11 +1,13 @@
 import { createStore, type StoreApi } from 'zustand'
 import { forgetDebugDraft, readDebugDraft } from '../../documents/requests/debug-drafts'
+import { readNamedRequests } from '../../documents/requests/named-requests'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
 import { sameValue } from '../../openapi/text/same-value'
 import { clearJournal, readJournal } from '../../request/draft-journal'
+import { documentedRequests } from '../../request/model/documented-requests'
 import { followDocument } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
 import { realAddress } from '../../request/model/real-address'
@@ -25,7 +27,7 @@ import { keepAuth } from './keep-auth'
 import { keepDraft } from './keep-draft'
 import { buildEditedOperation } from './model/build-operation'
 import type { RunState } from './model/session-state'
-import { documentedRequest, type Found, openRequest } from './open-request'
+import { documentedRequest, type Found, fieldsOfNamed, openRequest } from './open-request'
 import { createPasting } from './paste-request'
 import { createRunner } from './run/runner'
 import { journalKeyOf, type SessionTarget } from './session-target'
@@ -60,6 +62,11 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const operationOf = (state: RequestState) =>
     buildEditedOperation(found.getState().op, protocol, state, documented)
   const build = () => operationOf(store.getState())
+  const { replace, ...pasting } = createPasting(store, protocol, {
+    template: () => ('path' in target ? target.path : ''),
+    servers: () => servers(),
+    environments: () => environments(),
+  })
 
   const environments = () => environmentsFor(target.documentId, useVariablesStore.getState())
   const servers = () => [
@@ -134,11 +141,14 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
       const { parameters, values } = store.getState()
       return collectValues(parameters, values, i18n.t, found.getState().doc)
     },
-    ...createPasting(store, protocol, {
-      template: () => ('path' in target ? target.path : ''),
-      servers,
-      environments,
-    }),
+    ...pasting,
+    namedRequests() {
+      if ('scratchId' in target) return []
+      const saved = readNamedRequests(target.documentId, target)
+      const documented = documentedRequests(found.getState().doc, target)
+      return [...saved, ...documented.filter(({ name }) => !saved.some((other) => other.name === name))]
+    },
+    choose: (named) => replace(fieldsOfNamed(target, found.getState(), named, store.getState())),
     settleAddress() {
       const { url, values, parameters } = store.getState()
       const real = 'path' in target ? realAddress(url, target.path) : undefined

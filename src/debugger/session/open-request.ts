@@ -1,6 +1,7 @@
 import { textOf } from '../../base/record'
 import { serverName } from '../../documents/environment/server-name'
 import { readDebugDraft } from '../../documents/requests/debug-drafts'
+import type { NamedRequest } from '../../documents/requests/named-requests'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
@@ -39,11 +40,8 @@ function scratchOperation(id: string): DescribedOperation | undefined {
   return scratch && { operation: requestToOperation(scratch), pathItems: [] }
 }
 
-/** The request as it was saved and, when it was left unsaved, as it was left. */
-export function openRequest(
-  target: SessionTarget,
-  { doc, op, servers }: Found,
-): { protocol: Protocol; saved: RequestState; edited: RequestState } {
+/** Makes requests of what is kept of them, as the document is now; without a draft the one that it describes. */
+function requestReader(target: SessionTarget, { doc, op, servers }: Found) {
   const protocol = operationProtocol(op)
   const { servers: profiles, activeServerId } = environmentsFor(
     target.documentId,
@@ -57,7 +55,7 @@ export function openRequest(
   const auth = openingAuth(target, { doc, op })
 
   const documented = documentedRequest(target, { doc, op, servers })
-  const stateOf = (draft: DebugDraft | null | undefined): RequestState => {
+  return (draft: Partial<DebugDraft> | null | undefined): RequestState => {
     const { documented: before, ...own } = draft?.request ?? {}
     const { summary = textOf(op.summary ?? op.operationId), ...followed } =
       documented && draft
@@ -73,17 +71,40 @@ export function openRequest(
         settings: { ...settings, ...described.settings, ...draft?.request?.settings },
       },
       isSaved: 'scratchId' in target || draft?.request?.url !== undefined,
-      config: { ...protocolConfigOf(op, protocol), ...draft?.protocol[`x-${protocol}`] },
+      config: { ...protocolConfigOf(op, protocol), ...draft?.protocol?.[`x-${protocol}`] },
       auth,
       servers: [...environmentRows(profiles), ...servers],
       activeServerId,
     })
   }
+}
 
+/** The request as it was saved and, when it was left unsaved, as it was left. */
+export function openRequest(
+  target: SessionTarget,
+  found: Found,
+): { protocol: Protocol; saved: RequestState; edited: RequestState } {
+  const read = requestReader(target, found)
   const entry = readJournal(journalKeyOf(target))
   const draft = 'path' in target ? readDebugDraft(target.documentId, target.path, target.method) : null
-  const saved = stateOf(entry?.saved ?? draft)
-  return { protocol, saved, edited: entry ? stateOf(entry.edited) : saved }
+  const saved = read(entry?.saved ?? draft)
+  return { protocol: operationProtocol(found.op), saved, edited: entry ? read(entry.edited) : saved }
+}
+
+/** What changes of a request when its user chooses another one of those that its operation has under a name. */
+export function fieldsOfNamed(
+  target: SessionTarget,
+  found: Found,
+  { name, request = {}, auth }: NamedRequest,
+  { values }: RequestState,
+): Partial<RequestState> {
+  if (request.url !== undefined) {
+    const { auth: known, ...fields } = requestReader(target, found)({ request, summary: name })
+    return { ...fields, auth: auth ?? known }
+  }
+  // What a document gives as an example says nothing of the rest.
+  const { body, bodyType, values: given } = request
+  return { ...(body !== undefined && { body, bodyType: bodyType! }), values: { ...values, ...given } }
 }
 
 /** What a document says of a request; nothing for a quick one, which stands in none. */

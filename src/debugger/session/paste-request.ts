@@ -20,9 +20,23 @@ export function createPasting(
   store: DebugSessionStore,
   protocol: Protocol,
   { template, servers, environments }: Place,
-): Pick<SessionActions, 'paste' | 'takeBackPaste'> {
+): Pick<SessionActions, 'paste' | 'takeBack'> & { replace: (fields: Partial<DebugSessionState>) => void } {
   let takeBack = () => false
+  const replace = (fields: Partial<DebugSessionState>) => {
+    const before = store.getState()
+    store.setState(fields)
+    const names = Object.keys(fields) as (keyof DebugSessionState)[]
+    const after = store.getState()
+    takeBack = () => {
+      takeBack = () => false
+      const now = store.getState()
+      if (names.some((name) => now[name] !== after[name])) return false
+      store.setState(Object.fromEntries(names.map((name) => [name, before[name]])))
+      return true
+    }
+  }
   return {
+    replace,
     paste(text) {
       const pasted = protocol === 'http' || protocol === 'sse' ? readPasted(text) : undefined
       if (!pasted) return false
@@ -32,24 +46,14 @@ export function createPasting(
       const usual = chooseServer({ ...choice, serverOverrideId: null })
       const chosen = chooseServer({ ...choice, serverOverrideId: before.serverOverrideId })
       const liesOn = (server?: ServerRow) => server !== undefined && serverOf(pasted.url, [server]) === server
-      const fields: Partial<DebugSessionState> = {
+      replace({
         ...withPasted(before, pasted, template()),
         // Elsewhere it is the request's own, which no environment moves.
         serverOverrideId: liesOn(chosen) ? before.serverOverrideId : liesOn(usual) ? null : '',
-      }
-      store.setState(fields)
+      })
       if (pasted.lacksFile) showErrorToast(i18n.t('responseError.localFileUnavailable'))
-      const names = Object.keys(fields) as (keyof DebugSessionState)[]
-      const after = store.getState()
-      takeBack = () => {
-        takeBack = () => false
-        const now = store.getState()
-        if (names.some((name) => now[name] !== after[name])) return false
-        store.setState(Object.fromEntries(names.map((name) => [name, before[name]])))
-        return true
-      }
       return true
     },
-    takeBackPaste: () => takeBack(),
+    takeBack: () => takeBack(),
   }
 }

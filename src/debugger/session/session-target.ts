@@ -1,4 +1,5 @@
 import { recordKey } from '../../documents/records/record-store'
+import { operationAuthKey } from '../../documents/requests/auth-storage'
 import type { EndpointLocation } from '../../openapi/move-operation'
 
 /** What a session debugs: an operation of a document, or a quick request. */
@@ -15,7 +16,9 @@ const nameOf = (target: SessionTarget): string =>
 
 /** Where its authentication is kept. */
 export const authKeyOf = (target: SessionTarget): string =>
-  recordKey(target.documentId, 'auth', nameOf(target))
+  'scratchId' in target
+    ? recordKey(target.documentId, 'auth', nameOf(target))
+    : operationAuthKey(target.documentId, target)
 
 /** Where its edits are kept. */
 export const journalKeyOf = (target: SessionTarget): string =>

@@ -154,7 +154,10 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
             </div>
             {isMoved && (
               <p>
-                {source.method.toUpperCase()} {source.path} <span aria-hidden="true">→</span> {method} {path}
+                <bdi dir="ltr">
+                  {source.method.toUpperCase()} {source.path} <span aria-hidden="true">→</span> {method}{' '}
+                  {path}
+                </bdi>
               </p>
             )}
             <label className="kr-add-request-consent">
@@ -167,7 +170,9 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
             </label>
             {changed.openapi !== doc.openapi && (
               <Notice variant="warning">
-                OpenAPI {doc.openapi} → OpenAPI {changed.openapi}
+                <bdi dir="ltr">
+                  OpenAPI {doc.openapi} → OpenAPI {changed.openapi}
+                </bdi>
               </Notice>
             )}
             {error && <Notice variant="danger">{error}</Notice>}

@@ -69,7 +69,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
  * address on another server is the request's own from then on: no environment moves it.
  */
 function useAddress(
-  { store, protocol, paste, takeBackPaste, settleAddress }: DebugSession,
+  { store, protocol, paste, takeBack, settleAddress }: DebugSession,
   currentBase: string | undefined,
   variables: readonly EditorVariable[],
 ) {
@@ -109,7 +109,7 @@ function useAddress(
       setUrl(resolved)
     },
     onUrlPaste: paste,
-    onUrlUndo: takeBackPaste,
+    onUrlUndo: takeBack,
     onUrlBlur() {
       setTyped(undefined)
       settleAddress()

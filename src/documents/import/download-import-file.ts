@@ -1,4 +1,5 @@
 import { textBlob } from '../../base/text-blob'
+import { isWebPage } from '../../base/web-page'
 import { askPublicly } from '../../platform/ask-publicly'
 import { MAX_IMPORT_BYTES } from './import-format'
 
@@ -6,7 +7,7 @@ export class UrlImportError extends Error {
   override readonly name = 'UrlImportError'
 
   constructor(
-    readonly code: 'url' | 'request' | 'too_large' | 'timeout',
+    readonly code: 'url' | 'request' | 'too_large' | 'timeout' | 'web_page',
     readonly details: {
       status?: number
       /** Where the address leads instead. */
@@ -32,6 +33,7 @@ export async function downloadImportFile(address: string, signal: AbortSignal): 
     url,
     signal,
   )
+  if (isWebPage(content)) throw new UrlImportError('web_page')
   const file = new File([await textBlob(content)], nameOf(url), { type: 'text/plain' })
   signal.throwIfAborted()
   if (file.size > MAX_IMPORT_BYTES) throw new UrlImportError('too_large')

@@ -26,6 +26,8 @@ export function urlErrorText(error: unknown, t: Translate): ErrorText {
         title: t('responseError.titleTimeout'),
         hint: t('import.url.noAnswer', { seconds: downloadTimeoutMs / 1000 }),
       }
+    case 'web_page':
+      return { title: t('import.fail.unsupported'), hint: t('import.url.signIn') }
     case 'request': {
       const { status, reason } = details
       const title = t('debug.errors.requestFailed')

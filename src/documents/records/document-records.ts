@@ -14,6 +14,7 @@ const kinds = [
   'conversations',
   'composed',
   'published',
+  'named',
   'form',
 ] as const
 type KindBeside = (typeof kinds)[number]
@@ -118,6 +119,8 @@ export function createDocumentRecords(
       for (const documentId of filled) tell(reader, documentId, kind)
     },
     get: (key: string): unknown => values.get(key),
+    /** All of a kind, by the last part of their keys. */
+    all: recordsOf,
     /** Keeps a record, or removes it without a value. It is written soon. */
     keep(key: string, value: unknown): void {
       if (isTelling) return

@@ -29,6 +29,7 @@ export type RecordKind =
   | 'conversation'
   | 'composed'
   | 'published'
+  | 'named'
   | 'form'
   | 'aside'
 

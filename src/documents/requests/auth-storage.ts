@@ -1,4 +1,5 @@
 import { namesInBraces } from '../../base/names-in-braces'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { keepsSecrets } from '../../platform/secrets-of-page'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
@@ -16,6 +17,10 @@ export function readStoredAuth(key: string): AuthConfig | undefined {
   const stored = documentRecords.get(key)
   return stored === undefined ? undefined : sanitizeStoredAuth(stored)
 }
+
+/** Of one operation alone. */
+export const operationAuthKey = (documentId: string, { path, method }: EndpointLocation): string =>
+  recordKey(documentId, 'auth', `${path}:${method.toLowerCase()}`)
 
 /** The same for all requests of a document that sign in alike, until one of them goes its own way. */
 export const signInKeyOf = (documentId: string, scheme: string): string =>

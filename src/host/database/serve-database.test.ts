@@ -1,4 +1,4 @@
-import { copyFileSync, readdirSync, readFileSync } from 'node:fs'
+import { copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createConnection } from 'mysql2/promise'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -327,8 +327,14 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(databaseErrorMessage(error)).toMatch(message)
   })
 
-  test('a certificate can be made known, or trusted without a look', async () => {
+  test('a certificate can be made known, here or for everything, or trusted without a look', async () => {
     const { ask } = start()
+    const { ask: askKnowing, host } = start()
+    const tls = { caEnabled: true, caCertPath: fixture('certificate.pem') }
+    writeFileSync(join(host.folder, 'settings.json'), JSON.stringify({ tls }))
+    expect(await askKnowing('database:test', { profile: { ...profile, tls: 'required' } })).toMatchObject({
+      success: true,
+    })
     for (const trust of [{ caPath: fixture('certificate.pem') }, { trustServerCertificate: true }])
       expect(
         await ask('database:test', { profile: { ...profile, tls: 'required', ...trust } }),

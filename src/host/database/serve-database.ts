@@ -29,7 +29,7 @@ export function serveDatabase(host: Host): void {
     if (known) return known
     const opening = profiles
       .find(id)
-      .then(async (profile) => new LiveDatabase(profile.dialect, await loginFor(profile)))
+      .then(async (profile) => new LiveDatabase(profile.dialect, await loginFor(profile, host.folder)))
     databases.set(id, opening)
     opening.catch(() => databases.delete(id))
     return opening
@@ -47,7 +47,7 @@ export function serveDatabase(host: Host): void {
       const password = profile.password || (profile.id && (await profiles.find(profile.id)).password)
       const session = await openSession(
         profile.dialect,
-        await loginFor({ ...profile, password: password || undefined }),
+        await loginFor({ ...profile, password: password || undefined }, host.folder),
       )
       session.close()
       return { serverVersion: session.version }

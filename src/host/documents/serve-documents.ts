@@ -1,5 +1,5 @@
 import { readdir, stat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { Failure } from '../../bridge/answers'
 import { newSpecSkeleton } from '../../openapi/edit/new-spec-skeleton'
@@ -130,10 +130,19 @@ export function serveDocuments(host: Host, belongings?: Belongings): DocumentFil
           return { key, path, exists: size !== null, sizeBytes: size ?? 0 }
         }),
       )
-      const totalBytes = [workspaceYaml, ...documents, ...personalFiles].reduce(
-        (total, { sizeBytes }) => total + sizeBytes,
-        0,
-      )
+      const sumOf = (files: { sizeBytes: number }[]) =>
+        files.reduce((total, { sizeBytes }) => total + sizeBytes, 0)
+      const isHere = ({ path }: { path: string }) => path.startsWith(host.folder + sep)
+      const listed = sumOf([workspaceYaml, ...documents.filter(isHere), ...personalFiles])
+      const others = {
+        key: 'others',
+        path: host.folder,
+        exists: true,
+        // Files come and go meanwhile.
+        sizeBytes: Math.max(0, ((await sizeOf(host.folder)) ?? 0) - listed),
+      }
+      personalFiles.push(others)
+      const totalBytes = sumOf([workspaceYaml, ...documents, ...personalFiles])
       return { workspaceYaml, documents, personalFiles, totalBytes }
     }),
   )

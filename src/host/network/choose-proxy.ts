@@ -1,4 +1,5 @@
 import { BlockList, isIPv4 } from 'node:net'
+import { isProxyProtocol } from '../../request/model/transport-options'
 import { systemProxy } from './system-proxy'
 import type { ProxyChoice } from './transport'
 
@@ -14,7 +15,7 @@ export async function chooseProxy(url: URL, choice: ProxyChoice): Promise<URL | 
   const shown = address.replace(/.*@/, '')
   if (!URL.canParse(full)) throw new Error(`The proxy address "${shown}" is not valid.`)
   const proxy = new URL(full)
-  if (!/^(?:https?|socks(?:4a?|5h?)?):$/.test(proxy.protocol))
+  if (!isProxyProtocol(proxy.protocol))
     throw new Error(`The proxy "${shown}" is none that Korrindal can use: HTTP, HTTPS or SOCKS.`)
   if (choice.mode === 'custom' && choice.username) {
     proxy.username = encodeURIComponent(choice.username)

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { request as requestPlain } from 'node:http'
 import { request as requestSecure } from 'node:https'
-import { isIP, type Socket } from 'node:net'
+import { connect, isIP, type Socket } from 'node:net'
 import { connect as connectSecurely } from 'node:tls'
 import { SocksClient } from 'socks'
 import { credentialsOf, proxyAuthorization } from './choose-proxy'
@@ -9,9 +9,9 @@ import { failureText } from './failure-text'
 import { secureOptions } from './secure-options'
 import type { Transport } from './transport'
 
-/** A line through a proxy to the server of `url`, ready for what is spoken there: encrypted where the address says so. */
-export async function openLine(url: URL, proxy: URL, transport: Transport): Promise<Socket> {
-  const socket = await openTunnel(url, proxy, transport)
+/** A line to the server of `url`, ready for what is spoken there: encrypted where the address says so. */
+export async function openLine(url: URL, proxy: URL | undefined, transport: Transport): Promise<Socket> {
+  const socket = await (proxy ? openTunnel(url, proxy, transport) : reach(url))
   if (url.protocol !== 'https:') return socket
   // An address of numbers is no name.
   const servername = isIP(bareHost(url)) ? '' : url.hostname
@@ -22,6 +22,12 @@ export async function openLine(url: URL, proxy: URL, transport: Transport): Prom
 
 const bareHost = ({ hostname }: URL) => hostname.replace(/[[\]]/g, '')
 const portOf = ({ port, protocol }: URL) => Number(port || (protocol === 'https:' ? 443 : 80))
+
+async function reach(url: URL): Promise<Socket> {
+  const socket = connect(portOf(url), bareHost(url))
+  await once(socket, 'connect')
+  return socket
+}
 
 async function openTunnel(url: URL, proxy: URL, transport: Transport): Promise<Socket> {
   if (proxy.protocol.startsWith('socks')) return throughSocks(url, proxy)

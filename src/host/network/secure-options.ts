@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { type ConnectionOptions, createSecureContext, type SecureContext } from 'node:tls'
+import { errorText } from '../../base/error-text'
 import { type Certificates, type OwnCertificate, readCertificates } from './certificates'
 import { systemCertificates } from './system-certificates'
 import type { Transport } from './transport'
@@ -21,7 +22,11 @@ async function contextFor({ trusted, own }: Certificates = {}): Promise<SecureCo
   const name = createHash('sha256').update(parts.join()).digest('base64')
   const known = made.get(name)
   if (known) return known
-  const context = createSecureContext(own && (await readable(own)))
+  const context = await openContext(own).catch((error) => {
+    throw isLocked(error)
+      ? new Error('The passphrase does not open the key of the client certificate.')
+      : error
+  })
   const more = [...(await systemCertificates()), trusted].join('\n')
   // In addition to the usual ones: the documented option would replace them.
   if (more.trim()) context.context.addCACert(more)
@@ -29,16 +34,17 @@ async function contextFor({ trusted, own }: Certificates = {}): Promise<SecureCo
   return context
 }
 
-/** Old bundles are encrypted in ways that today's platform refuses. */
-async function readable(own: OwnCertificate): Promise<OwnCertificate> {
-  if (!('pfx' in own)) return own
+async function openContext(own: OwnCertificate | undefined): Promise<SecureContext> {
   try {
-    createSecureContext(own)
-    return own
+    return createSecureContext(own)
   } catch (error) {
-    const { openOldBundle } = await import('./old-bundle')
-    const opened = openOldBundle(own)
-    if (opened) return opened
+    // Old bundles are encrypted in ways that today's platform refuses.
+    const opened = own && 'pfx' in own && (await import('./old-bundle')).openOldBundle(own)
+    if (opened) return createSecureContext(opened)
     throw error
   }
 }
+
+/** A key without its passphrase, one with a wrong one, and both of bundles. */
+const isLocked = (error: unknown): boolean =>
+  /bad decrypt|interrupted or cancelled|mac verify|MAC could not be verified/i.test(errorText(error))

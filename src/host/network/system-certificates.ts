@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
-import tls from 'node:tls'
+import tls, { type DetailedPeerCertificate, type TLSSocket } from 'node:tls'
 import { promisify } from 'node:util'
 
 const run = promisify(execFile)
@@ -24,6 +24,15 @@ function beyondNode(certificates: string[]): string[] {
     const content = contentOf(certificate)
     return !known.has(content) && known.add(content)
   })
+}
+
+/** Whether every browser trusts whoever is at the other end, too. */
+export function isWidelyTrusted(line: TLSSocket): boolean {
+  let certificate: DetailedPeerCertificate = line.getPeerCertificate(true)
+  while (certificate.issuerCertificate && certificate.issuerCertificate !== certificate)
+    certificate = certificate.issuerCertificate
+  const content = certificate.raw?.toString('base64') ?? ''
+  return line.authorized && tls.rootCertificates.some((root) => contentOf(root).includes(content))
 }
 
 async function certificatesOfSystem(): Promise<string[]> {

@@ -3,8 +3,6 @@ import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2Token } from '../../request/model/auth/auth-config'
 import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
-import { chooseProxy } from '../network/choose-proxy'
-import { transportFrom } from '../network/transport'
 import type { Shell } from '../shell'
 import { awaitCallback } from './await-callback'
 import { extraParameters, requestToken, tokenFrom } from './request-token'
@@ -33,8 +31,7 @@ export async function authorizeUser(
       if (!(await shell.openExternal(address))) throw new Error('The system browser could not be opened.')
       arrived = await unlessAborted(stopped, callback!.arrived)
     } else {
-      const proxy = await chooseProxy(new URL(address), transportFrom(config.network).proxy)
-      arrived = await shell.signIn({ url: address, callback: redirectUri, proxy }, stopped)
+      arrived = await shell.signIn({ url: address, callback: redirectUri, network: config.network }, stopped)
     }
     if (!arrived) throw new Error('Authorization cancelled.')
 

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { isWebPage } from '../../base/web-page'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2ExtraParameter, OAuth2Token } from '../../request/model/auth/auth-config'
 import type { Routed } from '../../request/model/transport-options'
@@ -70,6 +71,7 @@ function fieldsOf(text: string): JsonObject {
     const answer: unknown = JSON.parse(text)
     return isRecord(answer) ? answer : {}
   } catch {
+    if (isWebPage(text)) return { error: 'a web page came back in place of a token' }
     return Object.fromEntries(new URLSearchParams(text))
   }
 }

@@ -1,7 +1,10 @@
-import { readFileSync } from 'node:fs'
+import { createPrivateKey } from 'node:crypto'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { createServer as createNetServer } from 'node:net'
-import { expect, test } from 'vitest'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import {
   type ErrorDisplayKind,
   errorDisplayKind,
@@ -24,9 +27,21 @@ const quiet = () => serve(() => {})
 const secure = (options?: object) => serveSecurely((_, response) => response.end('safe'), options)
 const proxyAt = (url: string) => ({ network: { proxy: { mode: 'custom' as const, url } } })
 const refusingProxy = async () => {
-  const proxy = createServer()
+  const proxy = createServer((_, response) => response.writeHead(407).end())
   proxy.on('connect', (_, socket) => socket.end('HTTP/1.1 407 Who are you\r\n\r\n'))
   return `http://${await listen(proxy)}`
+}
+
+function lockedKey(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'korrindal-key-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const path = join(folder, 'key.pem')
+  const key = createPrivateKey(identity.key)
+  writeFileSync(
+    path,
+    key.export({ type: 'pkcs8', format: 'pem', cipher: 'aes-256-cbc', passphrase: 'geheim' }),
+  )
+  return path
 }
 
 /** Everything that can go wrong on the way, and the card that the user gets to see. */
@@ -105,7 +120,31 @@ const cases: [
     'notHttp',
   ],
   ['a proxy that is down', async () => [await quiet(), proxyAt('http://127.0.0.1:1')], 'network', 'proxy'],
-  ['a proxy that refuses', async () => [await secure(), proxyAt(await refusingProxy())], 'network', 'proxy'],
+  [
+    'a proxy that refuses',
+    async () => [await secure(), proxyAt(await refusingProxy())],
+    'network',
+    'proxy',
+    'proxyPassword',
+  ],
+  [
+    'a proxy that refuses a plain request',
+    async () => [await quiet(), proxyAt(await refusingProxy())],
+    'network',
+    'proxy',
+    'proxyPassword',
+  ],
+  [
+    'a key whose passphrase is wrong',
+    async () => {
+      const key = lockedKey()
+      const certificate = { host: '*', certPath: fixture('certificate.pem'), keyPath: key, passphrase: 'no' }
+      return [await secure(), { network: { tls: { clientCertificates: [certificate] } } }]
+    },
+    'network',
+    'tls',
+    'passphrase',
+  ],
   [
     'redirects in a circle',
     async () => [await serve((_, response) => response.writeHead(302, { Location: '/' }).end())],

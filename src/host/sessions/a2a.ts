@@ -20,21 +20,11 @@ import { A2AService } from '@a2a-js/sdk/server/grpc'
 import { type MethodDefinition, type StatusObject, status } from '@grpc/grpc-js'
 import type { Ask } from '../../bridge/invoker'
 import type { A2aRequests } from '../../bridge/services/a2a'
-import type { Routed, TransportOptions } from '../../request/model/transport-options'
+import type { Routed } from '../../request/model/transport-options'
 import { onAbort } from '../abort-signals'
 import { metadataFrom, openGrpcClient, untilConnected } from './grpc/grpc-client'
 
 type A2aCall = Routed<Ask<A2aRequests, 'a2a:send'>>
-
-/** Fails where the user's settings want another way than the plain one. */
-function checkWay({ proxy, tls }: TransportOptions): void {
-  if (proxy && proxy.mode !== 'off') throw new Error('A2A gRPC does not support HTTP proxy settings.')
-  const { strictSSL, ...others } = tls ?? {}
-  const isCustom = Object.values(others).some((value) => (Array.isArray(value) ? value.length > 0 : value))
-  if (strictSSL === false || isCustom) {
-    throw new Error('Custom TLS settings are not supported by A2A gRPC. Use system certificate trust.')
-  }
-}
 
 const nothing = { toJSON: () => ({}) }
 
@@ -86,7 +76,6 @@ export async function callAgent(
   tell: (message: unknown) => void,
   stopped: AbortSignal,
 ): Promise<unknown> {
-  checkWay(network)
   const known = Object.hasOwn(methods, method) ? methods[method] : undefined
   if (!known) throw new Error(`A2A has no method "${method}" over gRPC.`)
   const { takes, gives } = known

@@ -1,5 +1,6 @@
 import { getIntrospectionQuery } from 'graphql'
 import { isRecord } from '../../base/record'
+import { isWebPage } from '../../base/web-page'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { Routed } from '../../request/model/transport-options'
@@ -37,6 +38,7 @@ function schemaIn(text: string, { status, statusText }: Response): Record<string
   try {
     answer = JSON.parse(text)
   } catch {
+    if (isWebPage(text)) throw new Error('A web page came back in place of JSON.')
     throw new Error(`The server did not answer with JSON (HTTP ${status} ${statusText}).`)
   }
   const { data, errors } = isRecord(answer) ? answer : {}

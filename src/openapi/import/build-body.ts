@@ -9,7 +9,7 @@ import { publicExample } from '../secrets/value'
 import { joinUrl } from '../server-url'
 import { expandVariables } from './expand-variables'
 import { groupBy } from './group-by'
-import { type HoldsPlace, mergeSchemas, schemaOf, typedValue } from './infer-schema'
+import { type HoldsPlace, mergeSchemas, schemaOf, schemaOfTexts, typedValue } from './infer-schema'
 import type { PlacedRequest } from './placed-request'
 import { readPairs } from './read-address'
 import { readLooseJson } from './read-json'
@@ -38,7 +38,7 @@ export function bodyOf(
   const samples = group.flatMap(({ label, body, headers }) => {
     if (!body) return []
     const declared = headers.find(({ name, disabled }) => /^content-type$/i.test(name) && !disabled)?.value
-    const read = readBody(body, expandVariables(declared ?? '', variables), variables)
+    const read = readBody(body, expandVariables(declared ?? '', variables))
     if (read.hasFile) warnings.add('Files are not part of a document and have to be chosen again', label)
     return [{ label, mediaType: read.mediaType, schema: read.schema, example: read.example }]
   })
@@ -76,19 +76,19 @@ interface ReadBody extends Omit<Sample, 'label'> {
   hasFile?: boolean
 }
 
-function readBody(body: SourceBody, declared: string, variables: ReadonlyMap<string, string>): ReadBody {
+function readBody(body: SourceBody, declared: string): ReadBody {
   const stated = mediaTypeOf(declared)
   switch (body.kind) {
     case 'file':
       return { mediaType: stated || body.mediaType || 'application/octet-stream', schema: {}, hasFile: true }
     case 'graphql': {
-      const { kind, ...content } = body
+      const { kind, text, ...content } = body
       return sampleOf('application/json', content)
     }
     case 'form':
-      return readForm(body.mediaType, body.fields, variables)
+      return readForm(body.mediaType, body.fields)
     case 'text': {
-      const text = expandVariables(body.text, variables)
+      const { text } = body
       const json = readLooseJson(text)
       const isStructure = isRecord(json?.value) || Array.isArray(json?.value)
       const mediaType = stated || (isStructure ? 'application/json' : body.mediaType) || 'text/plain'
@@ -96,9 +96,9 @@ function readBody(body: SourceBody, declared: string, variables: ReadonlyMap<str
       // A curl command that says nothing sends everything as a form, and people send JSON all the same.
       if (json && isStructure && mediaType === formType)
         return sampleOf('application/json', json.value, json.holdsPlace)
-      if (mediaType === formType && text.includes('=')) return readForm(formType, readPairs(text), variables)
+      if (mediaType === formType && text.includes('=')) return readForm(formType, readPairs(text))
       const parts = mediaType === multipart ? readParts(text, declared) : undefined
-      if (parts) return readForm(multipart, parts, variables)
+      if (parts) return readForm(multipart, parts)
       return { mediaType, schema: { type: 'string' }, example: publicMarkup(text) }
     }
   }
@@ -110,17 +110,12 @@ const sampleOf = (mediaType: string, value: unknown, holdsPlace?: HoldsPlace): R
   example: publicExample(value, asReference),
 })
 
-function readForm(
-  mediaType: string,
-  fields: readonly SourceFormField[],
-  variables: ReadonlyMap<string, string>,
-): ReadBody {
+function readForm(mediaType: string, fields: readonly SourceFormField[]): ReadBody {
   const values = new Map<string, unknown[]>()
   const properties = new Map<string, JsonObject>()
   for (const { name, value, description, disabled, isFile } of fields.filter((field) => field.name)) {
-    const text = expandVariables(value, variables)
-    const typed = isSecretValue(name, text) ? text : typedValue(text)
-    const schema = { ...(isFile ? file : schemaOf(typed)), ...(description && { description }) }
+    const typed = isSecretValue(name, value) ? value : typedValue(value)
+    const schema = { ...(isFile ? file : schemaOfTexts([typed])), ...(description && { description }) }
     const known = properties.get(name)
     properties.set(name, known ? { type: 'array', items: mergeSchemas(itemOf(known), schema) } : schema)
     if (!isFile && !disabled) values.set(name, [...(values.get(name) ?? []), typed])
@@ -150,11 +145,12 @@ function readParts(text: string, mediaType: string): SourceFormField[] | undefin
     })
 }
 
-/** Lets the request open as what it is; JSON over HTTP would do, too. */
+/** Lets the request open as what it is. JSON over HTTP does where others share its place, or scripts belong to it. */
 function graphqlOf(group: readonly PlacedRequest[]): JsonObject | undefined {
-  const request = group.find(({ body }) => body?.kind === 'graphql')
-  if (request?.body?.kind !== 'graphql') return undefined
-  const { kind, ...content } = request.body
+  const [request] = group as [PlacedRequest]
+  if (request.body?.kind !== 'graphql') return undefined
+  if (group.some(({ body, scripts }) => body?.kind !== 'graphql' || scripts)) return undefined
+  const { kind, text, ...content } = request.body
   const { server, path } = request.address
   const endpoint = server?.url ? joinUrl(server.url, path) : path
   return { 'x-graphql': { endpoint, ...(publicExample(content, asReference) as JsonObject) } }

@@ -12,15 +12,22 @@ import { type KeptRequest, keptRequest } from './kept-request'
 import type { PlacedRequest } from './placed-request'
 import { readAddress } from './read-address'
 import { readCredentials } from './read-credentials'
-import type { SourceApi, SourceAuth, SourceRequest } from './source-api'
+import { SecretsAsVariables } from './secrets-as-variables'
+import type { SourceApi, SourceAuth, SourceRequest, SourceVariable } from './source-api'
 import type { Warnings } from './warnings'
 
 /** An OpenAPI 3.2 document with every request in it. Requests with the same method and path share an operation. */
 export function buildDocument(
   api: SourceApi,
   warnings: Warnings,
-): { document: OpenApiDocument; requests: KeptRequest[] } {
-  const requests = underSharedBases(api.requests.map((request) => place(request, api, warnings)))
+): { document: OpenApiDocument; requests: KeptRequest[]; variables: SourceVariable[] } {
+  const secrets = new SecretsAsVariables(api)
+  const variables = new Map(
+    api.variables.flatMap(({ name, value, secret }) => (value && !secret ? [[name, value]] : [])),
+  )
+  const requests = underSharedBases(
+    api.requests.map((request) => place(request, secrets.request(request), variables, warnings)),
+  )
   const main = mostFrequentServer(requests)
   const schemes = new Map<string, JsonObject>()
   const security = api.auth ? [requirementOf([api.auth], schemes)] : undefined
@@ -35,11 +42,13 @@ export function buildDocument(
       const own = securityOf(group, schemes)
       // What the document says isn't said again.
       const exception = sameValue(own, security) ? undefined : (own ?? [])
-      setOperation(paths[path], method, operationOf(path, group, main, exception, api, warnings))
-      const request = keptRequest({ path, method }, group, api.variables, warnings)
-      if (request) kept.push(request)
+      setOperation(paths[path], method, operationOf(path, group, main, exception, variables, warnings))
+      kept.push(...group.map((request) => keptRequest({ path, method }, request)))
+      for (const { scripts, label } of group)
+        if (scripts) warnings.add('Scripts are not part of a document', label, true)
       if (group.length > 1) {
-        warnings.add('Requests with the same method and path share one operation', `${method} ${path}`)
+        const text = 'Requests with the same method and path share one operation'
+        warnings.add(text, `${method} ${path}`, true)
       }
     }
   }
@@ -56,11 +65,17 @@ export function buildDocument(
     paths,
     ...(schemes.size > 0 && { components: { securitySchemes: Object.fromEntries(schemes) } }),
   }
-  return { document, requests: kept }
+  return { document, requests: kept, variables: secrets.variables }
 }
 
-function place(request: SourceRequest, { variables, auth }: SourceApi, warnings: Warnings): PlacedRequest {
-  const address = readAddress(request.url, variables, request.pathValues)
+/** @param request without its secrets */
+function place(
+  { url, pathValues }: SourceRequest,
+  request: SourceRequest,
+  variables: ReadonlyMap<string, string>,
+  warnings: Warnings,
+): PlacedRequest {
+  const address = readAddress(url, variables, pathValues)
   const label = request.name || `${request.method.toUpperCase()} ${address.path}`
   for (const name of Object.keys(address.server?.variables ?? {})) {
     warnings.addTask(
@@ -71,8 +86,7 @@ function place(request: SourceRequest, { variables, auth }: SourceApi, warnings:
   const { parameters, proofs } = readCredentials(request, address)
   if (proofs.length > 0) {
     const text = 'Credentials were left out; the document only says which kind a request needs'
-    const isKept = proofs.every(({ references }) => references && sameValue(references, auth?.references))
-    warnings.add(text, label, isKept)
+    warnings.add(text, label, true)
   }
   return { ...request, label, address, parameters, proofs }
 }
@@ -115,7 +129,7 @@ function operationOf(
   group: readonly PlacedRequest[],
   main: Server | undefined,
   security: Operation['security'],
-  { variables }: SourceApi,
+  variables: ReadonlyMap<string, string>,
   warnings: Warnings,
 ): Operation {
   const [first] = group as [PlacedRequest]
@@ -124,9 +138,9 @@ function operationOf(
     ...new Map(group.flatMap(({ address: { server } }) => (server ? [[server.url, server]] : []))).values(),
   ]
   const isElsewhere = servers.some(({ url }) => url !== main?.url)
-  const parameters = parametersOf(path, group, variables)
+  const parameters = parametersOf(path, group)
   const { requestBody, extensions } = bodyOf(group, variables, warnings)
-  const description = group.length > 1 ? listOf(group, path, variables) : first.description
+  const description = group.length > 1 ? listOf(group, path) : first.description
   return {
     ...(folders.length > 0 && { tags: folders }),
     summary: withoutSecrets(first.label),
@@ -142,15 +156,13 @@ function operationOf(
 }
 
 /** Every request stays findable by its name, with the values that it sends. */
-const listOf = (
-  group: readonly PlacedRequest[],
-  path: string,
-  variables: ReadonlyMap<string, string>,
-): string =>
+const listOf = (group: readonly PlacedRequest[], path: string): string =>
   group
-    .map((request) => {
-      const values = valuesText(request, path, variables)
-      const description = request.description?.replace(/\n/g, '\n  ')
+    .map((request, index) => {
+      const values = valuesText(request, path)
+      // Copies of a request have the description of the first.
+      const isKnown = group.slice(0, index).some((other) => other.description === request.description)
+      const description = isKnown ? undefined : request.description?.replace(/\n/g, '\n  ')
       return `- **${request.label}**${values && ` (${values})`}${description ? `: ${description}` : ''}`
     })
     .join('\n')

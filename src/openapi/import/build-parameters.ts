@@ -1,22 +1,15 @@
 import type { Parameter } from '../document'
 import { withoutSecrets } from '../secrets/without-secrets'
-import { expandVariables } from './expand-variables'
 import { groupBy } from './group-by'
-import { schemaOfAll, typedValue } from './infer-schema'
+import { schemaOfTexts, typedValue } from './infer-schema'
 import type { FoundParameter, PlacedRequest } from './placed-request'
-
-type Variables = ReadonlyMap<string, string>
 
 /**
  * The parameters of all requests of an operation. The examples are the first request's, so that what is sent without a
  * change is one of the requests and no mixture.
  */
-export function parametersOf(
-  path: string,
-  group: readonly PlacedRequest[],
-  variables: Variables,
-): Parameter[] {
-  const found = group.map((request) => foundIn(request, path, variables))
+export function parametersOf(path: string, group: readonly PlacedRequest[]): Parameter[] {
+  const found = group.map((request) => foundIn(request, path))
   const first = new Set(found[0])
   const lists = new Set(found.flatMap(repeated))
   return [...groupBy(found.flat(), keyOf)].map(([key, uses]) => {
@@ -26,7 +19,7 @@ export function parametersOf(
     const offered = valuesOf(own)
     const all = valuesOf(uses)
     const isList = lists.has(key)
-    const schema = all.length > 0 ? schemaOfAll(all) : { type: 'string' }
+    const schema = schemaOfTexts(all)
     const description = uses.find((use) => use.description)?.description
     return {
       name,
@@ -43,15 +36,6 @@ export function parametersOf(
   })
 }
 
-/** What a request knows and doesn't send. As examples of the document these values would be sent. */
-export function switchedOff(request: PlacedRequest, path: string, variables: Variables) {
-  const all = foundIn(request, path, variables)
-  const sent = new Set(all.filter(({ disabled }) => !disabled).map(keyOf))
-  return all
-    .filter((field) => field.value && !sent.has(keyOf(field)))
-    .map(({ in: place, name, value }) => ({ in: place, name, value }))
-}
-
 /** What one request sends several times, as in "?tag=a&tag=b". */
 const repeated = (fields: readonly FoundParameter[]): string[] =>
   fields
@@ -60,9 +44,9 @@ const repeated = (fields: readonly FoundParameter[]): string[] =>
     .filter((key, index, keys) => keys.indexOf(key) < index)
 
 /** What a request sends, in a line. */
-export const valuesText = (request: PlacedRequest, path: string, variables: Variables): string =>
+export const valuesText = (request: PlacedRequest, path: string): string =>
   inCode(
-    foundIn(request, path, variables)
+    foundIn(request, path)
       .filter(({ value, disabled }) => value && !disabled)
       .map(({ name, value }) => `${name}=${value}`),
   )
@@ -71,16 +55,12 @@ export const valuesText = (request: PlacedRequest, path: string, variables: Vari
 const keyOf = ({ in: place, name }: FoundParameter): string =>
   `${place} ${place === 'header' ? name.toLowerCase() : name}`
 
-function foundIn(
-  { address, parameters }: PlacedRequest,
-  path: string,
-  variables: Variables,
-): FoundParameter[] {
+function foundIn({ address, parameters }: PlacedRequest, path: string): FoundParameter[] {
   const pathNames = [...path.matchAll(/\{([^{}]*)\}/g)].map(([, name]) => name!)
   const inPath = address.pathValues.map((field, index) => ({ ...field, in: 'path', name: pathNames[index]! }))
   return [...inPath, ...parameters].map((field) => ({
     ...field,
-    value: withoutSecrets(expandVariables(field.value, variables)),
+    value: withoutSecrets(field.value),
   }))
 }
 

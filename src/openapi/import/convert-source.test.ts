@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { fillBraces } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import type { Operation, Parameter } from '../document'
 import { listOperations } from '../path-item'
@@ -16,12 +17,12 @@ test.each([
     'shop.yaml',
     9,
     [
-      'Scripts that run for all requests of a folder or collection were left out: Shop.',
       'Credentials were left out; the document only says which kind a request needs: List orders, Add item, Upload, Replace, Find product and 2 more.',
       'Variables of server addresses have no value here: set a default, or choose an environment: region.',
+      'Scripts are not part of a document: List orders, Add item, Add gift, Upload, Replace and 4 more.',
       'Requests with the same method and path share one operation: POST /orders/{orderId}/items.',
       'Files are not part of a document and have to be chosen again: Upload, Replace.',
-      'Define these variables in an environment before you send requests: count, sku, password.',
+      'Define these variables in an environment before you send requests: count, sku, shop.password, shop.password_2, shop.password_3.',
     ],
   ],
   [
@@ -32,7 +33,7 @@ test.each([
     [
       'Credentials were left out; the document only says which kind a request needs: Add a pet, Find pets, POST /v1/pets/{id}/photo.',
       'Files are not part of a document and have to be chosen again: POST /v1/pets/{id}/photo, PUT /backups/today, PUT /backups/older.',
-      'Define these variables in an environment before you send requests: password, command.',
+      'Define these variables in an environment before you send requests: curl-requests.password_2, command, ID.',
     ],
   ],
 ])('%s: %s becomes %s', async (kind, source, document, requestCount, warnings) => {
@@ -227,7 +228,7 @@ test('a request keeps what its document has no place for', () => {
     { key: 'sort', value: 'name' },
     { key: 'sort', value: 'age', disabled: true },
   ]
-  const query = { mode: 'graphql', graphql: { query: '{ me }' } }
+  const query = { mode: 'graphql', graphql: { query: '{ me }', variables: '{"n": {{count}}}' } }
   const at = '{"at": {{$timestamp}}}'
   const after = ['const { token } = pm.response.json()', 'pm.collectionVariables.set("token", token)']
   const { beside, warnings } = convertSource(
@@ -243,31 +244,74 @@ test('a request keeps what its document has no place for', () => {
         request(
           'login',
           { auth: { type: 'noauth' }, body: { mode: 'raw', raw: '{"password": "{{password}}"}' } },
-          [script('test', ...after), script('prerequest', '')],
+          [script('test', ...after), script('prerequest', 'const step = 0')],
         ),
         request('list', { url: { raw: 'http://a/list', query: off }, body: { mode: 'raw', raw: at } }),
         request('query', { body: query }, [script('test', 'pm.test()')]),
       ],
+      event: [script('test', 'const step = 1')],
     }),
   )
-  expect(beside).toEqual({
-    requests: [
-      { path: '/login', method: 'POST', scripts: { before: '', after: after.join('\n') } },
-      { path: '/list', method: 'POST', switchedOff: [{ in: 'query', name: 'limit', value: '20' }], body: at },
-    ],
-    variables: [
-      { name: 'token', value: '', secret: true },
-      { name: 'password', value: 's3cret', secret: true },
-    ],
-    signIn: { token: '{{token}}' },
-    warnings: ['Scripts are not part of a document: query.'],
+  const [login, list, graph] = beside.requests
+  expect(login).toMatchObject({
+    ...{ path: '/login', method: 'POST', label: 'login' },
+    source: { auth: null, body: { text: '{"password": "{{password}}"}' } },
   })
+  // Each has names of its own, those of the collection first.
+  expect(login!.source.scripts).toEqual({
+    before: 'const step = 0',
+    after: `// Shop\n{\nconst step = 1\n}\n\n// login\n{\n${after.join('\n')}\n}`,
+  })
+  expect(list!.source).toMatchObject({
+    querystring: 'sort=name',
+    query: [{ name: 'limit', value: '20', disabled: true }, { name: 'sort' }, { name: 'sort' }],
+    body: { text: at },
+    auth: { signIn: { type: 'bearer', fields: { token: '{{token}}' } } },
+  })
+  expect(graph!.source.body).toMatchObject({ text: '{"query": "{ me }", "variables": {"n": {{count}}}}' })
+  expect(beside.variables).toEqual([
+    { name: 'token', value: '', secret: true },
+    { name: 'password', value: 's3cret', secret: true },
+  ])
+  expect(beside.warnings).toEqual([
+    'Define these variables in an environment before you send requests: count.',
+  ])
   // Whoever takes the document alone hears of the rest, too.
   expect(warnings).toEqual([
     'Credentials were left out; the document only says which kind a request needs: list, query.',
-    'Scripts are not part of a document: login, query.',
-    'Define these variables in an environment before you send requests: password.',
+    'Scripts are not part of a document: login, list, query.',
+    'Define these variables in an environment before you send requests: password, count.',
   ])
+})
+
+test('a secret in a request becomes a variable, and what goes out stays the same', () => {
+  const login = { mode: 'raw', raw: '{"user": "me", "password": "h\\"4x0r-x9", "url": "db://u:p4ss@h/1"}' }
+  const header = [
+    { key: 'X-Api-Key', value: 'k3y-0f-mine' },
+    { key: 'Cookie', value: 'theme=dark; sid={{sid}}' },
+    { key: 'Authorization', value: 'Bearer {{token}}' },
+  ]
+  const { beside } = convertSource(
+    'postman',
+    JSON.stringify({
+      info: { name: 'My shop' },
+      item: [
+        {
+          name: 'Log in',
+          request: { method: 'POST', url: 'http://me:pw@a/b?sig=x%2By1', header, body: login },
+        },
+      ],
+    }),
+  )
+  const [{ source }] = beside.requests as [(typeof beside.requests)[0]]
+  const kept = JSON.stringify(source)
+  for (const secret of ['4x0r', 'k3y', 'p4ss', 'dark', ':pw@']) expect(kept).not.toContain(secret)
+  const values = new Map(beside.variables.map(({ name, value }) => [name, value]))
+  const filled = (text: string) => fillBraces(text, (name) => values.get(name))
+  expect(filled((source.body as { text: string }).text).replace('h"4', 'h\\"4')).toBe(login.raw)
+  expect(source.headers.map(({ value }) => filled(value))).toEqual(header.map(({ value }) => value))
+  expect(filled(source.querystring!)).toBe('sig=x+y1')
+  expect(beside.variables.every(({ name, secret }) => secret && name.startsWith('my-shop.'))).toBe(true)
 })
 
 test('secrets in addresses and within texts stay behind', () => {
@@ -295,7 +339,7 @@ test('secrets in addresses and within texts stay behind', () => {
   expect(document.paths!['/services/T0001/B0001/{token}']!.post).toMatchObject({
     requestBody: {
       content: {
-        'application/json': { example: { text: 'Server=db;Password=[redacted];Port=1', to: 'me' } },
+        'application/json': { example: { text: 'Server=db;Password={{chat.secret}};Port=1', to: 'me' } },
       },
     },
   })

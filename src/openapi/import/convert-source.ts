@@ -19,8 +19,6 @@ export interface ConvertedSource {
 export interface KeptBeside {
   requests: KeptRequest[]
   variables: SourceVariable[]
-  /** Of the document as a whole, by the names of the fields that hold it. */
-  signIn?: Record<string, string>
   /** What is lost all the same, one sentence each. */
   warnings: string[]
 }
@@ -34,9 +32,8 @@ export function convertSource(kind: 'curl' | 'postman', text: string): Converted
       kind === 'curl' ? 'No curl command with a URL was found.' : 'The collection holds no requests.',
     )
   }
-  const { document, requests } = buildDocument(api, warnings)
-  const { auth, ownVariables = [] } = api
-  const defined = new Set(ownVariables.flatMap(({ name, value }) => (value ? [name] : [])))
+  const { document, requests, variables } = buildDocument(api, warnings)
+  const defined = new Set(variables.flatMap(({ name, value }) => (value ? [name] : [])))
   // Names with a dollar sign make up their own values.
   for (const name of namesInBraces(JSON.stringify(document)).filter((name) => !isGenerated(name))) {
     const text = 'Define these variables in an environment before you send requests'
@@ -48,8 +45,7 @@ export function convertSource(kind: 'curl' | 'postman', text: string): Converted
     warnings: warnings.list(),
     beside: {
       requests,
-      variables: ownVariables,
-      ...(auth?.references && { signIn: auth.references }),
+      variables,
       warnings: warnings.list(true),
     },
   }

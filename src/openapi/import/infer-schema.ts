@@ -1,4 +1,4 @@
-import { onlyNameInBraces } from '../../base/names-in-braces'
+import { hasBraces, onlyNameInBraces } from '../../base/names-in-braces'
 import { isRecord, type JsonObject } from '../../base/record'
 
 /** Whether a text only holds the place of a value, which may be of any kind. */
@@ -22,6 +22,12 @@ export function schemaOf(value: unknown, holdsPlace = isVariable): JsonObject {
 
 export const schemaOfAll = (values: readonly unknown[], holdsPlace?: HoldsPlace): JsonObject =>
   values.length > 0 ? values.map((value) => schemaOf(value, holdsPlace)).reduce(mergeSchemas) : {}
+
+/** Of what goes out as a text anyway: a variable is one until somebody knows better. */
+export const schemaOfTexts = (values: readonly unknown[]): JsonObject =>
+  values.every((value) => typeof value === 'string' && hasBraces(value))
+    ? { type: 'string' }
+    : schemaOfAll(values)
 
 /** A schema for whatever satisfies one of the two. */
 export function mergeSchemas(one: JsonObject, other: JsonObject): JsonObject {

@@ -1,42 +1,19 @@
 import type { EndpointLocation } from '../move-operation'
-import { switchedOff } from './build-parameters'
-import type { FoundParameter, PlacedRequest } from './placed-request'
-import { readLooseJson } from './read-json'
-import type { SourceScripts } from './source-api'
-import type { Warnings } from './warnings'
+import type { PlacedRequest } from './placed-request'
+import type { SourceRequest } from './source-api'
 
-/** What the document doesn't tell of the request that an operation is sent as. */
+/** A request as its owner has saved it, and the operation that it became part of. */
 export interface KeptRequest extends EndpointLocation {
-  scripts?: SourceScripts
-  /** Parameters with the values that they would have. */
-  switchedOff?: Pick<FoundParameter, 'in' | 'name' | 'value'>[]
-  /** With variables in the place of numbers and other values, which no example can have. */
-  body?: string
+  /** As people know it. */
+  label: string
+  source: Omit<SourceRequest, 'responses'>
 }
 
-/** The examples of an operation are those of its first request, and so is the rest. */
-export function keptRequest(
+export const keptRequest = (
   place: EndpointLocation,
-  group: readonly PlacedRequest[],
-  variables: ReadonlyMap<string, string>,
-  warnings: Warnings,
-): KeptRequest | undefined {
-  const [first] = group as [PlacedRequest]
-  // Those are sent without scripts.
-  const isGraphql = group.some(({ body }) => body?.kind === 'graphql')
-  const scripts = isGraphql ? undefined : first.scripts
-  for (const request of group) {
-    const isKept = scripts !== undefined && request === first
-    if (request.scripts) warnings.add('Scripts are not part of a document', request.label, isKept)
-  }
-  const off = switchedOff(first, place.path, variables)
-  const text = first.body?.kind === 'text' ? first.body.text : ''
-  const body = readLooseJson(text)?.hasPlaces ? text : undefined
-  if (!scripts && off.length === 0 && body === undefined) return undefined
-  return {
-    ...place,
-    ...(scripts && { scripts }),
-    ...(off.length > 0 && { switchedOff: off }),
-    ...(body !== undefined && { body }),
-  }
-}
+  { label, method, url, pathValues, query, querystring, headers, body, auth, scripts }: PlacedRequest,
+): KeptRequest => ({
+  ...place,
+  label,
+  source: { method, url, pathValues, query, querystring, headers, body, auth, scripts },
+})

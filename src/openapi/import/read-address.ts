@@ -13,7 +13,6 @@ export interface Address {
   path: string
   /** A value for each {name} of the path, in their order. */
   pathValues: SourceField[]
-  query: SourceField[]
   /** The URL holds a user name or a password. */
   hasUser: boolean
 }
@@ -25,7 +24,7 @@ export function readAddress(
   variables: ReadonlyMap<string, string>,
   given: readonly SourceField[] = [],
 ): Address {
-  const [, target = '', query = ''] = /^([^?#]*)(?:\?([^#]*))?/.exec(url.trim())!
+  const target = url.trim()
   const { base, path } = splitBase(target, variables)
   const expanded = expandVariables(base, variables).replace(/[?#].*$/s, '')
   const withScheme =
@@ -36,7 +35,6 @@ export function readAddress(
   return {
     ...(open && { server: serverAt(open.replace(/\/+$/, '')) }),
     ...readPath(withPieces(path, variables), withScheme, variables, given),
-    query: readPairs(query),
     hasUser: open !== withScheme,
   }
 }
@@ -123,7 +121,7 @@ export const readPairs = (text: string): SourceField[] =>
       return { name: decoded(name), value: decoded(value) }
     })
 
-function decoded(text: string): string {
+export function decoded(text: string): string {
   const spaced = text.replaceAll('+', ' ')
   try {
     return decodeURIComponent(spaced)

@@ -43,7 +43,7 @@ export function readCredentials(
     } else parameters.push({ in: place, ...field, ...(isSecret && { value: '' }) })
   }
   if (address.hasUser) prove(httpScheme('basic'))
-  for (const field of query ?? address.query) add('query', field)
+  for (const field of query) add('query', field)
   for (const field of headers) {
     const { name, value, disabled } = field
     if (!name || clientHeaders.test(name) || describedElsewhere.test(name)) continue

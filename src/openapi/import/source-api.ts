@@ -21,7 +21,8 @@ export type SourceBody =
   | { kind: 'text'; mediaType?: string; text: string }
   | { kind: 'form'; mediaType: string; fields: SourceFormField[] }
   | { kind: 'file'; mediaType?: string }
-  | { kind: 'graphql'; query: string; variables?: unknown; operationName?: string }
+  /** `text`: as it is sent, with variables where a value belongs. */
+  | { kind: 'graphql'; query: string; variables?: unknown; operationName?: string; text: string }
 
 export interface SourceResponse {
   name: string
@@ -36,8 +37,14 @@ export interface SourceAuth {
   name: string
   scheme: JsonObject
   scopes?: string[]
-  /** What is sent as proof where that only names variables, by the names that a sign-in has for it. */
-  references?: Record<string, string>
+  /** What is sent as proof, as the source has it. */
+  signIn?: SourceSignIn
+}
+
+export interface SourceSignIn {
+  /** As collections call it: "apikey", "awsv4". */
+  type: string
+  fields: JsonObject
 }
 
 export interface SourceScripts {
@@ -62,16 +69,14 @@ export interface SourceRequest {
   method: string
   url: string
   pathValues?: SourceField[]
-  /** Instead of the query in `url`. */
-  query?: SourceField[]
-  /** The same as it is sent. */
+  /** `url` has none. */
+  query: SourceField[]
+  /** The same as it is sent; undefined for an address without "?". */
   querystring?: string
   headers: SourceField[]
   body?: SourceBody
   /** Null for a request that does without on purpose; absent when the source doesn't say. */
   auth?: SourceAuth | null
-  /** What proves it, as it was typed: for the user's own request, and in no document. */
-  credentials?: { user?: string; token?: string }
   scripts?: SourceScripts
   responses: SourceResponse[]
 }
@@ -84,8 +89,6 @@ export interface SourceApi {
   requests: SourceRequest[]
   /** Of every request that doesn't say otherwise. */
   auth?: SourceAuth | null
-  /** Those that may be shown. */
-  variables: Map<string, string>
   /** All that the source defines for its requests. */
-  ownVariables?: SourceVariable[]
+  variables: SourceVariable[]
 }

@@ -1,10 +1,10 @@
-import type { JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { valueAt } from '../json-pointer'
 import { operationsOf } from '../operations-of'
 import { operationKeyPath } from '../path-item'
 import type { NavigationNode, NavigationSource } from './node'
-import { encodePointer, isHidden, readOrder, readText, readTexts } from './read-members'
+import { encodePointer, isHidden, readOrder, readRecords, readText, readTexts } from './read-members'
 
 export interface OperationRecord {
   id: string
@@ -19,6 +19,8 @@ export interface OperationRecord {
     deprecated: boolean
     summary?: string
     pointer: string
+    /** The names of its examples, for a search. */
+    fields?: string
   }
 }
 
@@ -38,6 +40,7 @@ export function* collectOperations(
     // A copied operation has the id of its model until somebody changes it.
     const ownId = taken.has(operationId) ? undefined : operationId
     taken.add(operationId)
+    const examples = exampleNames(operation)
     found.push({
       id: ownId ?? `${method}:${path}`,
       name: summary ?? operationId ?? `${method.toUpperCase()} ${path}`,
@@ -51,10 +54,18 @@ export function* collectOperations(
         deprecated: operation.deprecated === true,
         summary,
         pointer: encodePointer(section, path, ...operationKeyPath(method, valueAt(document, itemKeys))),
+        ...(examples && { fields: examples }),
       },
     })
   }
   return found
+}
+
+function exampleNames({ requestBody, parameters }: JsonObject): string {
+  const media = readRecords(recordOf(requestBody).content).map(([, mediaType]) => mediaType)
+  return [...media, ...listOf(parameters).filter(isRecord)]
+    .flatMap(({ examples }) => readRecords(examples).map(([key, { summary }]) => readText(summary) ?? key))
+    .join('\n')
 }
 
 /** Each operation under every one of its tags, tags in order of first use. */

@@ -20,3 +20,26 @@ export const isCredential = (name: string, value: string): boolean =>
 /** The same where harmless values are to be kept: what nobody could remember lets its sender in. */
 export const letsIn = (name: string, value: unknown): boolean =>
   isSecretValue(name, value) || (looksRandom(value) && isCredential(name, String(value)))
+
+/** What a sign-in of whatever kind may show of itself. */
+export const openSignInFields = [
+  'username',
+  'realm',
+  'algorithm',
+  'signatureMethod',
+  'version',
+  'addParamsToHeader',
+  'includeBodyHash',
+  'isSecretBase64Encoded',
+  'headerPrefix',
+  'queryParamKey',
+  'addTokenTo',
+  'includePayloadHash',
+  'region',
+  'service',
+  'addAuthDataToQuery',
+  'domain',
+  'workstation',
+  'alg',
+  'maxBodySize',
+]

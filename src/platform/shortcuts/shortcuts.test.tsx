@@ -73,6 +73,21 @@ test('the newest screen is asked first and passes on what it does not take', () 
   expect(press({ key: ',', ctrlKey: true }).defaultPrevented).toBe(false)
 })
 
+test('behind an open dialog nothing is opened or closed', () => {
+  const create = vi.fn(() => true)
+  const save = vi.fn(() => true)
+  const { unmount } = render(
+    <ShortcutProvider>
+      <Screen action="file.newRequest" handler={create} />
+      <Screen action="file.save" handler={save} />
+      <div role="dialog" aria-modal="true" data-state="open" />
+    </ShortcutProvider>,
+  )
+  for (const key of ['n', 's']) expect(press({ key, ctrlKey: true }).defaultPrevented).toBe(true)
+  expect([create, save].map(({ mock }) => mock.calls.length)).toEqual([0, 1])
+  unmount()
+})
+
 test('only the first action bound to the keys fires, once per press, and not while keys are recorded', () => {
   const create = vi.fn(() => true)
   const close = vi.fn(() => true)

@@ -55,6 +55,10 @@ const isControlKey = ({ target, ctrlKey, altKey, shiftKey }: KeyboardEvent) =>
 /** Where a page would load anew, whoever tests an API means the request. */
 const sendsAgain = (combo: string) => isOwnWindow() && ['f5', 'mod+r'].includes(combo)
 
+/** These save, or open a dialog themselves. All others act on the page, which nobody sees behind a dialog. */
+const overDialogs = ['file.open', 'file.openFromUrl', 'file.save', 'view.settings']
+const isCovered = () => document.querySelector('[aria-modal="true"][data-state="open"]') !== null
+
 export function dispatchShortcut(event: KeyboardEvent) {
   const combo = recording ? null : comboFromEvent(event)
   if (!combo) return
@@ -63,6 +67,7 @@ export function dispatchShortcut(event: KeyboardEvent) {
     shortcutActions.find(({ id }) => shortcuts[id] === combo) ??
     (sendsAgain(combo) ? shortcutActions.find(({ id }) => id === 'request.send') : undefined)
   if (action?.id !== 'view.togglePanel' && isControlKey(event)) return
+  if (action && !overDialogs.includes(action.id) && isCovered()) return event.preventDefault()
   const taken = (handlers.get(action?.id ?? '') ?? [])
     .toReversed()
     .some(({ handler, ignoreRepeat }) => !(ignoreRepeat && event.repeat) && handler(event) === true)

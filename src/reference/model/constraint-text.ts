@@ -1,9 +1,13 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { displayValue } from './display-value'
+import type { Translate } from './viewer-messages'
 
 /** What a schema demands of a value, in one line: "[1, 10) enum: [a, b] = a". Long parts are cut unless it is `whole`. */
-export function constraintText(schema: unknown, whole = false): string {
+export function constraintText(
+  schema: unknown,
+  { whole = false, translate = (word) => word }: { whole?: boolean; translate?: Translate } = {},
+): string {
   if (!isRecord(schema)) return ''
   const { minLength, maxLength, minItems, maxItems, pattern } = schema
   const items = interval(minItems, maxItems)
@@ -11,16 +15,16 @@ export function constraintText(schema: unknown, whole = false): string {
     range(schema),
     interval(minLength, maxLength),
     items,
-    schema.uniqueItems === true && 'unique',
-    isNumber(schema.multipleOf) && `multiple of ${schema.multipleOf}`,
+    schema.uniqueItems === true && translate('unique'),
+    isNumber(schema.multipleOf) && `${translate('multiple of')} ${schema.multipleOf}`,
     enumeration(allowedValues(schema), whole),
     typeof pattern === 'string' && `pattern: ${whole ? pattern : clip(pattern, 40, 37, '…')}`,
     schema.contentEncoding,
     schema.contentMediaType,
-    schema.nullable === true && 'nullable',
-    schema.readOnly === true && 'read-only',
-    schema.writeOnly === true && 'write-only',
-    schema.deprecated === true && 'deprecated',
+    schema.nullable === true && translate('nullable'),
+    schema.readOnly === true && translate('read-only'),
+    schema.writeOnly === true && translate('write-only'),
+    schema.deprecated === true && translate('deprecated'),
     Object.hasOwn(schema, 'default') &&
       ['string', 'number', 'boolean'].includes(typeof schema.default) &&
       `= ${displayValue(schema.default)}`,

@@ -119,7 +119,9 @@ function ResponseCard({ status, response, startsOpen }: ResponseCardProps) {
               <ul className="kre-oas-links">
                 {links.map(({ name, target, parameters, description }) => (
                   <li key={name}>
-                    <code>{name}</code> → <code>{target}</code>
+                    <bdi dir="ltr">
+                      <code>{name}</code> → <code>{target}</code>
+                    </bdi>
                     {parameters.map(([key, value]) => (
                       <code key={key}>{`${key} = ${value}`}</code>
                     ))}

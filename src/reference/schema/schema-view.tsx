@@ -192,13 +192,18 @@ interface TypeProps {
 
 function TypeAndConstraints({ schema, isDeprecated = false }: TypeProps) {
   const document = useViewedDocument()
+  const translate = useText()
   const exact = useExactDigits()
   const [isWhole, setIsWhole] = useState(false)
   const held = innerSchema(schema, document)
   const ofEach = held === resolveViewSchema(schema, document) ? undefined : held
   const describe = (whole: boolean) => {
-    const each = constraintText(ofEach, whole)
-    const parts = [constraintText(schema, whole), isDeprecated && 'deprecated', each && `each: ${each}`]
+    const each = constraintText(ofEach, { whole, translate })
+    const parts = [
+      constraintText(schema, { whole, translate }),
+      isDeprecated && translate('deprecated'),
+      each && `${translate('each')}: ${each}`,
+    ]
     return exact(parts.filter(Boolean).join(' '))
   }
   const short = describe(false)

@@ -164,6 +164,13 @@ const textKeys: Record<string, string> = {
   'gRPC · ProtoJSON request · use a native gRPC client': 'docsViewer.grpcHint',
   'one of': 'docsViewer.oneOf',
   required: 'mcpConfig.tool.required',
+  deprecated: 'graphql.deprecated',
+  nullable: 'docsViewer.isNullable',
+  unique: 'docsViewer.isUnique',
+  'read-only': 'docsViewer.readOnly',
+  'write-only': 'docsViewer.writeOnly',
+  'multiple of': 'docsViewer.multipleOf',
+  each: 'docsViewer.each',
 }
 
 export const docsViewerMessages = (translate: (key: string) => string): ViewerMessages =>

@@ -1,18 +1,22 @@
+import { bytesOf } from '../../base/base64'
 import { newId } from '../../base/id'
+import { onlyNameInBraces } from '../../base/names-in-braces'
 import { tryJson } from '../../base/try-json'
 import type { Parameter } from '../../openapi/document'
 import { readCurl } from '../../openapi/import/curl/read-curl'
 import { readPairs } from '../../openapi/import/read-address'
+import { readLooseJson } from '../../openapi/import/read-json'
 import type { SourceBody, SourceField, SourceFormField, SourceRequest } from '../../openapi/import/source-api'
 import { Warnings } from '../../openapi/import/warnings'
 import type { AuthConfig } from './auth/auth-config'
+import { authFromCollection } from './auth/auth-from-collection'
 import { type FormFieldRow, isFormType } from './form-rows'
 import { realAddress } from './real-address'
 import { isAbsoluteUrl } from './request-url'
-import { parameterKeys } from './saved-debug-request'
+import { type ParameterValues, parameterKey, parameterKeys } from './saved-debug-request'
 import { queryOf, rowsAfterAddress } from './sending/query-rows'
 import type { RequestState } from './sending/request-state'
-import { withUrlParameters } from './sending/url-parameters'
+import { pathPlaceholders, withUrlParameters } from './sending/url-parameters'
 
 /** A request that somebody has copied elsewhere. Of an address alone the rest is not known. */
 export interface PastedRequest {
@@ -20,6 +24,8 @@ export interface PastedRequest {
   more?: Pick<RequestState, 'requestMethod' | 'auth' | 'body' | 'bodyType'> & {
     headers: SourceField[]
     cookies: SourceField[]
+    /** Its owner keeps them, and doesn't send them. */
+    switchedOff: ParameterValues
   }
   /** Its body lies in a file that the command names. */
   lacksFile?: boolean
@@ -36,11 +42,14 @@ export function readPasted(text: string): PastedRequest | undefined {
   return source?.url ? fromSource(source) : undefined
 }
 
-function fromSource(source: SourceRequest): PastedRequest {
-  const { method, url, querystring, headers, body } = source
+/** What was saved in other programs reads like what is copied out of them. */
+export function fromSource(source: Omit<SourceRequest, 'responses'>): PastedRequest {
+  const { method, querystring, body } = source
+  const url = withPathValues(source)
+  const headers = source.headers.filter(({ name, disabled }) => name && !disabled)
   const headerValue = (wanted: string) => headers.find(({ name }) => name.toLowerCase() === wanted)?.value
   const auth = authOf(source, headerValue('authorization'))
-  const contentType = headerValue('content-type') ?? (body && 'mediaType' in body ? body.mediaType : '') ?? ''
+  const contentType = headerValue('content-type') ?? typeOf(body)
   const { bodyType, ...content } = bodyOf(body, contentType)
   const cookies = (headerValue('cookie') ?? '').split(/;\s*/).filter(Boolean)
   // One without a value has no row of its own.
@@ -54,7 +63,7 @@ function fromSource(source: SourceRequest): PastedRequest {
   return {
     url:
       (/^[a-z][a-z\d+.-]*:\/\/|^\{\{/i.test(url) ? url : `http://${url}`) +
-      (querystring ? `?${querystring}` : ''),
+      (querystring === undefined ? '' : `?${querystring}`),
     lacksFile: body?.kind === 'file',
     more: {
       requestMethod: method.toUpperCase(),
@@ -69,26 +78,45 @@ function fromSource(source: SourceRequest): PastedRequest {
         const [, name = '', value = ''] = /^([^=]*)=?(.*)$/s.exec(pair)!
         return { name, value }
       }),
+      switchedOff: switchedOff(source),
     },
   }
 }
 
-function authOf({ credentials = {}, auth }: SourceRequest, header = ''): AuthConfig {
+/** ":id" is a place in a path, and its value stands beside the address. */
+const withPathValues = ({ url, pathValues = [] }: Pick<SourceRequest, 'url' | 'pathValues'>): string =>
+  url.replace(/(?<=[^/:]\/):([\w-]+)(?=\/|$)/g, (_, place: string) => {
+    return pathValues.find(({ name }) => name === place)?.value || `{${place}}`
+  })
+
+function typeOf(body: SourceBody | undefined): string {
+  if (!body || body.kind === 'file') return body?.mediaType ?? ''
+  if (body.kind === 'graphql') return 'application/json'
+  if (body.mediaType || body.kind === 'form') return body.mediaType!
+  return /^\s*[[{]/.test(body.text) ? 'application/json' : 'text/plain'
+}
+
+function switchedOff({ query, headers }: Pick<SourceRequest, 'query' | 'headers'>): ParameterValues {
+  const off = (place: string, fields: readonly SourceField[]) =>
+    fields
+      .filter(({ name, disabled }) => disabled && name && !fields.some((o) => o.name === name && !o.disabled))
+      .map(({ name, value }) => [parameterKey(place, name), { value, enabled: false }])
+  return Object.fromEntries([...off('query', query), ...off('header', headers)])
+}
+
+function authOf({ auth }: Pick<SourceRequest, 'auth'>, header = ''): AuthConfig {
+  if (auth?.signIn) return authFromCollection(auth.signIn)
   const [, kind = '', proof = ''] = /^(basic|bearer)\s+(.*)$/i.exec(header) ?? []
-  const token = credentials.token ?? (/^bearer$/i.test(kind) ? proof : undefined)
-  if (token !== undefined) return { type: 'bearer', token }
-  const user = credentials.user ?? (/^basic$/i.test(kind) ? plain(proof) : undefined)
+  if (/^bearer$/i.test(kind)) return { type: 'bearer', token: proof }
+  const user = /^basic$/i.test(kind) ? plain(proof) : undefined
   if (user === undefined) return { type: 'none' }
   const [, username = '', password = ''] = /^([^:]*):?(.*)$/s.exec(user)!
-  const scheme = String(auth?.scheme.scheme ?? 'basic').toLowerCase()
-  return scheme === 'digest' || scheme === 'ntlm'
-    ? { type: scheme, parameters: { username, password } }
-    : { type: 'basic', username, password }
+  return { type: 'basic', username, password }
 }
 
 function plain(base64: string): string | undefined {
   try {
-    return new TextDecoder().decode(Uint8Array.from(atob(base64), (char) => char.charCodeAt(0)))
+    return new TextDecoder().decode(bytesOf(base64))
   } catch {
     return undefined // It stays a header.
   }
@@ -100,15 +128,19 @@ function bodyOf(body: SourceBody | undefined, bodyType: string): Pick<RequestSta
   const rows = (fields: readonly SourceFormField[]) =>
     JSON.stringify(
       fields.map(
-        ({ name, value, isFile, mediaType }): FormFieldRow => ({
-          ...{ id: newId(), key: name, value, enabled: true },
+        ({ name, value, isFile, mediaType, disabled }): FormFieldRow => ({
+          ...{ id: newId(), key: name, value, enabled: !disabled },
           ...(mediaType && { mediaType }),
           ...(isFile && { file: true, files: [] }),
         }),
       ),
     )
   if (body.kind === 'form') return { body: rows(body.fields), bodyType: body.mediaType }
-  if (body.kind !== 'text') return { body: '', bodyType }
+  if (body.kind === 'file') return { body: '', bodyType }
+  // What is no JSON goes out as it was written.
+  if (type === 'application/json' && !readLooseJson(body.text) && !onlyNameInBraces(body.text)) {
+    return { body: body.text, bodyType: 'text/plain' }
+  }
   if (!isFormType(type)) return { body: body.text, bodyType }
   // Often the type is only what the command says of everything.
   return /^[^=&\s{["<]+=[^&]*(?:&[^=&\s]+=[^&]*)*$/.test(body.text)
@@ -133,7 +165,10 @@ export function withPasted(
   )
   const given = { query, ...(more && { header: more.headers, cookie: more.cookies }) }
 
-  const known = withUrlParameters(parameters, url)
+  const places = pathPlaceholders(url)
+  // An address that leads elsewhere has none of the places of this path.
+  const placed = parameters.filter((row) => row.in !== 'path' || places.includes(row.name ?? ''))
+  const known = withUrlParameters(placed, url)
   const others = takeOneByOne(given)
   for (const parameter of known) others.take(parameter)
   const added = ['header', 'cookie'].flatMap((location) =>
@@ -152,10 +187,12 @@ export function withPasted(
       next[key] = { value: real.values[name], enabled: true }
     } else if (left[location] && !field && !required)
       next[key] = { value: undefined, ...next[key], enabled: false }
-    else if (field && location !== 'query') next[key] = { value: field.value, enabled: true }
+    // A row without any value counts as one that nobody has filled in, and isn't sent.
+    else if (field && location !== 'query') next[key] = { value: field.value || ' ', enabled: true }
   }
-  const { headers: _, cookies: __, ...fields } = more ?? {}
-  return { ...fields, url, parameters: all, values: rowsAfterAddress(next, all, url, urlBefore) }
+  const { headers: _, cookies: __, switchedOff = {}, ...fields } = more ?? {}
+  const rows = { ...rowsAfterAddress(next, all, url, urlBefore), ...switchedOff }
+  return { ...fields, url, parameters: all, values: rows }
 }
 
 /** Of several fields with one name, each row gets the next. */

@@ -19,7 +19,7 @@ export function realAddress(url: string, template: string): RealAddress | undefi
   for (const [place, pattern] of wanted.entries()) {
     const segment = segments[start + place]!
     // The first of them is empty, and stands for all that comes before the path.
-    if (place === 0 || segment === pattern) continue
+    if (place === 0 || decoded(segment) === decoded(pattern)) continue
     const names: string[] = []
     const form = pattern
       .split(/(\{[^{}]+\})/)

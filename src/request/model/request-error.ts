@@ -42,7 +42,7 @@ const patterns: [RegExp, RequestErrorKind][] = [
   [/model.*(?:not configured|missing)|no model configured/s, 'model_missing'],
   [/model.*(?:connection|unreachable|failed to connect)/s, 'model_connection'],
   // A proxy that opens no line refuses us, not the API.
-  [/\btunnel/, 'network_error'],
+  [/\btunnel|\bproxy \S+: 407\b/, 'network_error'],
   [/\b(?:401|403|unauthorized|forbidden)\b/, 'authentication'],
   [/contract.*(?:failed|violation)|schema mismatch|must be number/s, 'contract'],
   [timeOutOrAbort, 'timeout'],

@@ -43,8 +43,13 @@ export const troubleshootPrompt = (
     message: redactSecrets(message),
   })
 
+const isProxyError = (text: string): boolean => /\bproxy\b/i.test(text)
+
 const explanations: [(text: string) => boolean, { key: string }][] = [
   [isLocalFileError, { key: 'responseError.localFileUnavailable' }],
+  [(text) => /\b407\b/.test(text) && isProxyError(text), { key: 'responseError.proxyPassword' }],
+  [(text) => /passphrase does not open/i.test(text), { key: 'responseError.passphrase' }],
+  [(text) => /\bweb page\b|content type: text\/html/i.test(text), { key: 'responseError.signInPage' }],
   [
     (text) =>
       /\b(?:TLSV1_ALERT_CERTIFICATE_REQUIRED|ERR_SSL_TLSV13_ALERT_CERTIFICATE_REQUIRED)\b/.test(text) ||
@@ -65,9 +70,13 @@ const explanations: [(text: string) => boolean, { key: string }][] = [
   [(text) => /socket hang up/i.test(text), { key: 'responseError.hungUp' }],
 ]
 
+/** Of the sentence that explains a failed connection in plain words, where its cause is known. */
+export const connectionErrorKey = (text: string): string | undefined =>
+  explanations.find(([matches]) => matches(text))?.[1].key
+
 /** The text of a failed connection, fit to be shown, after a sentence in plain words where the cause is known. */
 export function explainConnectionError(text: string, translate: Translate): string {
-  const explanation = explanations.find(([matches]) => matches(text))?.[1]
+  const key = connectionErrorKey(text)
   const open = redactSecrets(text)
-  return explanation ? `${translate(explanation.key)}\n${open}` : open
+  return key ? `${translate(key)}\n${open}` : open
 }

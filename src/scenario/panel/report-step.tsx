@@ -115,7 +115,7 @@ function Response({ step: { response, error } }: { step: Step }) {
   return (
     <>
       <p>
-        <strong data-failed={status >= 400} data-passed={status < 400 || undefined}>
+        <strong dir="ltr" data-failed={status >= 400} data-passed={status < 400 || undefined}>
           {status} {statusText}
         </strong>{' '}
         <small>{contentType}</small>

@@ -1,6 +1,7 @@
 import { Folder } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { granted } from '../../bridge/answers'
 import type { FolderEntry, ShellQuestion } from '../../bridge/services/shell'
 import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
@@ -29,6 +30,8 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   const [replacing, setReplacing] = useState(false)
   const list = useRef<HTMLDivElement>(null)
   const nameField = useRef<HTMLInputElement>(null)
+  /** The typed folder that is being read. */
+  const entering = useRef<string>(undefined)
 
   const { listing, error, setError, show, open, remember } = useFolder(question.folder, () => {
     setChosen([])
@@ -50,9 +53,10 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   }
 
   async function accept() {
-    if (!listing) return
     const typed = name.trim()
-    if (typed) return acceptTyped(absolute(typed))
+    // Whoever knows the path need not wait for the first folder.
+    if (typed) return acceptTyped(await absolute(typed))
+    if (!listing) return
     if (kind === 'save-file') return nameField.current?.focus()
     if (kind === 'open-folder') return finish([chosen[0] ?? listing.path])
     const folder = entries.find((entry) => entry.folder && entry.path === chosen[0])
@@ -62,7 +66,12 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
 
   /** A typed folder is entered, a typed file is the choice. */
   async function acceptTyped(path: string) {
+    const isSecondTime = entering.current === path
+    entering.current = path
     const answer = await window.shellApi!.listFolder(path)
+    if (entering.current === path) entering.current = undefined
+    // Who enters it and chooses it at once is not kept waiting for its list.
+    if (isSecondTime && kind === 'open-folder' && answer.success) return finish([answer.listing.path], path)
     const isFile = answer.code === 'ENOTDIR'
     if (isFile && kind === 'save-file' && !replacing) return setReplacing(true)
     if (isFile ? kind !== 'open-folder' : kind === 'save-file' && answer.code === 'ENOENT')
@@ -70,8 +79,8 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     if (answer.success) setName('')
     show(answer)
   }
-  function absolute(typed: string) {
-    const { path, places } = listing!
+  async function absolute(typed: string) {
+    const { path, places } = listing ?? granted(await window.shellApi!.listFolder(undefined)).listing
     // The home folder is the first of the places.
     const named = typed.replace(/^~(?=[\\/]|$)/, () => places[0]!.path)
     return isAbsolute(named) ? named : joinPath(path, named)
@@ -86,7 +95,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   }
 
   const acceptLabel = { 'open-files': 'open', 'open-folder': 'chooseFolder', 'save-file': 'save' }[kind]
-  const canAccept = kind !== 'open-files' || chosen.length > 0 || name.trim() !== ''
+  const canAccept = name.trim() !== '' || (listing && (kind !== 'open-files' || chosen.length > 0))
 
   return (
     <Modal
@@ -131,7 +140,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
             </NativeSelect>
           )}
           <Button onClick={() => onAnswer(null)}>{t('common.cancel')}</Button>
-          <Button type="submit" variant={replacing ? 'danger' : 'primary'} disabled={!listing || !canAccept}>
+          <Button type="submit" variant={replacing ? 'danger' : 'primary'} disabled={!canAccept}>
             {t(`fileChooser.${replacing ? 'replace' : acceptLabel}`)}
           </Button>
         </form>

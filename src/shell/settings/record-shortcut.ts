@@ -1,11 +1,20 @@
 import { comboFromEvent, isComboToken } from '../../platform/shortcuts/combo'
 import { setShortcutRecording } from '../../platform/shortcuts/use-shortcut'
 
+/** Why keys can't be bound: they would type a character, or no combination can hold them. */
+export interface RefusedKeys {
+  combo: string
+  reason: 'character' | 'key'
+}
+
 /**
  * Takes every key press until one makes a combination that can be bound. Answers it, an empty text for "no keys",
  * or null when the user gave up; returns the function that ends the recording without an answer.
  */
-export function recordShortcut(onDone: (combo: string | null) => void): () => void {
+export function recordShortcut(
+  onDone: (combo: string | null) => void,
+  onRefused: (keys: RefusedKeys) => void,
+): () => void {
   function take(event: KeyboardEvent) {
     // It leads on from here, as everywhere.
     if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.metaKey) return onDone(null)
@@ -17,7 +26,10 @@ export function recordShortcut(onDone: (combo: string | null) => void): () => vo
     else if (event.key === 'Backspace' || event.key === 'Delete') onDone('')
     else {
       const combo = comboFromEvent(event)
-      if (combo && isBindable(event, combo)) onDone(combo)
+      if (!combo) return
+      const reason = refusal(event, combo)
+      if (reason) onRefused({ combo, reason })
+      else onDone(combo)
     }
   }
   const giveUp = () => onDone(null)
@@ -31,8 +43,11 @@ export function recordShortcut(onDone: (combo: string | null) => void): () => vo
   }
 }
 
-/** A bare character could never be typed again. */
-function isBindable({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, combo: string): boolean {
-  const types = key.length === 1 && !ctrlKey && !metaKey && !altKey
-  return !types && combo.split('+').every(isComboToken)
+function refusal(
+  { key, ctrlKey, metaKey, altKey }: KeyboardEvent,
+  combo: string,
+): RefusedKeys['reason'] | undefined {
+  // It could never be typed again.
+  if (key.length === 1 && !ctrlKey && !metaKey && !altKey) return 'character'
+  return combo.split('+').every(isComboToken) ? undefined : 'key'
 }

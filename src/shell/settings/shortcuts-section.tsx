@@ -11,12 +11,15 @@ import {
 import { formatShortcut } from '../../platform/shortcuts/combo'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
-import { recordShortcut } from './record-shortcut'
+import { type RefusedKeys, recordShortcut } from './record-shortcut'
 import './shortcuts-section.css'
+
+const refusals = { character: 'shortcuts.refusedCharacter', key: 'shortcuts.refusedKey' } as const
 
 export function ShortcutsSection({ settings, update }: Pick<SettingsSectionProps, 'settings' | 'update'>) {
   const { t } = useTranslation()
   const [recorded, setRecorded] = useState<string | null>(null)
+  const [refused, setRefused] = useState<RefusedKeys>()
   const own = settings.shortcuts
   const shortcuts = effectiveShortcuts(own)
   const labelOf = (id: string) => t(shortcutActions.find((action) => action.id === id)!.labelKey)
@@ -26,7 +29,8 @@ export function ShortcutsSection({ settings, update }: Pick<SettingsSectionProps
     setRecorded(null)
   })
   useEffect(() => {
-    if (recorded) return recordShortcut((combo) => finish(combo))
+    setRefused(undefined)
+    if (recorded) return recordShortcut((combo) => finish(combo), setRefused)
   }, [recorded])
 
   return (
@@ -58,7 +62,12 @@ export function ShortcutsSection({ settings, update }: Pick<SettingsSectionProps
                 return (
                   <div key={id}>
                     <span>{t(labelKey)}</span>
-                    {conflicts.length > 0 && (
+                    {recorded === id && refused && (
+                      <span role="alert" className="kr-shortcut-conflict">
+                        {t(refusals[refused.reason], { keys: formatShortcut(refused.combo) })}
+                      </span>
+                    )}
+                    {recorded !== id && conflicts.length > 0 && (
                       <span className="kr-shortcut-conflict">
                         {t('shortcuts.conflict', { actions: conflicts.map(labelOf).join(', ') })}
                       </span>

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
 import type { DevMcpHttpStatus, DevMcpTarget } from '../../bridge/services/dev-mcp'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { ToolCard } from '../tool-page'
 import type { Transport } from './build-dev-mcp-snippets'
@@ -68,7 +69,8 @@ export function Editors({ specPath, baseUrl, transport, status, attempt, onError
     >
       <ul className="kr-mcp-editors">
         {targets.map((target) => {
-          const { id, label, path, scope, configured } = target
+          const { id, path, scope, configured } = target
+          const label = said(target.label)
           const isShared = isHttp && scope === 'workspace'
           const isOutOfReach = isHttp && (isShared || !status.running || !status.url)
           return (

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AgentId } from '../../bridge/agent-servers'
 import type { DevMcpHttpStatus } from '../../bridge/services/dev-mcp'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { useCopy } from '../../ui-kit/use-copy'
@@ -49,7 +50,7 @@ export function ManualSetup({ onError, ...inputs }: ManualSetupProps) {
         >
           {Object.entries(labels).map(([id, label]) => (
             <option key={id} value={id}>
-              {label}
+              {said(label)}
             </option>
           ))}
         </NativeSelect>

@@ -59,7 +59,15 @@ export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: Runnin
                   onClick={() => onSelect(mock.id)}
                 >
                   <strong>{mock.url + mock.basePath}</strong>
-                  <small>{mock.documentName ? `${mock.documentName} · ${meta}` : meta}</small>
+                  <small>
+                    {mock.documentName && (
+                      <>
+                        <bdi>{mock.documentName}</bdi>
+                        {' · '}
+                      </>
+                    )}
+                    {meta}
+                  </small>
                 </button>
                 <Button
                   size="xs"

@@ -19,7 +19,7 @@ export function StorageView() {
   return <div className="kr-storage">{isDesktop() ? <OnDisk /> : <InBrowser />}</div>
 }
 
-const personalKeys = ['appSettings', 'aiConfig', 'records', 'chatSessions', 'databaseProfiles']
+const personalKeys = ['appSettings', 'aiConfig', 'records', 'chatSessions', 'databaseProfiles', 'others']
 
 function OnDisk() {
   const { t } = useTranslation()

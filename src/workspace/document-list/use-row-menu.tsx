@@ -14,10 +14,9 @@ import { useConversationStore } from '../../chat/history/conversation-store'
 import { showConversation } from '../../chat/show-conversation'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { Button } from '../../ui-kit/button'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
-import { removeDocument } from './remove-document'
+import { RemoveDocumentDialog } from './remove-document-dialog'
 import { RenameDocumentDialog } from './rename-document-dialog'
 
 export interface RowMenuTarget {
@@ -38,9 +37,6 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
   const [shown, setShown] = useState<'menu' | 'rename' | 'remove' | 'deleteConversation' | null>(null)
   const { documentId, conversationId } = target
   const name = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.name ?? '')
-  const isUnsaved = useDocumentStore(
-    (state) => state.documents.find(({ id }) => id === documentId)?.path === null,
-  )
   const close = () => setShown(null)
 
   function documentItems(): ContextMenuItem[] {
@@ -113,29 +109,11 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
           close()
         }}
       />
-      <ConfirmActionDialog
+      <RemoveDocumentDialog
         open={shown === 'remove'}
-        title={t('shell.delete.title')}
-        description={<RemovalText documentId={documentId} />}
-        confirmLabel={t('shell.delete.confirm')}
-        action={
-          isUnsaved && (
-            <Button
-              onClick={() => {
-                close()
-                void useDocumentStore.getState().save(documentId)
-              }}
-            >
-              {t('shell.delete.saveFirst')}
-            </Button>
-          )
-        }
+        documentId={documentId}
         onClose={close}
         finalFocusEl={currentRow}
-        onConfirm={async () => {
-          await removeDocument(documentId)
-          close()
-        }}
       />
       <ConfirmActionDialog
         open={shown === 'deleteConversation'}
@@ -165,15 +143,3 @@ const currentRow = () =>
   document.querySelector<HTMLElement>(
     '.kr-document-rows .kr-list-main[tabindex="0"], .kr-document-rail [aria-current="true"]',
   )
-
-function RemovalText({ documentId }: { documentId: string }) {
-  const { t } = useTranslation()
-  // As it was when the question came up: the text stays while the dialog fades.
-  const [document] = useState(() => useDocumentStore.getState().documents.find(({ id }) => id === documentId))
-  const isUnsaved = document?.path === null
-  return [
-    t(isUnsaved ? 'shell.delete.unsavedDescription' : 'shell.delete.description', { name: document?.name }),
-    t('shell.delete.belongings'),
-    ...(document?.dirty && !isUnsaved ? [t('workspace.removeDirtyWarning')] : []),
-  ].join(' ')
-}

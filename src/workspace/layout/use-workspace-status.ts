@@ -1,28 +1,28 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { answered, type WorkspaceHost, workspaceHost } from '../../documents/workspace-host'
+import { isOwnWindow } from '../../platform/is-desktop'
+import { useLineDown } from '../../platform/line-state'
 
 type State = { tone: 'muted' | 'loading' | 'ready' } | { tone: 'error'; reason: string }
 
-/** Whether the host can keep documents. It is asked once, and heard when it ends. */
+/** Whether the host can keep documents. It is asked once. */
 export function useWorkspaceStatus(): { tone: State['tone']; text: string; detail: string } {
   const { t } = useTranslation()
+  const isDown = useLineDown()
   const [state, setState] = useState<State>({ tone: workspaceHost() ? 'loading' : 'muted' })
 
   useEffect(() => {
     const host = workspaceHost()
     if (!host) return
     let isShown = true
-    const ask = () => void askHost(host).then((answer) => isShown && setState(answer))
-    ask()
-    // It has no answer any more but why.
-    window.addEventListener('korrindal:host-ended', ask)
+    void askHost(host).then((answer) => isShown && setState(answer))
     return () => {
       isShown = false
-      window.removeEventListener('korrindal:host-ended', ask)
     }
   }, [])
 
+  if (isDown) return { tone: 'error', text: t('shell.line.short'), detail: t('shell.line.down') }
   switch (state.tone) {
     case 'muted':
       return {
@@ -33,7 +33,11 @@ export function useWorkspaceStatus(): { tone: State['tone']; text: string; detai
     case 'loading':
       return { ...state, text: t('shell.footer.loading'), detail: t('shell.footer.loadingSpec') }
     case 'ready':
-      return { ...state, text: t('shell.footer.ready'), detail: t('shell.footer.readyDetail') }
+      return {
+        ...state,
+        text: t('shell.footer.ready'),
+        detail: t(isOwnWindow() ? 'shell.footer.readyDetail' : 'shell.footer.readyDetailElsewhere'),
+      }
     case 'error':
       return { ...state, text: t('shell.footer.workspaceError'), detail: state.reason }
   }

@@ -183,7 +183,7 @@ function Step({ step, scripts = {}, onOpen, onQuote }: StepProps) {
       {extracts.length + consumes.length + assertions > 0 || dataRows > 1 ? (
         <ul>
           {extracts.map((extract) => (
-            <li key={extract.name} className="kr-scenario-tag" data-tone="made">
+            <li key={extract.name} dir="ltr" className="kr-scenario-tag" data-tone="made">
               <Variable aria-hidden="true" />
               {extract.name}
               <small>← {extract.from}</small>

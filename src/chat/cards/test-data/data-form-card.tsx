@@ -14,7 +14,7 @@ type Values = Record<string, DataValue>
 export default memo(function DataFormCard({ card, act, disabled }: CardProps<'data-form'>) {
   const { t } = useTranslation()
   const say = (key: string, values?: object) => t(`aiChat.cards.dataForm.${key}`, { ...values })
-  const { title, description, fields, submitLabel, submitted = false } = card
+  const { fields, submitted = false } = card
   const [form, setForm] = useState(() => fresh(fields))
   // A changed plan asks for other values.
   if (form.fields !== fields) setForm(fresh(fields))
@@ -31,8 +31,12 @@ export default memo(function DataFormCard({ card, act, disabled }: CardProps<'da
     setForm({ ...form, changed: [] })
   }
   return (
-    <CardFrame icon={<TextCursorInput />} title={title} status={isSaved ? 'applied' : undefined}>
-      {description && <p>{description}</p>}
+    <CardFrame
+      icon={<TextCursorInput />}
+      title={t('aiChat.scenarioFlow.formTitle')}
+      status={isSaved ? 'applied' : undefined}
+    >
+      <p>{t('aiChat.scenarioFlow.formDescription')}</p>
       <form className="kr-data-form" noValidate onSubmit={submit}>
         {fields.map((field) => (
           <DataFormField
@@ -62,7 +66,7 @@ export default memo(function DataFormCard({ card, act, disabled }: CardProps<'da
             variant="primary"
             disabled={disabled || isSaved || missing.length > 0}
           >
-            {isSaved ? say('saved') : submitLabel || say('continue')}
+            {isSaved ? say('saved') : t('aiChat.scenarioFlow.formSubmit')}
           </Button>
         </footer>
       </form>

@@ -17,7 +17,7 @@ interface DataFormFieldProps {
 
 export function DataFormField({ field, value, disabled, onChange }: DataFormFieldProps) {
   const { t } = useTranslation()
-  const { label, kind, required, placeholder, help, options = [] } = field
+  const { label, kind, required, placeholder, usedAt, options = [] } = field
   const say = (key: string) => t(`aiChat.cards.dataForm.${key}`)
   const text = typeof value === 'string' ? value : ''
   const chosen = Array.isArray(value) ? value : []
@@ -87,7 +87,7 @@ export function DataFormField({ field, value, disabled, onChange }: DataFormFiel
         {required && <em aria-hidden="true">*</em>}
       </span>
       {controls[kind]?.()}
-      {help && <small>{help}</small>}
+      {usedAt && <small>{t('aiChat.scenarioFlow.formUsedAt', usedAt)}</small>}
     </div>
   )
 }

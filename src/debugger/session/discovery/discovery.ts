@@ -3,9 +3,9 @@ import type { JsonObject } from '../../../base/record'
 import { granted } from '../../../bridge/answers'
 import { i18n } from '../../../locales/i18n'
 import type { DiscoveryResult } from '../../../request/model/discovery-result'
-import { isLocalFileError } from '../../../request/model/request-error'
 import { discoveryConnection } from '../../../request/model/sending/discovery-connection'
 import type { RequestContext } from '../../../request/model/sending/request-context'
+import { connectionErrorKey } from '../../../request/model/troubleshoot'
 import { showErrorToast } from '../../../ui-kit/app-toaster'
 import type { DebugSessionState } from '../model/session-state'
 import { hasFreshToken } from '../run/refresh-token'
@@ -56,10 +56,10 @@ export function createDiscovery(source: RequestSource): Discovery & { end: () =>
   }
 
   function explain(message: string): string | undefined {
-    if (isLocalFileError(message)) return t('responseError.localFileUnavailable')
-    return /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|No connection established/i.test(message)
-      ? t('debug.discovery.connectionFailed')
-      : undefined
+    if (/ECONNREFUSED|ENOTFOUND|EAI_AGAIN|No connection established/i.test(message))
+      return t('debug.discovery.connectionFailed')
+    const key = connectionErrorKey(message)
+    return key && t(key)
   }
 
   async function discover(overrides: JsonObject = {}) {

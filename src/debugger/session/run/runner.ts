@@ -1,5 +1,6 @@
 import { errorText } from '../../../base/error-text'
 import { i18n } from '../../../locales/i18n'
+import { secondsText } from '../../../locales/written'
 import type { DebugResponse } from '../../../request/model/debug-response'
 import {
   classifyRequestError,
@@ -54,7 +55,8 @@ export function createRunner(source: RequestSource): Runner {
     reset()
     const { timeoutMs, maxStreamMs } = state.settings
     const streams = protocol === 'sse' || (protocol === 'a2a' && isA2aStreaming(state))
-    const own = createRun(streams ? maxStreamMs : timeoutMs)
+    const limitMs = streams ? maxStreamMs : timeoutMs
+    const own = createRun(limitMs)
     const isCurrent = () => run === own
     run = own
     store.setState({
@@ -74,12 +76,16 @@ export function createRunner(source: RequestSource): Runner {
       if (!opened) own.end()
     } catch (error) {
       if (!isCurrent()) return
-      const code = classifyRequestError(error, own.signal.aborted)
+      const isLate = own.signal.aborted || /timed out after \d+ ms/.test(errorText(error))
+      const code = classifyRequestError(error, isLate)
       own.end()
       store.setState({ connected: false, state: code === 'timeout' ? 'Timed out' : 'Failed' })
       const cut = cutBy[code]
       if (own.hasBegun && cut) return cutAnswer(cut, own.sent)
-      reportRunError(store, messageOf(error, code), code, own.sent)
+      const message = isLate
+        ? t('responseError.noAnswerInTime', { time: secondsText(limitMs) })
+        : messageOf(error, code)
+      reportRunError(store, message, code, own.sent)
     } finally {
       if (isCurrent()) store.setState({ running: false })
     }

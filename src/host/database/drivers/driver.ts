@@ -9,7 +9,7 @@ export interface Login {
   database: string
   isEncrypted: boolean
   trustServerCertificate: boolean
-  /** Of the certificate authority, as PEM; else those that Node.js trusts. */
+  /** Of the authorities to trust, as PEM; else those that Node.js trusts. */
   ca?: string
   walletLocation?: string
 }

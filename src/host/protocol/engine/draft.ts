@@ -42,6 +42,10 @@ export function operationOf({ spec, target }: ProtocolSendOptions): Operation | 
 export const fillsVariables = ({ variables, globals }: ProtocolSendOptions): boolean =>
   Boolean(variables ?? globals)
 
+/** Where a script runs before the request, the path waits for it. */
+const fillsPath = (options: ProtocolSendOptions): boolean =>
+  fillsVariables(options) && Boolean(options.scripts?.before?.trim())
+
 /** The request that the options describe. */
 export function draftOf(options: ProtocolSendOptions): Draft {
   const { target, serverUrl = '', values = {} } = options
@@ -80,7 +84,7 @@ export function draftOf(options: ProtocolSendOptions): Draft {
   const body = bodyOf(values.body, headerOf(header, 'content-type')?.value)
   return {
     method: target.method.toUpperCase(),
-    url: `${serverUrl}${encodeIllegal(path)}${search || values.querystring === '' ? `?${search}` : ''}`,
+    url: `${serverUrl}${fillsPath(options) ? openPlaceholders(encodeIllegal(path)) : encodeIllegal(path)}${search || values.querystring === '' ? `?${search}` : ''}`,
     header,
     ...(body && { body }),
   }

@@ -19,12 +19,14 @@ export interface Way {
   headers: Record<string, string>
   secure: ConnectionOptions
   proxy?: URL
+  /** The proxy itself is asked, not the server through it. */
+  asksProxy: boolean
   warning?: string
 }
 
 export async function wayTo(url: URL, transport: Transport): Promise<Way> {
   const proxy = await chooseProxy(url, transport.proxy)
-  const isAsked = proxy && asksProxy(url, proxy)
+  const isAsked = proxy !== undefined && asksProxy(url, proxy)
   const needsHttp1 = Boolean(proxy || (await readCertificates(url, transport)))
   const authorization = isAsked && proxyAuthorization(proxy)
   return {
@@ -39,6 +41,7 @@ export async function wayTo(url: URL, transport: Transport): Promise<Way> {
     headers: authorization ? { 'Proxy-Authorization': authorization } : {},
     secure: await secureOptions(isAsked ? proxy : url, transport),
     ...(proxy && { proxy }),
+    asksProxy: isAsked,
     ...(needsHttp1 && transport.protocolVersion !== 'http1' && { warning: http1Notice }),
   }
 }

@@ -23,7 +23,7 @@ function read(tracer: Tracing, module: Module): void {
 }
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
-  const prefix = rootPath(tracer)
+  const prefix = rootPath(tracer, modules)
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code } of module.types.values()) {
@@ -37,14 +37,39 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
   }
 }
 
-function rootPath({ found, program }: Tracing): string {
+/** What answers requests may stand below a path: `<url-pattern>/api/*</url-pattern>`, or `new ServletContainer(…), "/api/*"`. */
+function servletPath({ program }: Tracing, modules: readonly Module[]): string | undefined {
+  for (const [path, text] of program.settings) {
+    if (!path.endsWith('web.xml')) continue
+    for (const [servlet] of text.matchAll(/<servlet>[\s\S]*?<\/servlet>/g)) {
+      const [, name] = /<servlet-name>\s*([\w.-]+)/.exec(servlet) ?? []
+      if (!name || !/ServletContainer|HttpServletDispatcher|jaxrs/i.test(servlet)) continue
+      const mapped = text
+        .split('<servlet-mapping>')
+        .slice(1)
+        .find((one) => one.includes(`<servlet-name>${name}<`))
+      const [, start] = /<url-pattern>\s*([\w/-]*)\/\*/.exec(mapped ?? '') ?? []
+      if (start !== undefined) return start
+    }
+  }
+  for (const { path } of modules) {
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    const at = source.indexOf('new ServletContainer(')
+    const [, start] = at < 0 ? [] : (/"(\/[\w/-]*)\/\*"/.exec(source.slice(at, at + 300)) ?? [])
+    if (start !== undefined) return start
+  }
+  return undefined
+}
+
+function rootPath(tracer: Tracing, modules: readonly Module[]): string {
+  const { found, program } = tracer
   for (const [path, text] of program.settings) {
     const said =
       /application\.properties$/.test(path) &&
       /^\s*quarkus\.(?:http\.root-path|resteasy(?:-reactive)?\.path|rest\.path)\s*=\s*(\S+)/m.exec(text)
     if (said) return said[1]!
   }
-  return (found.get('jaxrs path') as string | undefined) ?? ''
+  return (found.get('jaxrs path') as string | undefined) ?? servletPath(tracer, modules) ?? ''
 }
 
 function addResource(
@@ -160,7 +185,7 @@ const begin =
 
 export const jaxrs: Framework = {
   style,
-  uses: /\b(?:javax|jakarta)\.ws\.rs\b/,
+  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\borg\.glassfish\.jersey\.servlet\b/,
   read,
   readAll,
   calls: {

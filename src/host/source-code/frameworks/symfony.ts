@@ -27,6 +27,7 @@ import { braces } from './path-styles'
 import { joinPaths, type Reading, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
+import { isClosed } from './symfony-access'
 
 const style = braces(true)
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
@@ -156,7 +157,8 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, handler: Loc
   const { contract, tracer } = reading
   const { code } = handler
   const guard = marks.find(code, 'IsGranted', 'Security') ?? marks.find(type, 'IsGranted', 'Security')
-  if (guard && !/PUBLIC_ACCESS/.test(JSON.stringify(guard.args))) contract.gaps.add('auth-unknown')
+  const isGuarded = guard ? !/PUBLIC_ACCESS/.test(JSON.stringify(guard.args)) : isClosed(tracer, reading.path)
+  if (isGuarded) contract.gaps.add('auth-unknown')
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )

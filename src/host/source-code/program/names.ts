@@ -18,6 +18,7 @@ export class Names {
   /** Where a search has been without success: files pass on all that others pass on. */
   #tried = new Search()
   readonly #values = new WeakMap<Expression, Value>()
+  readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
   readonly #files = new Map<string, Module | undefined>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
@@ -183,14 +184,46 @@ export class Names {
       const named = listed.value.is === 'name' ? this.find(module, listed.value.name, kind) : undefined
       return named ?? (kind === 'value' ? this.#made(listed.value, module) : undefined)
     }
-    for (const { as, from } of exports) {
-      if (as !== '*' || from === undefined) continue
+    for (const from of this.#passedOn(module, name)) {
       const value = this.brought(module, { imported: name, from }, kind)
       if (value.is !== 'outside') return value
     }
     // Languages that list what they pass on still show what they define.
     if (module.language !== 'javascript') return this.find(module, name, kind)
     return kind === 'value' && exports.length === 0 ? this.#commonJs(module, name) : undefined
+  }
+
+  /** The files that may give this name to one that passes on all of theirs: `export * from './users'`. */
+  #passedOn(module: Module, name: string): string[] {
+    const all = (module.code.exports ?? []).flatMap(({ as, from }) =>
+      as === '*' && from !== undefined ? [from] : [],
+    )
+    if (module.language !== 'javascript') return all
+    return all.filter((from) => {
+      const other = this.moduleAt(from, module)
+      return other && this.#listed(other)?.has(name) !== false
+    })
+  }
+
+  /** All names that a script says it gives; undefined where it doesn't say them. */
+  #listed(module: Module): ReadonlySet<string> | undefined {
+    if (this.#lists.has(module)) return this.#lists.get(module)
+    // Those that pass each other on are searched as they are.
+    this.#lists.set(module, undefined)
+    const { exports = [] } = module.code
+    if (exports.length === 0) return undefined
+    const names = new Set<string>()
+    for (const { as, from } of exports) {
+      if (as !== '*') names.add(as)
+      else {
+        const other = from === undefined ? undefined : this.moduleAt(from, module)
+        const inner = other && this.#listed(other)
+        if (other && !inner) return undefined
+        for (const one of inner ?? []) names.add(one)
+      }
+    }
+    this.#lists.set(module, names)
+    return names
   }
 
   /** `export default new Settings()`: all who import it have the same. */

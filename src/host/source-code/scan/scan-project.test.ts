@@ -156,6 +156,12 @@ Route::get('/last', fn () => ['ok' => true]);`,
   expect(project.operations.map((one) => one.path)).toEqual(['/last'])
 })
 
+const access = `
+security:
+  access_control:
+    - { path: ^/(open|login), roles: PUBLIC_ACCESS }
+    - { path: ^/, roles: ROLE_USER }`
+
 // Who may ask is said far from the route.
 test.each([
   [
@@ -188,6 +194,17 @@ app.MapGet("/open", () => "a").AllowAnonymous();
 app.Run();`,
   ],
   [
+    'what the settings say of whole parts',
+    'Controller.php',
+    `<?php
+namespace App\\Controller;
+use Symfony\\Component\\Routing\\Attribute\\Route;
+class Controller {
+    #[Route('/alerts', methods: ['GET'])] public function alerts() { return $this->json([]); }
+    #[Route('/open', methods: ['GET'])] public function open() { return $this->json([]); }
+}`,
+  ],
+  [
     'a function that the handler calls',
     'main.go',
     `
@@ -208,6 +225,8 @@ func main() {
 ])('%s closes it', async (_, path, code) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   writeFileSync(join(root, path), code)
+  mkdirSync(join(root, 'config/packages'), { recursive: true })
+  writeFileSync(join(root, 'config/packages/security.yaml'), access)
   const { project } = await scanProject(root, () => {})
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   expect(project.operations.map((one) => one.path)).toContain('/alerts')

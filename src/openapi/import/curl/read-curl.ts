@@ -1,6 +1,14 @@
+import { isSecretValue } from '../../../base/secret-name'
 import { readPairs } from '../read-address'
 import { apiKeyScheme, httpScheme } from '../read-credentials'
-import type { SourceApi, SourceBody, SourceField, SourceFormField, SourceRequest } from '../source-api'
+import type {
+  SourceApi,
+  SourceAuth,
+  SourceBody,
+  SourceField,
+  SourceFormField,
+  SourceRequest,
+} from '../source-api'
 import type { Warnings } from '../warnings'
 import { type Argument, readArguments } from './options'
 import { readShell, type ShellCommand } from './read-shell'
@@ -15,7 +23,16 @@ export function readCurl(text: string, warnings: Warnings): SourceApi {
     if (!/^(?:.*[\\/])?curl(?:\.exe)?$/i.test(command.words[start] ?? '')) return []
     return requestsOf(readArguments(command.words.slice(start + 1)), command, warnings)
   })
-  return { title: 'cURL Requests', tags: [], requests, variables }
+  return {
+    title: 'cURL Requests',
+    tags: [],
+    requests,
+    variables: Array.from(variables, ([name, value]) => ({
+      name,
+      value,
+      secret: isSecretValue(name, value),
+    })),
+  }
 }
 
 /** One command may send several requests: to several URLs, or parted by "--next". */
@@ -34,9 +51,9 @@ function aimed(
   { querystring: added }: SourceRequest,
   url: string,
 ): Pick<SourceRequest, 'url' | 'query' | 'querystring'> {
-  const [, target = '', own = ''] = /^([^?#]*)(?:\?([^#]*))?/.exec(url)!
-  const querystring = [own, added].filter(Boolean).join('&')
-  return { url: target, query: readPairs(querystring), querystring }
+  const [, target = '', own] = /^([^?#]*)(?:\?([^#]*))?/.exec(url)!
+  const querystring = own || added ? [own, added].filter(Boolean).join('&') : own
+  return { url: target, query: readPairs(querystring ?? ''), querystring }
 }
 
 function readRequest(given: readonly Argument[], command: ShellCommand, warnings: Warnings): SourceRequest {
@@ -62,27 +79,40 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
   const isQuery = has('get')
   const body = readForm(given) ?? (has('upload') ? ({ kind: 'file' } as const) : isQuery ? undefined : data)
   const method = valuesOf('method').at(-1)
+  const auth = readProof(has, (option) => valuesOf(option).at(-1))
   const natural = has('head') ? 'HEAD' : has('upload') ? 'PUT' : body ? 'POST' : 'GET'
-  const [scheme] = [
-    ...(has('bearer') ? [httpScheme('bearer')] : []),
-    ...(has('aws') ? [apiKeyScheme('header', 'Authorization')] : []),
-    ...(['digest', 'ntlm', 'negotiate'] as const).filter(has).map((name) => httpScheme(name)),
-    ...(has('user') ? [httpScheme('basic')] : []),
-  ]
   return {
     ...(command.comment && { name: command.comment }),
     method: method || natural,
     url: '',
+    query: [],
     querystring: [
       ...(isQuery && data?.kind === 'text' ? [data.text] : []),
       ...valuesOf('query').map((pair) => (pair.startsWith('+') ? pair.slice(1) : encodePair(pair))),
     ].join('&'),
     headers,
     ...(body && { body }),
-    ...(scheme && { auth: scheme }),
-    credentials: { user: valuesOf('user').at(-1), token: valuesOf('bearer').at(-1) },
+    ...(auth && { auth }),
     responses: [],
   }
+}
+
+function readProof(
+  has: (option: Argument['option']) => boolean,
+  last: (option: Argument['option']) => string | undefined,
+): SourceAuth | undefined {
+  const token = last('bearer')
+  if (token !== undefined) return { ...httpScheme('bearer'), signIn: { type: 'bearer', fields: { token } } }
+  const [, username = '', password = ''] = /^([^:]*):?(.*)$/s.exec(last('user') ?? '')!
+  if (has('aws')) {
+    const [, , region = '', service = ''] = last('aws')!.split(':')
+    const fields = { accessKey: username, secretKey: password, region, service }
+    return { ...apiKeyScheme('header', 'Authorization'), signIn: { type: 'awsv4', fields } }
+  }
+  const type = (['digest', 'ntlm', 'negotiate', 'user'] as const).find(has)
+  if (!type) return undefined
+  const scheme = type === 'user' ? 'basic' : type
+  return { ...httpScheme(scheme), signIn: { type: scheme, fields: { username, password } } }
 }
 
 function readHeader(text: string): SourceField[] {

@@ -1,7 +1,6 @@
 import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord, type JsonObject } from '../../../base/record'
 import { isSecretName } from '../../../base/secret-name'
-import { holdsOnlyVariables } from '../../secrets/stand-in'
 import { expandVariables } from '../expand-variables'
 import { apiKeyScheme, httpScheme } from '../read-credentials'
 import type { SourceAuth } from '../source-api'
@@ -12,24 +11,9 @@ export function readAuth(
   variables: ReadonlyMap<string, string>,
 ): SourceAuth | null | undefined {
   const kind = readKind(auth, variables)
-  const references = kind && isRecord(auth) ? readReferences(auth) : undefined
-  return kind && references ? { ...kind, references } : kind
-}
-
-const proofs: Record<string, string[]> = {
-  apikey: ['value'],
-  basic: ['username', 'password'],
-  bearer: ['token'],
-}
-
-/** "{{token}}" tells no secret, and says where the token will be. */
-function readReferences(auth: JsonObject): Record<string, string> | undefined {
+  if (!kind || !isRecord(auth)) return kind
   const type = String(auth.type)
-  const fields = readFields(auth[type])
-  const references = proofs[type]?.map((name) => [name, String(fields[name] ?? '')] as const)
-  return references?.every(([, text]) => holdsOnlyVariables(text))
-    ? Object.fromEntries(references)
-    : undefined
+  return { ...kind, signIn: { type, fields: readFields(auth[type]) } }
 }
 
 function readKind(auth: unknown, variables: ReadonlyMap<string, string>): SourceAuth | null | undefined {

@@ -37,11 +37,20 @@ export function readBody(body: unknown, request: string, warnings: Warnings): So
     case 'graphql': {
       const { query, variables, operationName } = isRecord(body.graphql) ? body.graphql : {}
       const read = typeof variables === 'string' ? readLooseJson(variables)?.value : variables
+      const operation = operationName ? { operationName: textOf(operationName) } : {}
+      const typed = typeof variables === 'string' ? variables.trim() : JSON.stringify(variables)
+      const members = [
+        ...Object.entries({ query: textOf(query), ...operation }).map(([name, text]) =>
+          [name, text].map((part) => JSON.stringify(part)).join(': '),
+        ),
+        ...(typed && typed !== 'null' ? [`"variables": ${typed}`] : []),
+      ]
       return {
         kind: 'graphql',
         query: textOf(query),
         ...(read !== undefined && read !== null && { variables: read }),
-        ...(operationName ? { operationName: textOf(operationName) } : {}),
+        ...operation,
+        text: `{${members.join(', ')}}`,
       }
     }
     default:

@@ -20,6 +20,12 @@ import { readUrl } from './read-url'
 interface Folder {
   tag?: string
   auth?: SourceAuth | null
+  /** Those of the folders around it first. */
+  scripts: NamedScripts[]
+}
+
+interface NamedScripts extends SourceScripts {
+  owner: string
 }
 
 /** A collection of format 2.0 or 2.1, with everything that lies in its folders. */
@@ -27,40 +33,38 @@ export function readCollection(text: string, warnings: Warnings): SourceApi {
   const collection: unknown = JSON.parse(text)
   if (!isRecord(collection)) throw new Error('This is no Postman collection.')
   const info = isRecord(collection.info) ? collection.info : {}
-  const variables = new Map<string, string>()
   const ownVariables = new Map<string, SourceVariable>()
+  const variables = new Map<string, string>()
   const define = (given: unknown) => {
     for (const variable of readVariables(given)) {
-      const { name, value, secret } = variable
-      if (ownVariables.has(name)) continue
-      ownVariables.set(name, variable)
-      if (value && !secret) variables.set(name, value)
+      if (ownVariables.has(variable.name)) continue
+      ownVariables.set(variable.name, variable)
+      if (variable.value && !variable.secret) variables.set(variable.name, variable.value)
     }
   }
   define(collection.variable)
   const tags = new Map<string, JsonObject>()
   const requests: SourceRequest[] = []
 
-  const checkScripts = (holder: JsonObject, name: unknown) => {
-    const text = 'Scripts that run for all requests of a folder or collection were left out'
-    if (readScripts(holder)) warnings.add(text, textOf(name))
+  const scriptsOf = (holder: JsonObject, name: unknown): NamedScripts[] => {
+    const scripts = readScripts(holder)
+    return scripts ? [{ ...scripts, owner: textOf(name).trim() }] : []
   }
   const read = (items: unknown, folder: Folder) => {
     for (const [order, item] of recordsOf(items).entries()) {
       if (item.request !== undefined) requests.push({ ...readItem(item, folder, variables, warnings), order })
       if (!Array.isArray(item.item)) continue
-      checkScripts(item, item.name)
       define(item.variable)
       const auth = readAuth(item.auth, variables)
       read(item.item, {
         tag: addTag(item, order, folder.tag, tags),
         auth: auth === undefined ? folder.auth : auth,
+        scripts: [...folder.scripts, ...scriptsOf(item, item.name)],
       })
     }
   }
-  checkScripts(collection, info.name)
   const auth = readAuth(collection.auth, variables)
-  read(collection.item, { auth })
+  read(collection.item, { auth, scripts: scriptsOf(collection, info.name) })
 
   return {
     title: textOf(info.name).trim() || 'Postman Collection',
@@ -69,8 +73,7 @@ export function readCollection(text: string, warnings: Warnings): SourceApi {
     tags: [...tags.values()],
     requests,
     auth,
-    variables,
-    ownVariables: [...ownVariables.values()],
+    variables: [...ownVariables.values()],
   }
 }
 
@@ -82,6 +85,19 @@ function readScripts({ event }: JsonObject): SourceScripts | undefined {
       .join('\n')
       .trim()
   const scripts = { before: textsFor('prerequest'), after: textsFor('test') }
+  return scripts.before || scripts.after ? scripts : undefined
+}
+
+/** One script after the other, each with names of its own. */
+function joinedScripts(all: readonly NamedScripts[]): SourceScripts | undefined {
+  const joined = (when: keyof SourceScripts) => {
+    const texts = all.filter((scripts) => scripts[when])
+    if (texts.length < 2) return texts[0]?.[when] ?? ''
+    return texts
+      .map((scripts) => `// ${scripts.owner.replace(/\s+/g, ' ')}\n{\n${scripts[when]}\n}`)
+      .join('\n\n')
+  }
+  const scripts = { before: joined('before'), after: joined('after') }
   return scripts.before || scripts.after ? scripts : undefined
 }
 
@@ -130,7 +146,8 @@ function readItem(
   const name = textOf(item.name).trim()
   const description = textOf(request.description) || textOf(item.description)
   const headers = fieldsOf(request.header)
-  const scripts = readScripts(item)
+  const own = readScripts(item)
+  const scripts = joinedScripts([...folder.scripts, ...(own ? [{ ...own, owner: name }] : [])])
   return {
     ...(name && { name }),
     ...(description && { description }),

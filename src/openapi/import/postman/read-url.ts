@@ -1,17 +1,29 @@
 import { isRecord, type JsonObject } from '../../../base/record'
+import { readPairs } from '../read-address'
 import type { SourceRequest } from '../source-api'
-import { fieldsOf, textOf } from './read-fields'
+import { fieldsOf, recordsOf, textOf } from './read-fields'
 
 /** One text, or an object with the text and its pieces. */
-export function readUrl(url: unknown): Pick<SourceRequest, 'url' | 'query' | 'pathValues'> {
-  if (!isRecord(url)) return { url: textOf(url) }
+export function readUrl(url: unknown): Pick<SourceRequest, 'url' | 'query' | 'querystring' | 'pathValues'> {
+  const pieces = isRecord(url) ? url : {}
+  const [, target = '', written] = /^([^?#]*)(?:\?([^#]*))?/.exec(
+    (isRecord(url) ? textOf(url.raw) || assemble(url) : textOf(url)).trim(),
+  )!
+  const listed = recordsOf(pieces.query)
+  // The text leaves out what is switched off.
+  const sent = listed.filter(({ disabled }) => disabled !== true)
+  const querystring = sent.length > 0 ? sent.map(pairOf).join('&') : listed.length > 0 ? undefined : written
   return {
-    url: textOf(url.raw) || assemble(url),
-    pathValues: fieldsOf(url.variable),
-    // The text leaves out what is switched off.
-    ...(Array.isArray(url.query) && { query: fieldsOf(url.query).filter(({ name }) => name) }),
+    url: target,
+    pathValues: fieldsOf(pieces.variable),
+    query: listed.length > 0 ? fieldsOf(listed).filter(({ name }) => name) : readPairs(written ?? ''),
+    ...(querystring !== undefined && { querystring }),
   }
 }
+
+/** "?wsdl" has no value, "?a=" an empty one. */
+const pairOf = ({ key, value }: JsonObject): string =>
+  textOf(key) + (value === undefined || value === null ? '' : `=${textOf(value)}`)
 
 function assemble({ protocol, host, port, path }: JsonObject): string {
   const joined = (value: unknown, by: string) =>

@@ -10,7 +10,8 @@ test.each([
   ['http://proxy.example/path', false],
   ['http://proxy.example/?query', false],
   ['http://proxy.example/#part', false],
-  ['socks5://proxy.example', false],
+  ['socks5://proxy.example:1080', true],
+  ['ftp://proxy.example', false],
 ])('%s as a custom proxy: %s', (url, valid) => {
   expect(isValidProxyUrl({ mode: 'custom', url })).toBe(valid)
   expect(isValidProxyUrl({ mode: 'system', url })).toBe(true)

@@ -1,3 +1,4 @@
+import { isProxyProtocol } from '../../../request/model/transport-options'
 import type { ProxySettings } from '../app-settings'
 
 /** Whether requests can go out with these proxy settings; only a custom proxy can be wrong. */
@@ -6,9 +7,9 @@ export function isValidProxyUrl({ mode, url }: Pick<ProxySettings, 'mode' | 'url
   if (!URL.canParse(url)) return false
   const { protocol, hostname, pathname, search, hash } = new URL(url)
   return (
-    ['http:', 'https:'].includes(protocol) &&
+    isProxyProtocol(protocol) &&
     hostname !== '' &&
-    pathname === '/' &&
+    ['', '/'].includes(pathname) &&
     search === '' &&
     hash === ''
   )

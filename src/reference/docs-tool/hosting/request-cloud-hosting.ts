@@ -4,6 +4,14 @@ import { type HostedDocumentLink, parseHostedDocumentLink } from '../../../bridg
 import type { WithLongText } from '../../../bridge/long-text'
 import type { CloudHostingRequest } from '../../../bridge/services/cloud-hosting'
 import { cloudOrigin } from './cloud-address'
+import { setHostedLink, useHostedLinks } from './hosted-links'
+
+/** Ends the publication of a document, whether or not it is the active one. */
+export async function takeBackDocument(id: string, name: string, signal: AbortSignal): Promise<void> {
+  const existing = useHostedLinks.getState()[id]
+  await requestCloudHosting(async () => ({ name, text: '', existing, action: 'unpublish' }), signal)
+  setHostedLink(id)
+}
 
 /** Publishes a document or takes it back. */
 export async function requestCloudHosting(

@@ -9,7 +9,7 @@ import { useDocumentStore } from '../../../documents/use-document-store'
 import { activeDocument } from '../../../documents/workspace-document'
 import { publishedText } from '../../export/run-docs-export'
 import { setHostedLink, useHostedLinks } from './hosted-links'
-import { requestCloudHosting } from './request-cloud-hosting'
+import { requestCloudHosting, takeBackDocument } from './request-cloud-hosting'
 
 export interface Hosting {
   /** Where the active document is published, if it is. */
@@ -47,26 +47,29 @@ export function useHosting(): Hosting {
     flushEdits()
     const document = activeDocument(useDocumentStore.getState())
     if (!document || run.current) return
-    const { id, name, value } = document
+    const { id, value } = document
+    const name = document.name || 'API'
     const started = new AbortController()
     const prepare = async () => ({
-      name: name || 'API',
-      text: action === 'publish' ? await publishedText(value, started.signal) : '',
+      name,
+      text: await publishedText(value, started.signal),
       existing: useHostedLinks.getState()[id],
-      action,
+      action: 'publish' as const,
     })
     run.current = started
     setIsWaiting(true)
     setStatus('')
     setError('')
     try {
-      // A text that can't be read fails here, before a window opens in vain.
-      if (getActiveSpec().isBroken) await prepare()
-      const link = await requestCloudHosting(prepare, started.signal)
-      const now = useDocumentStore.getState()
-      if (!now.documents.some((document) => document.id === id)) return
-      setHostedLink(id, action === 'publish' ? link : undefined)
-      if (now.activeId === id) {
+      if (action === 'unpublish') await takeBackDocument(id, name, started.signal)
+      else {
+        // A text that can't be read fails here, before a window opens in vain.
+        if (getActiveSpec().isBroken) await prepare()
+        const link = await requestCloudHosting(prepare, started.signal)
+        if (!useDocumentStore.getState().documents.some((document) => document.id === id)) return
+        setHostedLink(id, link)
+      }
+      if (useDocumentStore.getState().activeId === id) {
         setStatus(t(action === 'publish' ? 'docs.hosting.success' : 'docs.hosting.unpublished'))
       }
     } catch (reason) {

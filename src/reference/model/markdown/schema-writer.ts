@@ -194,9 +194,9 @@ export function createSchemaWriter(
       open.default !== undefined && `${translate('default')} ${valueText(open.default)}`,
       measureText(schema).replaceAll('\n', ', '),
       typeof pattern === 'string' && `pattern ${code(pattern)}`,
-      readOnly === true && 'read-only',
-      writeOnly === true && 'write-only',
-      deprecated === true && 'deprecated',
+      readOnly === true && translate('read-only'),
+      writeOnly === true && translate('write-only'),
+      deprecated === true && translate('deprecated'),
     ].filter((rule) => typeof rule === 'string' && rule !== '') as string[]
   }
 

@@ -1,5 +1,6 @@
 import { requestError } from '../request-error'
 import type { Translate } from '../translate'
+import { explainConnectionError } from '../troubleshoot'
 import type { AuthConfig, OAuth2Config } from './auth-config'
 
 const defaults = {
@@ -101,5 +102,5 @@ export function oauth2FailureText(
     case 'invalid_scope':
       return translate('auth.oauth2.scopeRejected')
   }
-  return rest
+  return explainConnectionError(rest, translate)
 }

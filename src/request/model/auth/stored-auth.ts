@@ -1,29 +1,9 @@
 import { fillBraces, findBraces } from '../../../base/names-in-braces'
 import { isRecord, type JsonObject } from '../../../base/record'
+import { openSignInFields } from '../../../openapi/secrets/credentials'
 import { holdsOnlyVariables } from '../../../openapi/secrets/stand-in'
 import type { AuthConfig } from './auth-config'
 
-const openParameters = [
-  'username',
-  'realm',
-  'algorithm',
-  'signatureMethod',
-  'version',
-  'addParamsToHeader',
-  'includeBodyHash',
-  'isSecretBase64Encoded',
-  'headerPrefix',
-  'queryParamKey',
-  'addTokenTo',
-  'includePayloadHash',
-  'region',
-  'service',
-  'addAuthDataToQuery',
-  'domain',
-  'workstation',
-  'alg',
-  'maxBodySize',
-]
 const openOAuth2Fields = [
   'grantType',
   'clientId',
@@ -43,7 +23,7 @@ const endpoints = ['authUrl', 'tokenUrl', 'refreshUrl', 'callbackUrl']
 export function sanitizeStoredAuth(auth: unknown): AuthConfig {
   if (!isRecord(auth)) return { type: 'none' }
   const parameters = isRecord(auth.parameters)
-    ? pick(auth.parameters, openParameters, 'string', 'number', 'boolean')
+    ? pick(auth.parameters, openSignInFields, 'string', 'number', 'boolean')
     : {}
   const kept = {
     type: (typeof auth.type === 'string' && auth.type) || 'none',

@@ -6,7 +6,7 @@ import { serializeParameter } from '../../../snippets/serialize-parameter'
 import { encodeComponent } from '../../../snippets/text'
 import { requestError } from '../request-error'
 import { withScheme } from '../request-url'
-import { filledIn, isLocalProcess, type RequestContext } from './request-context'
+import { filledIn, isLocalProcess, isPathFilledLater, type RequestContext } from './request-context'
 import { pathPlaceholders } from './url-parameters'
 
 /** The URL with its variables and {placeholders} filled in. */
@@ -14,7 +14,7 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   const { request, protocol, baseUrl, t } = context
   if (isLocalProcess(context)) return ''
   const fail = (message: string) => requestError('invalid_request', message)
-  const filled = fillBraces(filledIn(request.url, context), (name) =>
+  const filled = fillBraces(filledIn(withOpenPath(context), context), (name) =>
     name === 'baseUrl' ? baseUrl : undefined,
   )
   const url = withScheme(filled, protocol)
@@ -29,7 +29,9 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
     if (!Object.hasOwn(pathValues, name))
       throw requestError('missing_value', t('debug.errors.enterPath', { name }))
     const value = pathValues[name]
-    if (typeof value !== 'object') return encodeURIComponent(filledIn(String(value), context))
+    if (typeof value !== 'object') {
+      return encodeURIComponent(isPathFilledLater(context) ? String(value) : filledIn(String(value), context))
+    }
     // A list or an object, from an example or a program: its style says how it stands in a path.
     const declared = request.parameters.find((each) => each.in === 'path' && each.name === name)
     return serializeParameter({ ...(declared as Partial<SnippetParameter>), name, in: 'path', value })
@@ -37,6 +39,14 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
       .join(',')
   })
   return filledPath + rest
+}
+
+/** The address with the names in its path encoded, where the host fills them in after a script has run. */
+function withOpenPath(context: RequestContext): string {
+  const { url } = context.request
+  if (!isPathFilledLater(context)) return url
+  const [, server = '', path = '', rest = ''] = /^((?:[^/?#]*:)?(?:\/\/)?[^/?#]*)([^?#]*)(.*)$/s.exec(url)!
+  return server + fillBraces(path, (_, written) => encodeURIComponent(written)) + rest
 }
 
 /** The query as somebody has typed it; undefined where the address has none. */

@@ -44,6 +44,10 @@ export const isResolvedByHost = ({ onDesktop, protocol, request }: RequestContex
     protocol === 'sse' ||
     (protocol === 'a2a' && request.protocolConfig.binding !== 'GRPC'))
 
+/** Whether a script may still change what the path holds. */
+export const isPathFilledLater = (context: RequestContext): boolean =>
+  isResolvedByHost(context) && !context.isLiteral && context.request.scripts.before.trim() !== ''
+
 /** An MCP server that runs as a process of this machine has neither address nor headers. */
 export const isLocalProcess = ({ protocol, request }: RequestContext): boolean =>
   protocol === 'mcp' && request.protocolConfig.transport === 'stdio'

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { i18n } from '../../../locales/i18n'
 import { buildApiInventory } from '../../../openapi/inventory/build-inventory'
 import { analyzeScenarioDataFlow } from '../flow/data-flow'
 import type { ScenarioDefinition } from '../plan/scenario-plan'
@@ -85,15 +84,14 @@ test('a plan card says what will run, and what is missing for it', () => {
     specVersion: 0,
     stale: true,
   })
-  expect(dataFormCard('F', analysis, i18n.t)).toMatchObject({
-    title: 'Scenario test data',
+  expect(dataFormCard('F', analysis)).toMatchObject({
     fields: [
       {
         name: 'apiToken',
         kind: 'secret',
         required: true,
         placeholder: '{{apiToken}}',
-        help: 'Used at step 3 · header',
+        usedAt: { step: 3, location: 'header' },
       },
     ],
   })

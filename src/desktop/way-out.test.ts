@@ -1,0 +1,66 @@
+import { createHash, X509Certificate } from 'node:crypto'
+import { request } from 'node:http'
+import type { Socket } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { connect } from 'node:tls'
+import { expect, onTestFinished, test } from 'vitest'
+import { transportFrom } from '../host/network/transport'
+import { echo, fixture, serve, serveProxy, serveSecurely } from '../host/protocol/test/servers'
+import type { TransportOptions } from '../request/model/transport-options'
+import { newIdentity } from './own-identity'
+import { openWayOut } from './way-out'
+
+const identity = newIdentity()
+
+async function browserBehind(network: TransportOptions) {
+  const wayOut = await openWayOut(transportFrom(network), identity)
+  onTestFinished(wayOut.close)
+  const ask = (options: object) => request({ agent: false, ...options, port: new URL(wayOut.address).port })
+  return {
+    wayOut,
+    /** As a browser asks for a plain page. */
+    get: (url: string) =>
+      new Promise<string>((resolve, reject) => {
+        ask({ path: url })
+          .on('response', (answer) => resolve(text(answer)))
+          .on('error', reject)
+          .end()
+      }),
+    tunnel: (url: string) =>
+      new Promise<Socket | number>((resolve) => {
+        ask({ method: 'CONNECT', path: new URL(url).host })
+          .on('connect', ({ statusCode }, socket) => resolve(statusCode === 200 ? socket : statusCode!))
+          .end()
+      }),
+  }
+}
+
+const known = { tls: { caEnabled: true, caCertPath: fixture('certificate.pem') } }
+
+test("a browser reaches a server that only the user's settings trust, and sees a key that it knows", async () => {
+  const url = await serveSecurely((_, response) => response.end('sign in here'))
+  const { tunnel } = await browserBehind(known)
+  const line = connect({ socket: (await tunnel(url)) as Socket, rejectUnauthorized: false })
+  line.write('GET / HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n')
+  expect(await text(line)).toContain('sign in here')
+  const shown = new X509Certificate(identity.cert).publicKey.export({ type: 'spki', format: 'der' })
+  expect(createHash('sha256').update(shown).digest('base64')).toBe(identity.fingerprint)
+})
+
+test('nobody opens a line to a server that nobody trusts, and the reason is told', async () => {
+  const url = await serveSecurely(echo)
+  const { tunnel, wayOut } = await browserBehind({})
+  expect(await tunnel(url)).toBe(502)
+  expect(wayOut.problem()).toContain('self-signed certificate')
+})
+
+test("plain pages come directly, or through the user's proxy with its password", async () => {
+  const page = `${await serve(echo)}/page?a=1`
+  expect(JSON.parse(await (await browserBehind({})).get(page))).toMatchObject({ url: '/page?a=1' })
+  const { url, seen } = await serveProxy()
+  const { get } = await browserBehind({
+    proxy: { mode: 'custom', url, username: 'mia', password: 's%41lt' },
+  })
+  expect(await get(page)).toBe('by proxy')
+  expect(seen).toEqual([`${page} Basic ${btoa('mia:s%41lt')}`])
+})

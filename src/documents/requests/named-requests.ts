@@ -1,0 +1,36 @@
+import type { EndpointLocation } from '../../openapi/move-operation'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
+import type { DebugDraft } from '../../request/model/debug-draft'
+import { documentRecords } from '../records/document-records'
+import { recordKey } from '../records/record-store'
+
+/** One way to call an operation, as somebody has saved it under a name. It holds no typed credentials. */
+export interface NamedRequest extends Pick<DebugDraft, 'request'> {
+  name: string
+  /** Absent where it signs in as its document says. */
+  auth?: AuthConfig
+}
+
+const keyOf = (documentId: string, { path, method }: EndpointLocation): string =>
+  recordKey(documentId, 'named', `${method.toUpperCase()} ${path}`)
+
+const none: NamedRequest[] = []
+
+/** In their order; the same list while nothing changes. */
+export const readNamedRequests = (documentId: string, place: EndpointLocation): readonly NamedRequest[] =>
+  (documentRecords.get(keyOf(documentId, place)) as NamedRequest[] | undefined) ?? none
+
+/** Of a whole document, by "POST /orders". */
+export const readRequestNames = (documentId: string): ReadonlyMap<string, string> =>
+  new Map(
+    Array.from(documentRecords.all(documentId, 'named'), ([place, requests]) => [
+      place,
+      (requests as NamedRequest[]).map(({ name }) => name).join('\n'),
+    ]),
+  )
+
+export const keepNamedRequests = (
+  documentId: string,
+  place: EndpointLocation,
+  requests: readonly NamedRequest[],
+): void => documentRecords.keep(keyOf(documentId, place), requests.length > 0 ? requests : undefined)
