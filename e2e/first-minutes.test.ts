@@ -44,8 +44,11 @@ async function startShop(): Promise<{ port: number; close: () => void }> {
     let body = ''
     request.on('data', (data) => (body += data))
     request.on('end', () => {
-      response.writeHead(isKnown ? 200 : 401, { 'content-type': 'text/plain' })
-      response.end(isKnown ? `welcome:${request.url}:${body.replace(/\s/g, '')}` : 'who are you')
+      const welcome = `welcome:${request.url}:${body.replace(/\s/g, '')}`
+      // As the document says.
+      const isJson = isKnown && request.url === '/events'
+      response.writeHead(isKnown ? 200 : 401, { 'content-type': isJson ? 'application/json' : 'text/plain' })
+      response.end(isJson ? JSON.stringify(welcome) : isKnown ? welcome : 'who are you')
     })
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
-import { type AddressInfo, connect } from 'node:net'
+import { type AddressInfo, connect, createServer as createTunnel, type Socket } from 'node:net'
 import { join } from 'node:path'
 import puppeteer, { type BrowserContext, type Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -10,6 +10,7 @@ import { WebSocket as SocketOfNode } from 'ws'
 import { needBrowser } from '../scripts/browser.mjs'
 import { type App, isAlive, kill, openApp, processOf, temporaryHome } from './app'
 import { documentStoreOf } from './document-store'
+import { freePort } from './servers/free-port'
 
 /** The port behind the window's constant address, as its command line tells it. */
 const portOf = async ({ home }: App) => {
@@ -59,7 +60,7 @@ test('the page finds every service in its fixed order, frozen, and reaches the h
     'mockApi terminalApi desktopApi workspaceApi protocolApi a2aApi sessionApi ' +
       'stdioPolicyApi cloudHostingApi appSettingsApi environmentStorageApi chatSessionsApi scenarioApi devmcpApi ' +
       'databaseApi accountApi qualityApi runnerApi aiToolApi aiChatApi importApi codeScanApi autoUpdateApi ' +
-      'shellApi oauth2Api aiModelApi recordsApi',
+      'shellApi oauth2Api aiModelApi recordsApi lineApi',
   )
   expect(frozen).toBe(true)
   expect(state).toEqual({ maximized: false, fullscreen: false })
@@ -124,7 +125,7 @@ test('only our own page with its secret gets the bridge', async () => {
   expect(await app.quit()).toBe(0)
 })
 
-test('a long text goes once, to a page that was let in, and waits for no page that left', async () => {
+test('a long text goes to a page that was let in, until that has it, and waits for no page that left', async () => {
   const app = await openApp()
   const port = await portOf(app)
   const secret = await app.page.evaluate(() => localStorage.getItem('korrindal.session'))
@@ -145,7 +146,9 @@ test('a long text goes once, to a page that was let in, and waits for no page th
     })
     await once(socket, 'open')
     socket.send(JSON.stringify({ id: 1, channel: 'workspace:load-document', payload: { id } }))
-    const [data] = await once(socket, 'message')
+    let data: unknown
+    do [data] = await once(socket, 'message')
+    while (!String(data).includes('tickets'))
     return { socket, ticket: JSON.parse(String(data)).tickets[0] as string }
   }
   const fetchWith = (ticket: string, known: string | null) =>
@@ -153,7 +156,9 @@ test('a long text goes once, to a page that was let in, and waits for no page th
 
   const { socket, ticket } = await askForTicket()
   expect((await fetchWith(ticket, 'x'.repeat(64))).status).toBe(403)
-  expect((await fetchWith(ticket, secret)).status).toBe(200)
+  for (const _ of ['broke on its way', 'arrived']) expect((await fetchWith(ticket, secret)).status).toBe(200)
+  socket.send(JSON.stringify({ heard: 1 }))
+  await once(socket, 'message')
   expect((await fetchWith(ticket, secret)).status).toBe(404)
   socket.close()
 
@@ -454,6 +459,44 @@ test('without a display a link opens the application once, and a look at it does
   const stranger = await visit(program.link, await browser.createBrowserContext())
   await expect.poll(() => stranger.url()).toContain('/enter')
   expect(await program.quit()).toBe(0)
+})
+
+test('a line that breaks comes back, and a browser that was let in stays in when the program starts anew', async () => {
+  const [home, port] = [temporaryHome(), await freePort()]
+  const start = () => startWithoutDisplay(home, { KORRINDAL_PORT: String(port) })
+  const program = await start()
+  // The tunnel begins at another port than the program has.
+  const sockets = new Set<Socket>()
+  let isCut = false
+  const tunnel = createTunnel((near) => {
+    const far = connect(port, '127.0.0.1')
+    for (const socket of [near, far]) sockets.add(socket.on('error', () => {}))
+    near.pipe(far).pipe(near)
+    if (isCut) near.resetAndDestroy()
+  })
+  await new Promise<void>((done) => void tunnel.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void tunnel.close())
+  const address = new URL(program.link)
+  address.port = String((tunnel.address() as AddressInfo).port)
+
+  const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  await page.goto(address.href)
+  await page.waitForSelector('button')
+  isCut = true
+  for (const socket of sockets) socket.destroy()
+  await page.waitForSelector('::-p-text(The connection to Korrindal is interrupted)')
+  const asked = page.evaluate(async () => (await window.workspaceApi?.listDocuments())?.success)
+  isCut = false
+  expect(await asked).toBe(true)
+  await page.waitForFunction(() => !document.body.textContent?.includes('is interrupted'))
+
+  await program.quit()
+  await page.waitForFunction(() => window.lineApi?.isDown())
+  await start()
+  await page.waitForFunction(() => window.lineApi?.isDown() === false && document.querySelector('button'))
+  expect(await page.evaluate(async () => (await window.workspaceApi?.listDocuments())?.success)).toBe(true)
 })
 
 test('a browser tab opens the file itself, and a second one takes over with everything that was typed', async () => {

@@ -87,7 +87,14 @@ export async function buildSpecprobe(outDir = join(root, 'build/page/specprobe')
       minify: true,
       license: { fileName: 'licences.md' },
       ssr: 'src/host/specprobe/main.ts',
-      rolldownOptions: { output: { entryFileNames: 'specprobe.mjs', codeSplitting: false } },
+      rolldownOptions: {
+        output: {
+          entryFileNames: 'specprobe.mjs',
+          codeSplitting: false,
+          // Else everybody on this machine could read its arguments, a token among them, in the list of processes.
+          intro: "process.title = 'specprobe'",
+        },
+      },
     },
   })
   // Where the file goes, the licences of the packages in it have to go.

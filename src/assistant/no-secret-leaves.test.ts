@@ -30,6 +30,8 @@ const secrets = {
   clientSecret: 'cl13nt-s3cret-x',
   databaseRow: 'd4tab4seRow11',
   renamedColumn: 'ren4med-c0lumn',
+  databaseSetting: 'm41lRelayPw_9',
+  randomVariable: 'x7Kq2vN9pL4m',
   said: 'ghp_16C7e42F292c6912E7710c838347Ae178B4a',
 }
 
@@ -102,7 +104,8 @@ function serveHost() {
     return { success: true, status: 200, statusText: '', bodyText }
   }
   const rows = [{ id: 1, p: secrets.renamedColumn }]
-  const users = [{ id: 1, password: secrets.databaseRow, note: `had ${secrets.databaseRow}` }]
+  const setting = { name: 'smtp_password', value: secrets.databaseSetting }
+  const users = [{ id: 1, password: secrets.databaseRow, note: `had ${secrets.databaseRow}`, ...setting }]
   const columns = ['id', 'password', 'note'].map((name) => ({ name, dataType: 'text', nullable: true }))
   const profile = { id: 'd', name: 'Shop', dialect: 'mysql', host: 'db.example.com' }
   const api = {
@@ -128,7 +131,7 @@ const writings = (secret: string): string[] => [
   ...[0, 1, 2].map((at) => btoa(`${'x'.repeat(at)}${secret}`).slice(4, Math.floor((secret.length * 4) / 3))),
 ]
 
-test('twenty secrets, typed once each, reach no model through any tool', async () => {
+test('many secrets, typed once each, reach no model through any tool', async () => {
   serveHost()
   useAiBackend.setState({ backend: { kind: 'own', address: 'http://a.test', model: 'm', hasKey: false } })
   useDocumentStore.setState({
@@ -149,7 +152,11 @@ test('twenty secrets, typed once each, reach no model through any tool', async (
       variable('apiToken', secrets.namedVariable),
       variable('staff', secrets.signInVariable),
       variable('basicAuth', secrets.calledVariable),
-      variable('copy', `in with ${secrets.signInVariable} and ${secrets.markedVariable}`),
+      variable('visit', secrets.randomVariable),
+      variable(
+        'copy',
+        `in with ${secrets.signInVariable}, ${secrets.markedVariable} and ${secrets.randomVariable}`,
+      ),
     ],
   })
   storeAuth('shop:/orders:post', { type: 'bearer', token: '{{staff}}' })

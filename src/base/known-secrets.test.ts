@@ -12,6 +12,13 @@ test.each([
   ['in a form', `${new URLSearchParams({ q: 'rose&"7\'s /+Ü$' })}&b=1`, 'q=•&b=1'],
   ['in markup', '<b>rose&amp;&quot;7&#39;s /+Ü$</b>', '<b>•</b>'],
   ['in SQL', `VALUES ('rose&"7''s /+Ü$')`, "VALUES ('•')"],
+  ['in JSON that is ASCII alone', String.raw`["rose&\"7's /+\u00dc$"]`, '["•"]'],
+  [
+    'in an address within another',
+    encodeURIComponent(`?q=${encodeURIComponent('rose&"7\'s /+Ü$')}`),
+    '%3Fq%3D•',
+  ],
+  ['in hexadecimal', `0x${Buffer.from('rose&"7\'s /+Ü$').toString('hex')}`, '0x•'],
 ])('a secret is found %s', (_, text, open) => {
   expect(hide(text, 'rose&"7\'s /+Ü$')).toBe(open)
 })
@@ -21,6 +28,8 @@ test('a secret is found in Base64, wherever it begins in what was encoded', () =
     const encoded = btoa(`${name}:Hunter-22>?>?:${name}`)
     expect(hide(`Basic ${encoded}.`, 'Hunter-22>?>?')).toMatch(/^Basic [\w+/]{0,6}•[\w+/=]{0,8}\.$/)
   }
+  // By chance, all of it are letters.
+  expect(hide(btoa('anas:SEC14aaaabbbb'), 'SEC14aaaabbbb')).toMatch(/^\w{0,8}•\w{0,3}$/)
   const token = btoa('Hunter-22>?>?').replace('+', '-').replace(/\//g, '_')
   expect(hide(token, 'Hunter-22>?>?')).toMatch(/^•.{0,4}$/)
 })
@@ -37,6 +46,12 @@ test('a key of several lines is found indented, and the longest of two that begi
   const key = '-----BEGIN KEY-----\nMIIEowIBAAKCAQEA\nq7Rt9vBx2LmZw8Yk\n-----END KEY-----'
   expect(hide('  key: |\n    MIIEowIBAAKCAQEA\n    q7Rt9vBx2LmZw8Yk\n', key)).toBe('  key: |\n    •\n    •\n')
   expect(hide('tok_123456789 tok_1234', 'tok_1234', 'tok_123456789')).toBe('• •')
+})
+
+test('what is left of a secret where a text was cut off is hidden, but no word', () => {
+  expect(hide('got "Bearer tok_9f8e7…" and correct…', 'tok_9f8e7d6c5b4a', 'correcthorse1')).toBe(
+    'got "Bearer •…" and correct…',
+  )
 })
 
 test('thousands of secrets are sought in a large text at once', () => {

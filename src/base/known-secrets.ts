@@ -47,7 +47,7 @@ const nothingKnown: KnownSecrets = { size: 0, foundIn: () => [], without: (text)
 
 /**
  * Seeks many values in one pass over a text, however many they are: also where they are written as JSON, markup, a part
- * of an address or Base64.
+ * of an address, Base64 or hexadecimal.
  */
 export function knownSecrets(values: Iterable<string>): KnownSecrets {
   const telling = new Set([...values].flatMap(withItsLines).filter(isTelling))
@@ -61,14 +61,15 @@ export function knownSecrets(values: Iterable<string>): KnownSecrets {
     for (let end = 1; end <= text.length; end++) {
       hash = nextHash(hash, text.charCodeAt(end - 1))
       if (forms.hashes[hash] === 0) continue
-      for (const { form, value, offset } of forms.byGram.get(text.slice(end - gramLength, end)) ?? []) {
+      for (const { form, value, offset, isWord } of forms.byGram.get(text.slice(end - gramLength, end)) ??
+        []) {
         const at = end - gramLength - offset
-        if (text.startsWith(form, at) && standsAlone(text, at, form)) {
+        if (text.startsWith(form, at) && (!isWord || standsAlone(text, at, form))) {
           found.push({ at, length: form.length, value })
         }
       }
     }
-    return withoutOverlaps(found)
+    return withoutOverlaps([...found, ...beginningsIn(text, forms.byStart)])
   }
 
   return {
@@ -91,27 +92,57 @@ interface WrittenForm {
   value: string
   /** Where in the form its gram begins. */
   offset: number
+  /** A short one, or a word, is a piece of other words. */
+  isWord: boolean
 }
 
 /** Many keys begin alike: each form is found by the piece that it shares with the fewest. */
 function indexOfForms(values: Iterable<string>) {
   const byGram = new Map<string, WrittenForm[]>()
+  const byStart = new Map<string, WrittenForm[]>()
   const hashes = new Uint8Array(1 << 16)
   for (const value of values) {
-    for (const form of new Set(writtenForms(value))) {
+    const encoded = new Set([...inBase64(value), ...inHexadecimal(value)])
+    for (const form of new Set([...writtenForms(value), ...encoded])) {
       let best = { gram: '', offset: 0, sharers: Infinity }
       for (let offset = 0; offset + gramLength <= form.length && best.sharers > 0; offset++) {
         const gram = form.slice(offset, offset + gramLength)
         const sharers = byGram.get(gram)?.length ?? 0
         if (sharers < best.sharers) best = { gram, offset, sharers }
       }
-      const entry = { form, value, offset: best.offset }
+      const isWord = !encoded.has(form) && (form.length < 8 || /^[a-z]+$/i.test(form))
+      const entry = { form, value, offset: best.offset, isWord }
       if (best.sharers === 0) byGram.set(best.gram, [entry])
       else byGram.get(best.gram)!.push(entry)
       hashes[hashOf(best.gram)] = 1
+      const start = form.slice(0, gramLength)
+      const likewise = byStart.get(start)
+      if (likewise) likewise.push(entry)
+      else byStart.set(start, [entry])
     }
   }
-  return { byGram, hashes }
+  return { byGram, byStart, hashes }
+}
+
+/** So much of a secret that was cut off is worth hiding, and tells that it is one. */
+const shortestBeginning = 6
+const longestBeginning = 200
+
+/** A text that was too long ends in the middle of a secret: "Bearer tok_9f8e…" */
+function beginningsIn(text: string, byStart: ReadonlyMap<string, WrittenForm[]>): FoundSecret[] {
+  const found: FoundSecret[] = []
+  for (let end = text.indexOf('…'); end >= 0; end = text.indexOf('…', end + 1)) {
+    for (let at = Math.max(0, end - longestBeginning); at <= end - shortestBeginning; at++) {
+      const beginning = text.slice(at, end)
+      const whole = byStart
+        .get(beginning.slice(0, gramLength))
+        ?.find(({ form }) => form.startsWith(beginning))
+      if (!whole || !/\d/.test(beginning) || !standsAlone(text, at, beginning)) continue
+      found.push({ at, length: beginning.length, value: whole.value })
+      break
+    }
+  }
+  return found
 }
 
 /** The longest of those that begin at one place: one secret may be part of another. */
@@ -135,9 +166,7 @@ function hashOf(gram: string): number {
   return hash
 }
 
-/** A short one, or a word, is a piece of other words. */
 const standsAlone = (text: string, at: number, form: string): boolean =>
-  (form.length >= 8 && !/^[a-z]+$/i.test(form)) ||
   !/\w/.test(`${text[at - 1] ?? ''}${text[at + form.length] ?? ''}`)
 
 /** A key of several lines stands indented or quoted elsewhere. */
@@ -151,6 +180,7 @@ const withItsLines = (value: string): string[] =>
 
 const paired = (text: string): string => text.replace(/\p{Surrogate}/gu, '\uFFFD')
 const inJson = (text: string): string => JSON.stringify(text).slice(1, -1)
+const asCode = (sign: string): string => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`
 const inAddress = (text: string): string =>
   encodeURIComponent(paired(text)).replace(
     /[!'()*~]/g,
@@ -164,19 +194,39 @@ function writtenForms(value: string): string[] {
     const strict = inAddress(value)
     const addresses = [strict, encodeURIComponent(paired(value)), encodeURI(paired(value))]
     forms.push(
-      ...[json, inJson(json), json.replaceAll('/', '\\/')],
-      json.replace(/[&<>'+=]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`),
+      ...[json, inJson(json), inJson(inJson(json)), json.replaceAll('/', '\\/')],
+      json.replace(/[&<>'+=]/g, asCode),
+      // Many servers write JSON in ASCII alone.
+      ...[json, json.replaceAll('/', '\\/')].flatMap((form) => {
+        const ascii = form.replace(/[^\0-\x7f]/g, asCode)
+        return [ascii, inJson(ascii)]
+      }),
       ...[escapeHtml(value), escapeHtml(value).replaceAll('&#39;', '&apos;'), escapeHtml(json)],
       // SQL, YAML, programs and shells
       ...[value.replaceAll("'", "''"), value.replaceAll("'", "\\'"), value.replaceAll("'", "'\\''")],
-      json.replaceAll('$', '\\$'),
+      ...[value.replaceAll("'", `'"'"'`), value.replaceAll('"', '""'), json.replace(/[$`]/g, '\\$&')],
       ...addresses.flatMap((form) => [form, form.replace(/%../g, (code) => code.toLowerCase())]),
+      // An address within another
+      strict.replaceAll('%', '%25'),
+      encodeURIComponent(encodeURIComponent(paired(value))),
       ...[strict, new URLSearchParams([['', value]]).toString().slice(1)].map((form) =>
         form.replaceAll('%20', '+'),
       ),
     )
   }
-  return [...forms, ...inBase64(value)].filter(({ length }) => length >= gramLength)
+  return forms.filter(({ length }) => length >= gramLength)
+}
+
+const bytesOf = (text: string): string => String.fromCharCode(...new TextEncoder().encode(text))
+
+/** Shorter ones are numbers. */
+const shortestHexadecimal = 12
+
+function inHexadecimal(value: string): string[] {
+  const small = Array.from(bytesOf(value), (byte) => byte.charCodeAt(0).toString(16).padStart(2, '0')).join(
+    '',
+  )
+  return small.length < shortestHexadecimal ? [] : [small, small.toUpperCase()]
 }
 
 /** Shorter ones stand in many texts by chance. */
@@ -184,12 +234,15 @@ const shortestBase64 = 8
 
 /** What of it says only this, wherever it begins within a longer text: "Basic …" holds a name before the password. */
 function inBase64(value: string): string[] {
-  const bytes = String.fromCharCode(...new TextEncoder().encode(value))
-  return [0, 1, 2].flatMap((before) => {
+  const json = inJson(value)
+  return [value, ...(json === value ? [] : [json])].map(bytesOf).flatMap(piecesInBase64)
+}
+
+const piecesInBase64 = (bytes: string): string[] =>
+  [0, 1, 2].flatMap((before) => {
     const whole = btoa('\0'.repeat(before) + bytes)
     const bits = (before + bytes.length) * 8
     const own = whole.slice(Math.ceil((before * 8) / 6), Math.floor(bits / 6))
     if (own.length < shortestBase64) return []
     return /[+/]/.test(own) ? [own, own.replaceAll('+', '-').replaceAll('/', '_')] : [own]
   })
-}

@@ -37,15 +37,17 @@ export function operationsOver<Requests extends Calls<Requests>, Events extends 
     const limit = typeof patience === 'number' ? patience : (patience[channel] ?? minutes(2))
     return (...args: Args): Promise<ReturnType<Requests[C]>> =>
       new Promise((resolve, reject) => {
-        const timer = setTimeout(
-          () =>
+        const giveUp = () => {
+          // The host had no time yet while it could not be reached.
+          if (line.isDown?.()) timer = setTimeout(giveUp, limit)
+          else
             reject(
               new Error(
                 `Operation timed out (${channel}). It may still be running. Your unsaved edits are retained; check the result before retrying.`,
               ),
-            ),
-          limit,
-        )
+            )
+        }
+        let timer = setTimeout(giveUp, limit)
         // Sent after the calling code yields, so that a payload that can't be built rejects and never throws.
         Promise.resolve()
           .then(() => line.request(channel, toPayload?.(...args)))

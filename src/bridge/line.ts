@@ -5,6 +5,8 @@ export interface Line {
   /** Fails silently: nobody waits for a notice. */
   notify(channel: string, payload?: unknown): void
   listen(channel: string, callback: (payload: unknown) => void): () => void
+  /** Whether the host can't be reached just now. What is asked meanwhile waits. Absent where nothing can break. */
+  isDown?(): boolean
 }
 
 export type FromWindow =
@@ -17,3 +19,14 @@ export interface WithTickets {
   tickets: string[]
   message: string
 }
+
+/** Says how many messages of the other end have been taken in. Does not count as a message itself. */
+export interface Heard {
+  heard: number
+  /** The host's first word over each socket: the page's name, sealed with the key that only it has. */
+  proof?: string
+}
+
+/** With these the host closes a socket: it does not know the page any more, or it ends. */
+export const unknownPage = 4404
+export const hostEnded = 4410

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test } from 'vitest'
-import { sealedStorage, sealWith } from './page-seal'
+import { sealWith } from './page-seal'
+import { sealedStorage } from './sealed-storage'
 
 const key = (fill: number) => new Uint8Array(32).fill(fill)
 const open = (seal = sealWith(key(1))) => sealedStorage(localStorage, seal, 'pass')

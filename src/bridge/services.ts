@@ -13,6 +13,7 @@ import { type DesktopFacts, desktopApi } from './services/desktop'
 import { devmcpApi } from './services/dev-mcp'
 import { environmentStorageApi } from './services/environment-storage'
 import { importApi } from './services/import'
+import { lineApi } from './services/line'
 import { mockApi } from './services/mock'
 import { oauth2Api } from './services/oauth2'
 import { protocolApi } from './services/protocol'
@@ -60,6 +61,7 @@ export const createServices = (line: Line, window: WindowFacts) => ({
   oauth2Api: oauth2Api(line),
   aiModelApi: aiModelApi(line),
   recordsApi: recordsApi(line),
+  lineApi: lineApi(line),
 })
 
 /** What the page finds on its window on the desktop; in a browser tab nothing of it exists. */

@@ -4,8 +4,7 @@ import { lineOver } from './socket-line'
 
 /** A line whose host sends as told; its long texts arrive when the test lets them. */
 function openLine() {
-  const socket = Object.assign(new EventTarget(), { readyState: 1, send: vi.fn() })
-  vi.stubGlobal('WebSocket', { CONNECTING: 0, OPEN: 1 })
+  const socket = Object.assign(new EventTarget(), { bufferedAmount: 0, send: vi.fn(), close: vi.fn() })
   vi.stubGlobal('reportError', vi.fn())
   onTestFinished(() => void vi.unstubAllGlobals())
   const texts = new Map<string, PromiseWithResolvers<string>>()
@@ -16,15 +15,17 @@ function openLine() {
   }
   const say = (data: unknown) =>
     socket.dispatchEvent(new MessageEvent('message', { data: JSON.stringify(data) }))
+  const line = lineOver({
+    connect: () => socket as unknown as WebSocket,
+    isHost: () => true,
+    fetchTexts: (tickets) => Promise.all(tickets.map((ticket) => textOf(ticket).promise)),
+    onEnded: () => {},
+    onLost: () => {},
+  })
+  say({ heard: 0 })
   return {
-    line: lineOver(socket as unknown as WebSocket, (tickets) =>
-      Promise.all(tickets.map((ticket) => textOf(ticket).promise)),
-    ),
+    line,
     textOf,
-    break() {
-      socket.readyState = 3
-      socket.dispatchEvent(new Event('close'))
-    },
     say: (message: ToWindow) => say(message),
     sayLong: (tickets: string[], message: ToWindow) => say({ tickets, message: JSON.stringify(message) }),
   }
@@ -73,14 +74,6 @@ test('a text that does not arrive fails its request alone, and no ticket is take
   await failed
   expect(await second).toBe('there')
   expect(heard).not.toHaveBeenCalled()
-})
-
-test('when the line closes, what was asked fails with a sentence, and so does what is asked later', async () => {
-  const { line, break: breakOff } = openLine()
-  const asked = line.request('save', 1)
-  breakOff()
-  await expect(asked).rejects.toThrow(/\w+ \w+/)
-  await expect(line.request('save', 2)).rejects.toThrow(/\w+ \w+/)
 })
 
 test('who has ended a subscription hears nothing more, and the others everything', async () => {

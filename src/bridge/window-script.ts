@@ -1,11 +1,13 @@
 // Runs in our own window before the page, and again on every reload. Publishes the host's services.
+import { bytesOf } from '../base/base64'
 import { latinKey } from '../base/latin-key'
 import { learnFilePaths } from './file-paths'
 import { fetchMissingCode } from './missing-code'
 import { behaveAsApplication } from './own-window'
-import { sealedStorage, sealWith } from './page-seal'
-import { fetchSeal, fetchTexts, openSocket, storageKey } from './page-session'
+import { sealWith } from './page-seal'
+import { fetchSeal, fetchTexts, openSocket, pageName, storageKey, takeNoMoreCode } from './page-session'
 import { answerQuitRequests } from './quit'
+import { sealedStorage } from './sealed-storage'
 import { createServices } from './services'
 import { lineOver } from './socket-line'
 
@@ -22,7 +24,15 @@ const storage = sealedStorage(localStorage, seal, storageKey)
 Object.defineProperty(window, 'localStorage', { value: storage })
 Object.defineProperty(window, 'pageSeal', { value: seal })
 
-const line = lineOver(openSocket(), fetchTexts)
+/** What this page has not sent yet waits in the browser, as at every other farewell. */
+const loadAnew = () => location.reload()
+const line = lineOver({
+  connect: (heard) => openSocket(heard, loadAnew),
+  isHost: (proof) => seal?.unseal(bytesOf(proof)) === pageName,
+  fetchTexts,
+  onEnded: takeNoMoreCode,
+  onLost: loadAnew,
+})
 const quit = answerQuitRequests(line, chatStorage)
 
 const services = createServices(line, {

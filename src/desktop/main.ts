@@ -11,6 +11,7 @@ import { openExternal, openWithSystem, revealInFileManager } from '../host/syste
 import { systemLanguage } from '../host/system-language'
 import type { AppWindow, AppWindowOptions } from './app-window'
 import { BrowserProcess } from './browser-process'
+import { KnownBrowsers } from './known-browsers'
 import { keepPort, portsOf } from './loopback-port'
 import { hostname, type PageServer, type PageServerOptions, servePage } from './page-server'
 import { createQuit } from './quit'
@@ -99,6 +100,7 @@ From another machine, run this there first. The same link then works in its brow
       host,
       services,
       session,
+      browsers: hasDisplay ? undefined : new KnownBrowsers(folder),
       sealKey: async () => (await (await import('../host/vault')).openVault(folder)).keyFor('page'),
       pageFolder: join(built, 'page'),
       bridgeFolder: join(built, 'window'),

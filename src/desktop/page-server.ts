@@ -1,14 +1,17 @@
+import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
+import { base64 } from '../base/base64'
 import { errorText } from '../base/error-text'
-import type { FromWindow } from '../bridge/line'
+import { sealWith } from '../bridge/page-seal'
 import { cloudOrigin } from '../host/cloud-origin'
 import type { Host } from '../host/host'
-import { htmlType, sendFile, sendPageFile } from '../host/send-file'
-import { LongTexts } from './long-texts'
+import { htmlType, sendFile, sendPacked, sendPageFile, sendPlain } from '../host/send-file'
+import type { KnownBrowsers } from './known-browsers'
 import { listenOnFirst, portOf } from './loopback-port'
+import { PageLines } from './page-lines'
 import type { Session } from './session'
 
 export const hostname = 'korrindal.localhost'
@@ -18,6 +21,8 @@ export interface PageServerOptions {
   /** Resolves once the host's services can answer. */
   services(): Promise<void>
   session: Session
+  /** Where pages stand in browsers of the user's own, maybe far away: these stay in after a restart. */
+  browsers?: KnownBrowsers
   /** The folder of the built page and the folder of the window's script. */
   pageFolder: string
   bridgeFolder: string
@@ -37,9 +42,10 @@ export interface PageServer {
 
 /** Serves the page to everybody who calls us by our name, and the bridge to our own page alone. */
 export async function servePage(options: PageServerOptions): Promise<PageServer> {
-  const { host, services, session, pageFolder, bridgeFolder, flags, develop } = options
-  /** Those of each open page. */
-  const longTexts = new Set<LongTexts>()
+  const { host, services, session, browsers, pageFolder, bridgeFolder, flags, develop } = options
+  const isFar = browsers !== undefined
+  const send = isFar ? sendPacked : sendPlain
+  const lines = new PageLines(host, isFar)
 
   const server = createServer((request, response) => {
     answer(request, response).catch((error) => {
@@ -48,13 +54,17 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     })
   })
 
-  /** Our window reaches us without a port, a browser tab with it. Any other name may lead a foreign page here. */
+  /**
+   * Our window reaches us without a port, a browser tab with the one at which its tunnel begins. Any other name may lead
+   * a foreign page here.
+   */
   const isCalledByName = ({ headers }: IncomingMessage) =>
-    [hostname, `${hostname}:${portOf(server)}`].includes(headers.host ?? '')
+    /^korrindal\.localhost(:\d+)?$/.test(headers.host ?? '')
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     if (!isCalledByName(request)) {
-      return response.writeHead(302, { location: `http://${hostname}:${portOf(server)}/` }).end()
+      const port = /:(\d+)$/.exec(request.headers.host ?? '')?.[1] ?? portOf(server)
+      return response.writeHead(302, { location: `http://${hostname}:${port}/` }).end()
     }
     const url = new URL(request.url ?? '/', `http://${hostname}`)
     response.setHeader('x-content-type-options', 'nosniff')
@@ -64,15 +74,16 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
 
     if (url.pathname === '/enter') {
       response.writeHead(403, { 'content-type': htmlType, 'cache-control': 'no-store' })
-      return response.end(usedLink)
+      return response.end(session.wasUsed(url.search.slice(1)) ? usedLink : url.search ? oldLink : noLink)
     }
+    if (url.pathname === '/known-browser' && browsers) return meetBrowser(request, response, browsers)
     if (url.pathname === '/seal') return sendSealKey(request, response)
     if (url.pathname === '/locked') {
       response.writeHead(503, { 'content-type': htmlType, 'cache-control': 'no-store' })
       return response.end(lockedStore)
     }
     if (url.pathname.startsWith('/text/')) return sendText(request, response, url.pathname.slice(6))
-    if (url.pathname === '/bridge.js') return sendFile(response, join(bridgeFolder, 'bridge.js'))
+    if (url.pathname === '/bridge.js') return sendFile(response, join(bridgeFolder, 'bridge.js'), send)
     if (url.pathname === '/' || url.pathname === '/index.html') {
       response.setHeader('cache-control', 'no-store')
       response.setHeader('content-type', htmlType)
@@ -83,12 +94,27 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
       return response.end(withBridge(html, flags))
     }
     if (develop) return develop.serve(request, response)
-    return sendPageFile(response, pageFolder, url.pathname)
+    return sendPageFile(response, pageFolder, url.pathname, send)
   }
 
-  async function sendSealKey({ headers }: IncomingMessage, response: ServerResponse) {
+  /** A browser that was let in leaves its key; later it comes back with that alone, and gets one as links have. */
+  async function meetBrowser(request: IncomingMessage, response: ServerResponse, known: KnownBrowsers) {
     response.setHeader('cache-control', 'no-store')
-    const [secret, key] = headers.authorization?.replace('Bearer ', '').split(' ') ?? []
+    if (request.method !== 'POST') return response.end(known.question())
+    const body = await textOf(request)
+    if (session.knows(secretIn(request))) {
+      await known.keep(body)
+      return response.end()
+    }
+    const [question = '', key = '', signature = ''] = body.split(' ')
+    if (!(await known.knows(question, key, signature))) return response.writeHead(403).end()
+    await known.keep(key)
+    return response.end(session.newKey())
+  }
+
+  async function sendSealKey(request: IncomingMessage, response: ServerResponse) {
+    response.setHeader('cache-control', 'no-store')
+    const [secret, key] = secretAndKey(request)
     if (!session.letsIn(secret, key)) {
       await session.keyOnItsWay
       return response.writeHead(403).end()
@@ -100,44 +126,38 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     return response.end(sealKey.toString('base64'))
   }
 
-  function sendText({ headers }: IncomingMessage, response: ServerResponse, ticket: string) {
+  function sendText(request: IncomingMessage, response: ServerResponse, ticket: string) {
     response.setHeader('cache-control', 'no-store')
-    if (!session.knows(headers.authorization?.replace('Bearer ', '') ?? ''))
-      return response.writeHead(403).end()
-    for (const texts of longTexts) {
-      const text = texts.take(ticket)
-      if (text === undefined) continue
-      response.setHeader('content-type', 'text/plain; charset=utf-8')
-      return response.end(text)
-    }
-    return response.writeHead(404).end()
+    if (!session.knows(secretIn(request))) return response.writeHead(403).end()
+    const text = lines.text(ticket)
+    if (text === undefined) return response.writeHead(404).end()
+    response.setHeader('content-type', 'text/plain; charset=utf-8')
+    return send(response, text)
   }
 
-  // What the page saves comes in one message.
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 2 ** 20 })
+  const sockets = new WebSocketServer({
+    noServer: true,
+    // What the page saves comes in one message.
+    maxPayload: 512 * 2 ** 20,
+    perMessageDeflate: isFar && { threshold: 1024 },
+  })
   server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => {})
     const ownOrigin = `http://${request.headers.host}`
     const isOurs = isCalledByName(request) && request.headers.origin === ownOrigin && session.admits(request)
-    if (request.url !== '/bridge' || !isOurs) {
+    const { pathname, searchParams } = new URL(request.url ?? '/', ownOrigin)
+    if (pathname !== '/bridge' || !isOurs) {
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return
     }
     await services()
-    sockets.handleUpgrade(request, socket, head, (client) => {
-      const texts = new LongTexts()
-      longTexts.add(texts)
-      const connection = host.connect((message) => {
-        if (client.readyState === client.OPEN) client.send(texts.pack(message))
-      })
-      // Async, because an error thrown here would leave the line deaf to whatever comes after.
-      client.on('message', async (data) => connection.receive(JSON.parse(String(data)) as FromWindow))
-      client.on('close', () => {
-        longTexts.delete(texts)
-        connection.leave()
-      })
-      client.on('error', () => client.terminate())
-    })
+    // Only who has the key of what the page keeps can say its name so. Another program at our port hears nothing.
+    const page = searchParams.get('page') ?? randomUUID()
+    const proof = base64(sealWith(await options.sealKey()).seal(page))
+    const heard = searchParams.get('heard')
+    sockets.handleUpgrade(request, socket, head, (client) =>
+      lines.join(client, { page, proof, heard: heard === null ? undefined : Number(heard) }),
+    )
   })
 
   const stopListening = await listenOnFirst(server, options.ports)
@@ -145,12 +165,27 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     port: portOf(server),
     close: () =>
       new Promise((resolve) => {
-        for (const client of sockets.clients) client.terminate()
+        lines.close()
         stopListening()
         server.close(() => resolve())
         server.closeAllConnections()
       }),
   }
+}
+
+/** A page names its secret, and the first time the key of its link after it. */
+const secretAndKey = ({ headers }: IncomingMessage) =>
+  headers.authorization?.replace('Bearer ', '').split(' ') ?? []
+const secretIn = (request: IncomingMessage) => secretAndKey(request)[0] ?? ''
+
+/** Short ones only: anybody on the machine may send them. */
+async function textOf(request: IncomingMessage): Promise<string> {
+  let text = ''
+  for await (const part of request) {
+    text += part
+    if (text.length > 10_000) throw new Error('This message is too long.')
+  }
+  return text
 }
 
 const notice = (text: string) => `<!doctype html>
@@ -159,7 +194,10 @@ const notice = (text: string) => `<!doctype html>
 <meta name="viewport" content="width=device-width">
 <style>body { display: grid; place-content: center; min-height: 90vh; font: 15px system-ui }</style>
 <p>${text}`
-const usedLink = notice('This link has been used. Start Korrindal again for a new one.')
+const newLink = 'Start Korrindal a second time on its machine: it prints a new link.'
+const usedLink = notice(`This link has been used. ${newLink}`)
+const oldLink = notice(`This link is no longer valid. ${newLink}`)
+const noLink = notice(`This browser has not been let in yet. ${newLink}`)
 const lockedStore = notice(
   'Korrindal can not read your drafts: the key store of this system is locked. Unlock it, then <a href="/">try again</a>.',
 )

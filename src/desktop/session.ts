@@ -5,6 +5,7 @@ import type { IncomingMessage } from 'node:http'
 export class Session {
   /** For the links that let one page in each. */
   readonly #keys = new Set<string>()
+  readonly #usedKeys = new Set<string>()
   /** What the pages that were let in have chosen for themselves. */
   readonly #secrets: Buffer[] = []
 
@@ -27,8 +28,15 @@ export class Session {
     if (secret.length < 32) return false
     if (this.knows(secret)) return true
     const isInvited = this.#keys.delete(key)
-    if (isInvited) this.#secrets.push(digestOf(secret))
+    if (isInvited) {
+      this.#usedKeys.add(key)
+      this.#secrets.push(digestOf(secret))
+    }
     return isInvited
+  }
+
+  wasUsed(key: string): boolean {
+    return this.#usedKeys.has(key)
   }
 
   /** The secret belongs to a page that was let in. */

@@ -10,6 +10,8 @@ export interface DocumentStore {
   ready: boolean
   error: string | null
   errorCode: 'save_failed' | null
+  /** Documents that are on their way to the disk. */
+  saving: readonly string[]
   /** What the user has to settle: at most one change per document. */
   conflicts: DiskChange[]
 

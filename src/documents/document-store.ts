@@ -70,6 +70,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
       ready: false,
       error: null,
       errorCode: null,
+      saving: [],
       conflicts: [],
 
       ...newDocuments(state, () => initialized),

@@ -115,8 +115,12 @@ export function documentTexts(
         if (running.value === document.value) return running.task
         return (await running.task) && get().save(id)
       }
-      const task = write(document).finally(() => saves.delete(id))
+      const task = write(document).finally(() => {
+        saves.delete(id)
+        set({ saving: [...saves.keys()] })
+      })
       saves.set(id, { value: document.value, task })
+      set({ saving: [...saves.keys()] })
       return task
     },
 

@@ -12,7 +12,10 @@ const signOfLifeMs = 3000
  */
 export async function flushWindows(host: Host): Promise<{ caller: Caller; error: string }[]> {
   const refusals = await Promise.all(
-    host.windows.map(async (caller) => ({ caller, error: await flush(host, caller) })),
+    // What a page that is away has not sent yet waits in its browser.
+    host.windows
+      .filter(({ isAway }) => !isAway)
+      .map(async (caller) => ({ caller, error: await flush(host, caller) })),
   )
   return refusals.filter(
     (refusal): refusal is { caller: Caller; error: string } => refusal.error !== undefined,

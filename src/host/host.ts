@@ -18,11 +18,15 @@ import type { Shell } from './shell'
 export interface Caller {
   /** Aborted when the page goes: closed, reloaded or crashed. What it had started ends with it. */
   readonly gone: AbortSignal
+  /** Its line is broken. What is sent waits until it comes back, if it does. */
+  readonly isAway: boolean
+  /** Ends what it had started; a page that is away begins anew when it comes back. */
+  leave(): void
   send<C extends EventChannel>(channel: C, payload: Events[C]): void
 }
 
 type Handler = (ask: unknown, caller: Caller) => unknown
-type Connection = Caller & { receive(message: FromWindow): Promise<void>; leave(): void }
+type Connection = Caller & { isAway: boolean; receive(message: FromWindow): Promise<void> }
 
 /** Where the services meet the windows. Knows nothing of how a window is shown. */
 export class Host {
@@ -125,6 +129,7 @@ export class Host {
     const gone = new AbortController()
     const connection: Connection = {
       gone: gone.signal,
+      isAway: false,
       send: (event, payload) => send({ event, payload }),
       receive: async (message: FromWindow) => {
         if ('notice' in message) {

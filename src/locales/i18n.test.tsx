@@ -14,6 +14,14 @@ test('a text takes its values literally and keeps a placeholder without a value'
   expect(i18n.t('no.such.key', { defaultValue: 'Reload' })).toBe('Reload')
 })
 
+test('a path keeps its order among Arabic words', async () => {
+  await i18n.changeLanguage('ar-SA')
+  expect(i18n.t('mockServer.showRoutesAria', { url: '/pets' })).toContain('\u200e/pets\u200e')
+  expect(i18n.t('mockServer.showRoutesAria', { url: 'pets' })).not.toContain('\u200e')
+  await i18n.changeLanguage('en-US')
+  expect(i18n.t('mockServer.showRoutesAria', { url: '<b>/' })).toContain(' <b>/')
+})
+
 test.each([
   [0, '0 AI conversations'],
   [1, '1 AI conversation'],

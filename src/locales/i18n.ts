@@ -1,6 +1,6 @@
 import i18next, { type BackendModule, type ReadCallback } from 'i18next'
 import { initReactI18next } from 'react-i18next'
-import { defaultLocale } from './supported-locales'
+import { defaultLocale, isRtlLocale } from './supported-locales'
 
 const namespace = 'translation'
 
@@ -30,6 +30,12 @@ export const localeBackend: BackendModule = {
   },
 }
 
+/** What begins or ends with a sign, as "/pets" does, would show it at the other end among Arabic words. */
+const inItsOrder = (value: string): string =>
+  isRtlLocale(i18next.language) && /[a-z]/i.test(value) && /^[^\p{L}\p{N}]|[^\p{L}\p{N}]$/u.test(value)
+    ? `\u200e${value}\u200e`
+    : value
+
 /**
  * The application's texts. They speak English from the first moment, so that a failure screen and a
  * component test have words without waiting; the start-up road then changes to the user's language.
@@ -46,7 +52,7 @@ i18n
     load: 'currentOnly',
     initAsync: false,
     nsSeparator: false,
-    interpolation: { escapeValue: false },
+    interpolation: { escape: inItsOrder },
     returnEmptyString: false,
     react: { useSuspense: false },
   })

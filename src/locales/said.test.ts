@@ -47,6 +47,14 @@ test('a value stays as it is, whatever it looks like', () => {
   )
 })
 
+test('Arabic keeps its direction among technical words', async () => {
+  await i18n.changeLanguage('ar-SA')
+  expect(said('  ✕ status is documented — pets.yaml: File is empty.')).toBe(
+    '  ✕ \u2067الحالة موثّقة\u2069 — pets.yaml: \u2067الملف فارغ.\u2069',
+  )
+  await i18n.changeLanguage('de-DE')
+})
+
 test('English says it as it came', async () => {
   await i18n.changeLanguage('en-US')
   expect(said('Expected 201, got 500')).toBe('Expected 201, got 500')

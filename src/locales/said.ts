@@ -1,6 +1,6 @@
 import english from './en/said.json'
 import { i18n } from './i18n'
-import { defaultLocale } from './supported-locales'
+import { defaultLocale, isRtlLocale } from './supported-locales'
 
 /** A longer text comes from elsewhere. */
 const longestText = 5_000
@@ -50,7 +50,11 @@ const sentences = [
   ...Object.entries(schema).map(([key, text]) => sentence(`schema.${key}`, text)),
 ].sort((a, b) => b.mark.length - a.mark.length)
 
-const toNextSentence = /[\s:;,)]+|[\s\S]*?(?:[.!?:;—]\s+|\n|$)/y
+const toNextSentence = /[\s:;,)✓✕○?—]+|[\s\S]*?(?:[.!?:;—]\s+|\n|$)/y
+
+/** Words of the chosen language keep their direction among technical ones. */
+export const isolated = (words: string): string =>
+  isRtlLocale(i18n.language) ? `\u2067${words}\u2069` : words
 
 /**
  * A text in the chosen language, as far as it holds sentences of our own that come in English: those of the host and of
@@ -81,7 +85,7 @@ function translated(
     if (!found) continue
     const { subject, ...values } = found.groups ?? {}
     const saidValues = Object.fromEntries(Object.entries(values).map(([name, value]) => [name, said(value)]))
-    const words = i18n.t(key, saidValues)
+    const words = isolated(i18n.t(key, saidValues))
     return [subject ? `${subject}: ${words}` : words, pattern.lastIndex]
   }
   return undefined

@@ -1,3 +1,5 @@
+import { isLineDown } from './line-state'
+
 export const persistenceErrorEvent = 'workspace-persistence-error'
 
 /** Tells the workspace that something of the user's could not be stored or read; it says so on the screen, with the reason. */
@@ -17,6 +19,8 @@ const failing = new Set<symbol>()
 export function writeReporter(): (success: boolean, reason?: string) => void {
   const writer = Symbol()
   return (success, reason) => {
+    // It waits in the browser then, and the page says that the line is down.
+    if (!success && isLineDown()) return
     if (!success) {
       if (failing.size === 0) reportPersistenceError(reason)
       failing.add(writer)

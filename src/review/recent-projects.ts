@@ -1,4 +1,6 @@
 import { isRecord } from '../base/record'
+import { forgivingStorage } from '../ui-kit/forgiving-storage'
+import type { ReviewScope } from './model/records'
 
 export interface RecentProject {
   path: string
@@ -32,3 +34,12 @@ export function noteRecentProject(path: string): void {
     // Storage is full or switched off: the project opens all the same.
   }
 }
+
+const scopeKey = (root: string) => `quality.reviewScope:${root}`
+
+/** What the code of a project was compared with last. */
+export const reviewScopeOf = (root: string): ReviewScope =>
+  forgivingStorage.getItem(scopeKey(root)) === 'git' ? 'git' : 'round'
+
+export const noteReviewScope = (root: string, scope: ReviewScope): void =>
+  forgivingStorage.setItem(scopeKey(root), scope)

@@ -5,6 +5,7 @@ import { i18n } from '../locales/i18n'
 import { fetchPicture } from '../platform/fetch-picture'
 import { showSavedFile } from '../platform/files/show-saved-file'
 import { writeEverything } from '../platform/last-writes'
+import { tellWhenLineIsDown } from '../platform/line-state'
 import { i18nReady } from '../platform/texts-ready'
 import { followDocuments } from '../tools/mock/follow-documents'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
@@ -31,6 +32,7 @@ export async function startUp() {
       throw new Error('The page could not reach the program behind it.')
     void i18nReady.then(translateLateNotice)
     receiveQuestions()
+    tellWhenLineIsDown()
     // The window itself reaches nobody but us.
     if (window.protocolApi) fetchPicturesBy(fetchPicture)
     // A document, an export or any other download.

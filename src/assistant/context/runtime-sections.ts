@@ -1,4 +1,5 @@
 import { cutOff } from '../../base/clipped'
+import { knownSecrets } from '../../base/known-secrets'
 import { isFilled, isRecord, listOf } from '../../base/record'
 import type { DatabaseProfile } from '../../bridge/services/database'
 import type { DevMcpHttpStatus } from '../../bridge/services/dev-mcp'
@@ -6,7 +7,7 @@ import type { RunningMock } from '../../bridge/services/mock'
 import { defaultDatabasePort } from '../../datamodel/core/sql/dialects'
 import type { VariablesState } from '../../documents/variables/variables-store'
 import { ownMember } from '../../openapi/document'
-import { removed } from '../../openapi/secrets/stand-in'
+import { asRedacted, removed } from '../../openapi/secrets/stand-in'
 import { isOpenVariable } from '../../request/model/secret-variables'
 import { isSameDocument } from './same-document'
 
@@ -31,6 +32,9 @@ export const serversSection = (document: unknown): string =>
   )
 
 export function environmentContextSection({ servers, activeServerId, variables }: VariablesState): string {
+  const hidden = variables.filter((variable) => !isOpenVariable(variable)).map(({ value }) => value.trim())
+  // Others may repeat them.
+  const known = knownSecrets(hidden)
   const named = variables.filter(({ name, enabled }) => enabled && isFilled(name)).slice(0, 30)
   return linesOf([
     ...servers
@@ -41,7 +45,9 @@ export function environmentContextSection({ servers, activeServerId, variables }
       ),
     named.length > 0 && 'Variables:',
     ...named.map((variable) => {
-      const shown = isOpenVariable(variable) ? cutOff(variable.value, 200) : removed
+      const shown = isOpenVariable(variable)
+        ? cutOff(known.without(variable.value, asRedacted), 200)
+        : removed
       return `- {{${variable.name.trim()}}} = ${shown}`
     }),
   ])

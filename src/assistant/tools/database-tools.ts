@@ -6,6 +6,7 @@ import type { LiveRow } from '../../bridge/services/database'
 import { useConnectionDraftStore } from '../../datamodel/connections/connection-draft-store'
 import { isDatabaseAvailable } from '../../datamodel/connections/database-api'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
+import { nameInRow, secretsOfRows } from '../../datamodel/connections/live-context'
 import { runReadOnlyQuery } from '../../datamodel/connections/read-only-query'
 import { type DialectId, sqlDialects } from '../../datamodel/core/sql/dialects'
 import { i18n } from '../../locales/i18n'
@@ -55,13 +56,14 @@ function rowLimit(value: unknown): number {
 /** The rows as a model may see them. What a secret column holds is hidden in the others, too. */
 function openRows(rows: readonly LiveRow[], columns: readonly string[], secretColumns: readonly string[]) {
   const secret = new Set(secretColumns)
-  const hidden = rows.flatMap((row) => secretColumns.map((column) => textOf(ownMember(row, column))))
-  rememberSecrets(hidden.filter(isFoundElsewhere))
-  const known = knownSecrets(hidden.filter(isFoundElsewhere))
+  const inColumns = rows.flatMap((row) => secretColumns.map((column) => textOf(ownMember(row, column))))
+  const hidden = [...inColumns.filter(isFoundElsewhere), ...secretsOfRows(rows)]
+  rememberSecrets(hidden)
+  const known = knownSecrets(hidden)
   const cellFor = (column: string, row: LiveRow) => {
     const value = ownMember(row, column)
     if (secret.has(column)) return isFilled(value) ? removed : (publicValue(value, column) ?? null)
-    const open = publicValue(value, column) ?? null
+    const open = publicValue(value, nameInRow(row, column)) ?? null
     return isText(open) ? cutOff(known.without(open, asRedacted), longestCell) : open
   }
   return rows.map((row) => Object.fromEntries(columns.map((column) => [column, cellFor(column, row)])))

@@ -47,7 +47,12 @@ export interface WorkspaceChoice {
 
 /** What the host says of a project is only what its page does not know yet. */
 export interface QualityRequests {
-  'quality:choose': (ask: { recentPath?: string; known: KnownStates }) => Answer<Partial<ScanDelta>>
+  'quality:choose': (ask: {
+    recentPath?: string
+    /** What the page will ask for next. */
+    scope?: ReviewScope
+    known: KnownStates
+  }) => Answer<Partial<ScanDelta>>
   'quality:scan': (ask: { known: KnownStates }) => Answer<ScanDelta>
   'quality:review-workspace': (ask: WorkspaceChoice & { known: KnownStates }) => Answer<{
     snapshot: SnapshotDelta
@@ -62,7 +67,14 @@ export interface QualityRequests {
   'quality:run-checks': (ask: { checks: CheckName[] }) => Answer<CheckResults>
 }
 
+/** The changes of a project that is being opened, long before all else is read. */
+export interface FirstChanges {
+  root: string
+  workspace: Omit<ReviewWorkspace, 'graph'>
+}
+
 export interface QualityEvents {
+  'quality:first-changes': FirstChanges
   'quality:workspace-changed': { root: string }
   'quality:scan-progress': ScanProgress
   'quality:verification-progress': { title: string; completed: number; total: number }
@@ -87,7 +99,10 @@ export function qualityApi(line: Line) {
   const { invoker, subscriber } = operationsOver<QualityRequests, QualityEvents>(line, patience)
   const takePieces = invoker('quality:take-pieces', field('name')<string>)
   const copy = new ProjectCopy(async (name) => granted(await takePieces(name)))
-  const choose = invoker('quality:choose', (recentPath?: string) => ({ recentPath, known: copy.known }))
+  const choose = invoker('quality:choose', (recentPath?: string, scope?: ReviewScope) => ({
+    ...{ recentPath, scope },
+    known: copy.known,
+  }))
   const scan = invoker('quality:scan', () => ({ known: copy.known }))
   const reviewWorkspace = invoker('quality:review-workspace', (choice: WorkspaceChoice) => ({
     ...choice,
@@ -100,8 +115,8 @@ export function qualityApi(line: Line) {
   }
 
   return {
-    async choose(recentPath?: string): Promise<Answer<Partial<Scan>>> {
-      const answer = await choose(recentPath)
+    async choose(recentPath?: string, scope?: ReviewScope): Promise<Answer<Partial<Scan>>> {
+      const answer = await choose(recentPath, scope)
       return answer.success && answer.snapshot
         ? { ...answer, ...(await complete(answer as ScanDelta)) }
         : (answer as Answer<Partial<Scan>>)
@@ -124,6 +139,7 @@ export function qualityApi(line: Line) {
     applyRemediation: invoker('quality:apply-remediation', field('patch')<FilePatch>),
     revertRemediation: invoker('quality:revert-remediation', field('patch')<FilePatch>),
     onWorkspaceChanged: subscriber('quality:workspace-changed'),
+    onFirstChanges: subscriber('quality:first-changes'),
     onScanProgress: subscriber('quality:scan-progress'),
   }
 }

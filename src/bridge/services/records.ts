@@ -43,9 +43,22 @@ export function recordsApi(line: Line) {
     workHere: invoker('records:work-here', field('patienceMs')<number>),
     takeOver: invoker('records:take-over'),
     read: invoker('records:read', (kinds: readonly string[], document?: string) => ({ kinds, document })),
-    write: invoker('records:write', field('records')<KeptRecord[]>),
+    write: unlessDown(line, invoker('records:write', field('records')<KeptRecord[]>)),
     bring: invoker('records:bring', field('records')<KeptRecord[]>),
     forget: invoker('records:forget', field('document')<string>),
     onGiveWay: subscriber('records:give-way'),
   }
+}
+
+/** Fails as long as the line is down: what can wait in the browser must not wait in a page that may close. */
+function unlessDown<Args extends unknown[], Result>(line: Line, ask: (...args: Args) => Promise<Result>) {
+  return (...args: Args) =>
+    new Promise<Result>((resolve, reject) => {
+      const fail = () => reject(new Error('The connection to Korrindal is interrupted.'))
+      if (line.isDown?.()) return fail()
+      const stop = line.listen('line:changed', (isDown) => isDown && fail())
+      ask(...args)
+        .then(resolve, reject)
+        .finally(stop)
+    })
 }

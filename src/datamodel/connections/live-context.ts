@@ -1,6 +1,6 @@
 import { cutOff } from '../../base/clipped'
 import { textOf } from '../../base/record'
-import { isSecretValue } from '../../base/secret-name'
+import { isSecretValue, mayNameSecret } from '../../base/secret-name'
 import type { DatabaseProfile, LiveRow } from '../../bridge/services/database'
 import { publicValue } from '../../openapi/secrets/value'
 import { isFoundElsewhere } from '../../openapi/secrets/without-secrets'
@@ -31,7 +31,9 @@ export function liveContextBlock(
   const lines = [described ? `Table ${name} (columns: ${described})` : `Table ${name}`]
   if (rows[0]) {
     const keys = Object.keys(rows[0])
-    const values = rows.slice(0, mostContextRows).map((row) => keys.map((key) => sampleValue(key, row[key])))
+    const values = rows
+      .slice(0, mostContextRows)
+      .map((row) => keys.map((key) => sampleValue(nameInRow(row, key), row[key])))
     lines.push(
       `Sample rows (up to ${mostContextRows}, read-only evidence):`,
       ...[keys, ...values].map((cells) => `  ${cells.join(' | ')}`),
@@ -43,15 +45,29 @@ export function liveContextBlock(
 const describeColumn = ({ name, dataType, isPrimaryKey, nullable }: LiveColumn): string =>
   `${name} ${dataType || 'unknown'}${isPrimaryKey ? ' PK' : ''}${nullable === false ? ' NOT NULL' : ''}`
 
-function sampleValue(column: string, value: LiveRow[string] = null): string {
+function sampleValue(name: string, value: LiveRow[string] = null): string {
   if (value === null) return 'NULL'
-  const text = String(publicValue(value, column))
+  const text = String(publicValue(value, name))
   return cutOff(text, longestCell)
+}
+
+/** Tables of settings name a value in the column beside it. */
+export function nameInRow(row: LiveRow, column: string): string {
+  if (!/(?:^|[a-z_])(?:content|data|val|value)$/i.test(column)) return column
+  const { [column]: _, ...others } = row
+  return (
+    Object.values(others)
+      .map(textOf)
+      .find((name) => /^[\w.:/-]{1,80}$/.test(name) && mayNameSecret(name)) ?? column
+  )
 }
 
 /** What stands under the names of secrets, to be hidden elsewhere, too. */
 export const secretsOfRows = (rows: readonly LiveRow[]): string[] =>
   rows
-    .flatMap((row) => Object.entries(row))
-    .flatMap(([column, value]) => (isSecretValue(column, value) ? [textOf(value)] : []))
+    .flatMap((row) =>
+      Object.entries(row).map(([column, value]) =>
+        isSecretValue(nameInRow(row, column), value) ? textOf(value) : '',
+      ),
+    )
     .filter(isFoundElsewhere)

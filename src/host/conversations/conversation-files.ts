@@ -10,6 +10,13 @@ import { writeWhole } from '../write-whole'
 /** By conversation: its title and the file that holds its record. */
 type Index = Map<string, { title: string; file: string }>
 
+/** A title is what the user said first, which may be a secret that only the page knows. The first ones were not sealed. */
+interface StoredEntry {
+  title?: string
+  sealedTitle?: string
+  file: string
+}
+
 export interface ConversationChanges {
   upserts: Record<string, unknown>
   removed: string[]
@@ -89,8 +96,9 @@ export class ConversationFiles {
 
   async #readIndex(): Promise<Index> {
     const text = (await readIfThere(this.#indexPath)) ?? '{}'
+    let stored: [id: string, entry: StoredEntry][]
     try {
-      return new Map(Object.entries(JSON.parse(text) as Record<string, { title: string; file: string }>))
+      stored = Object.entries(JSON.parse(text) as Record<string, StoredEntry>)
     } catch {
       console.error('[conversations] The index is damaged; it is made again from the conversations.')
       await copyFile(this.#indexPath, join(this.#folder, `index.damaged-${Date.now()}`))
@@ -98,10 +106,23 @@ export class ConversationFiles {
       await this.#writeIndex(index)
       return index
     }
+    if (stored.length === 0) return new Map()
+    const vault = await openVault(this.#home)
+    return new Map(
+      stored.map(([id, { title = '', sealedTitle, file }]) => [
+        id,
+        { title: sealedTitle ? unsealedOrNone(vault, sealedTitle) : title, file },
+      ]),
+    )
   }
 
-  #writeIndex(index: Index) {
-    return writeWhole(this.#indexPath, JSON.stringify(Object.fromEntries(index)))
+  async #writeIndex(index: Index) {
+    const vault = await openVault(this.#home)
+    const stored = [...index].map(([id, { title, file }]): [string, StoredEntry] => [
+      id,
+      { sealedTitle: vault.seal(title), file },
+    ])
+    await writeWhole(this.#indexPath, JSON.stringify(Object.fromEntries(stored)))
   }
 
   async #indexFromFiles(): Promise<Index> {
@@ -132,6 +153,15 @@ export class ConversationFiles {
     return (await readdir(this.#folder)).filter(
       (name) => /\.(?:json|sealed)$/.test(name) && name !== 'index.json',
     )
+  }
+}
+
+/** Without its title, a conversation is still there. */
+function unsealedOrNone(vault: Vault, sealed: string): string {
+  try {
+    return vault.unseal(sealed)
+  } catch {
+    return ''
   }
 }
 

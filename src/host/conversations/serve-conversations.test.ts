@@ -50,11 +50,13 @@ test('what somebody pastes with its credentials is not to be read on the disk', 
     'curl -u me:sw0rdfish7 -H "Authorization: Bearer abc123secretTOKEN" https://shop.test/orders',
   )
   await ask('chat-sessions:patch', { upserts: { a: pasted }, removed: [] })
+  // Nothing but a setting elsewhere tells that this is one.
+  await ask('chat-sessions:patch', { upserts: { b: session('Use zebra/cr0ssing 7 please') }, removed: [] })
   const files = await readdir(folder)
   const texts = await Promise.all(files.map((file) => readFile(join(folder, file), 'utf8')))
-  expect(texts.join()).not.toMatch(/sw0rdfish7|abc123|Bearer ab/)
+  expect(texts.join()).not.toMatch(/sw0rdfish7|abc123|Bearer ab|zebra/)
   const again = start(home)
-  expect((await again.ask('chat-sessions:read')).sessions).toEqual({ a: pasted })
+  expect((await again.ask('chat-sessions:read')).sessions).toMatchObject({ a: pasted })
   expect((await again.ask('chat-sessions:titles')).titles?.a).toMatch(
     /^curl -u me:.* https:\/\/shop\.test\/orders$/,
   )

@@ -34,7 +34,10 @@ export class WorkingPage {
   }
 
   #otherThan(caller: Caller): Caller | undefined {
-    return this.#page === caller || this.#page?.gone.aborted ? undefined : this.#page
+    if (this.#page === caller) return undefined
+    // Nobody can wait for a line that is broken. What that page has not sent stays in its browser.
+    if (this.#page?.isAway) this.#page.leave()
+    return this.#page?.gone.aborted ? undefined : this.#page
   }
 }
 

@@ -26,9 +26,12 @@ export class ChangeReader {
     {
       hashOf,
       onProgress,
+      patienceMs = Number.POSITIVE_INFINITY,
     }: {
       hashOf?: (path: string) => string | undefined
       onProgress?: (done: number, total: number) => void
+      /** After this time nothing more is compared: the rest is only named. */
+      patienceMs?: number
     } = {},
   ): Promise<Changes> {
     const paths = [...new Set([...before.ids.keys(), ...after.ids.keys()])]
@@ -43,40 +46,50 @@ export class ChangeReader {
       await after.read(shown.filter((path) => after.ids.has(path))),
     ] as const
 
+    const until = Date.now() + patienceMs
+
+    const compare = (path: string): Found => {
+      const isThere = [before.ids.has(path), after.ids.has(path)] as const
+      const status = isThere[0] ? (isThere[1] ? 'modified' : 'deleted') : 'added'
+      if (Date.now() > until) return { status, reason: 'reading' }
+      const [old, now] = texts.map((side, at) => (isThere[at] ? side.get(path) : ''))
+      const address = old && largeFileAddress.exec(old)?.[1]
+      if (address && address === hashOf?.(path)) return 'same'
+      if (now === undefined || address || (old === undefined && !isThere[1])) {
+        return { status, reason: reasonFor(path) }
+      }
+      return changeOf(path, status, old, now, modesOf(path, before, after))
+    }
+
     const known = new Map<string, Found>()
     const result: Changes = { changes: [], omitted: [], omissions: {} }
     for (const [index, path] of paths.entries()) {
-      const key = keyOf(path)
-      const found =
-        this.#known.get(key) ??
-        (() => {
-          const isThere = [before.ids.has(path), after.ids.has(path)] as const
-          const [old, now] = texts.map((side, at) => (isThere[at] ? side.get(path) : ''))
-          const address = old && largeFileAddress.exec(old)?.[1]
-          if (address && address === hashOf?.(path)) return 'same'
-          const status = isThere[0] ? (isThere[1] ? 'modified' : 'deleted') : 'added'
-          if (now === undefined || address || (old === undefined && !isThere[1])) {
-            return { status, reason: reasonFor(path) }
-          }
-          return changeOf(path, status, old, now, modesOf(path, before, after))
-        })()
-      known.set(key, found)
-      if (found === 'same') continue
-      if ('path' in found) result.changes.push(found)
-      else {
-        result.omitted.push(path)
-        result.omissions[path] = found
-      }
       if (index % 50 === 0) {
         onProgress?.(index, paths.length)
         // Others wait for an answer, too.
         await new Promise(setImmediate)
       }
+      const found = this.#known.get(keyOf(path)) ?? compare(path)
+      if (found !== 'same' && 'reason' in found) {
+        result.omissions[path] = found
+        if (found.reason === 'reading') {
+          result.changes.push(onlyNamed(path, found.status))
+          continue
+        }
+        result.omitted.push(path)
+      } else if (found !== 'same') result.changes.push(found)
+      known.set(keyOf(path), found)
     }
     this.#known = known
     return result
   }
 }
+
+/** A change whose lines are still to come. */
+export const onlyNamed = (path: string, status: FileChange['status']): FileChange => ({
+  ...{ path, status, before: '', after: '' },
+  hunks: [],
+})
 
 const reasonFor = (path: string): Omission['reason'] =>
   path.endsWith('/') ? 'folder' : isSecretFile(path) ? 'secret' : 'noText'

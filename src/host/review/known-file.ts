@@ -13,6 +13,8 @@ export interface KnownFile {
   cleanBlob?: string
   /** Undefined for all that is not shown: no text, or full of secrets. */
   text?: { lines: number; test: boolean }
+  /** Made by a tool: its names lead nowhere, and to look for them takes minutes. */
+  isPacked?: boolean
 }
 
 export interface ReadOptions {

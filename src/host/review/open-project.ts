@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
 import { errorText } from '../../base/error-text'
-import type { WorkspaceChoice } from '../../bridge/services/quality'
+import type { FirstChanges, WorkspaceChoice } from '../../bridge/services/quality'
 import { type DeltaEntry, DeltaWriter, type Pieces } from '../../review/model/delta'
 import type { KnownStates, SnapshotDelta, WorkspaceDelta } from '../../review/model/project-copy'
 import type {
   FileChange,
+  Omission,
   ProjectFile,
   ProjectRevision,
   ReviewScope,
@@ -12,7 +14,7 @@ import type {
   SymbolFileEntry,
 } from '../../review/model/records'
 import type { ReaderProgram } from '../source-code/source-reader'
-import { ChangeReader, type Changes } from './changes'
+import { ChangeReader, type Changes, onlyNamed } from './changes'
 import { type CodeState, nothingYet, stateWith } from './code-state'
 import { Project } from './project'
 import type { Commit } from './repository'
@@ -27,9 +29,23 @@ const shownRevisions = 3
 const mostChangesOfRevision = 300
 /** The symbols of more files than somebody changes at a time would keep the texts waiting. */
 const mostReadAtOnce = 50
+const symbolsMs = 1000
+
+/** Characters that a page takes in within a few frames. */
+const longestBeginning = 2_000_000
+
+interface Opening {
+  scope: ReviewScope
+  onFirst: (first: FirstChanges) => void
+}
+
+/** Longer than this nobody waits for a first look. */
+const firstLookMs = 300
 
 export interface ReadOptions {
   known: KnownStates
+  /** How long changes are compared; the rest is only named. */
+  patienceMs?: number
   signal: AbortSignal
   onProgress: (progress: ScanProgress) => void
 }
@@ -110,14 +126,15 @@ export class OpenProject {
     const isFew = unread() <= mostReadAtOnce && !this.#readingSymbols
     this.#isPartial = false
     const reading = unread() > 0 && this.readSymbols(onProgress)
-    if (isFew) await reading
+    if (isFew) await Promise.race([reading, pause(symbolsMs, undefined, { ref: false })])
     this.#isPartial = unread() > 0
   }
 
   /** The whole project, with the changes since the last commit, or since the round began where there is none. */
-  async scan(options: ReadOptions) {
+  async scan(options: ReadOptions, opening?: Opening) {
     return this.#working(async () => {
       await this.#read(options)
+      if (opening) opening.onFirst(await this.#firstChanges(opening.scope, options))
       const { changes } = this.project.repository
         ? await this.#changesSinceCommit(options)
         : await this.#changesSinceRound(options)
@@ -153,6 +170,40 @@ export class OpenProject {
         },
       }
     })
+  }
+
+  /** What the page is going to ask for next, as far as it is quickly said. */
+  async #firstChanges(scope: ReviewScope, options: ReadOptions): Promise<FirstChanges> {
+    const { root, repository } = this.project
+    this.#rounds ??= await Rounds.known(this.home, root)
+    // The first round of a project begins with its last commit.
+    const asked = scope === 'round' && !this.#rounds && repository ? 'git' : scope
+    const isNothing = asked === 'round' ? !this.#rounds : !repository
+    const shown = isNothing
+      ? undefined
+      : await this.#shown(asked, '', this.#rounds!, {
+          ...options,
+          patienceMs: firstLookMs,
+        })
+    const { changes = [], omitted = [], omissions = {} } = shown ?? {}
+    let room = longestBeginning
+    const late: Record<string, Omission> = {}
+    const early = changes.map((change) => {
+      const { path, status, before, after } = change
+      const length = before.length + after.length
+      if (length <= room) {
+        room -= length
+        return change
+      }
+      late[path] = { status, reason: 'reading' }
+      return onlyNamed(path, status)
+    })
+    const workspace = {
+      ...{ roundId: '', source: asked, baseline: '', revision: '', ...shown },
+      ...{ rounds: this.#rounds?.ended ?? [], scope, changes: early, omitted },
+      omissions: { ...omissions, ...late },
+    }
+    return { root, workspace }
   }
 
   async #shown(scope: ReviewScope, roundId: string, rounds: Rounds, options: ReadOptions) {
@@ -198,8 +249,9 @@ export class OpenProject {
     )
   }
 
-  #reporting({ signal, onProgress }: ReadOptions) {
+  #reporting({ signal, onProgress, patienceMs }: ReadOptions) {
     return {
+      patienceMs,
       hashOf: (path: string) => this.project.files.get(path)?.hash,
       onProgress(completed: number, total: number) {
         signal.throwIfAborted()

@@ -17,6 +17,8 @@ const mostText = 400_000_000
 /** Films and archives are told apart by their dates. */
 const largestRead = 64_000_000
 const readAtOnce = 200
+/** On average, of what people write. */
+const longestLine = 1000
 /** Half the work of the one in `fs/promises`, which counts with thousands of small files. */
 const contentOf = promisify<string, Buffer>(readFile)
 
@@ -186,7 +188,9 @@ export class Project {
       if (text?.includes('\r\n')) file.cleanBlob = blobOf(kind, Buffer.from(text.replaceAll('\r\n', '\n')))
     }
     if (text === undefined || mode === '120000' || isSecretFile(path)) return { file, size: 0 }
-    file.text = { lines: splitLines(text).length, test: isTestFile(path) }
+    const { length } = splitLines(text)
+    file.text = { lines: length, test: isTestFile(path) }
+    file.isPacked = text.length > longestLine * length
     return { file, size: data.length }
   }
 }

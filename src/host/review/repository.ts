@@ -90,11 +90,11 @@ export class Repository {
 
   /** Some disks can't tell which files can be run, and some have no links. */
   async knownModes(): Promise<{ hasRunnable: boolean; hasLinks: boolean }> {
-    const isOn = async (name: string) => {
-      const value = await this.#git(['config', '--type=bool', '--get', name]).catch(() => '')
-      return value.toString().trim() !== 'false'
-    }
-    return { hasRunnable: await isOn('core.fileMode'), hasLinks: await isOn('core.symlinks') }
+    const args = ['config', '--type=bool', '--get-regexp', '^core\\.(filemode|symlinks)$']
+    // Without any such line it ends with a failure.
+    const lines = (await this.#git(args).catch(() => '')).toString().split('\n')
+    const isOn = (name: string) => lines.findLast((line) => line.startsWith(name)) !== `${name} false`
+    return { hasRunnable: isOn('core.filemode'), hasLinks: isOn('core.symlinks') }
   }
 
   /** The last commit; undefined before the first one. */

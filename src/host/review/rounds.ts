@@ -48,14 +48,21 @@ export class Rounds {
     first: () => Promise<{ state: CodeState; at: string }>,
   ): Promise<Rounds> {
     const folder = reviewFolder(home, root)
-    const text = await readIfThere(join(folder, 'rounds.json'))
-    if (text !== null) return new Rounds(folder, JSON.parse(text) as Stored)
+    const known = await Rounds.known(home, root)
+    if (known) return known
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const { state, at } = await first()
     const rounds = new Rounds(folder, { version: 1, root, baseline: { id: randomUUID(), at }, rounds: [] })
     await writeBaseline(folder, rounds.baseline.id, state)
     await rounds.#save()
     return rounds
+  }
+
+  /** Undefined for a project that was never reviewed. */
+  static async known(home: string, root: string): Promise<Rounds | undefined> {
+    const folder = reviewFolder(home, root)
+    const text = await readIfThere(join(folder, 'rounds.json'))
+    return text === null ? undefined : new Rounds(folder, JSON.parse(text) as Stored)
   }
 
   get baseline(): Baseline {

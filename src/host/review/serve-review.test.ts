@@ -14,6 +14,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { inflateRawSync } from 'node:zlib'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { granted } from '../../bridge/answers'
+import type { FirstChanges } from '../../bridge/services/quality'
 import { splitLines } from '../../review/model/lines'
 import { builtReader } from '../source-code/test/built-reader'
 import { projectOf, reviewer } from './test/reviewed-project'
@@ -351,6 +352,21 @@ test('a window hears of changes, and of nothing else', async () => {
   await vi.waitFor(() => expect(changed().length).toBeGreaterThan(known), 30_000)
 })
 
+test('the first changes are there before all else', async () => {
+  const { root, write, commit } = projectOf({ 'a.ts': 'a\n', 'b.ts': 'b\n' })
+  commit()
+  write('a.ts', 'x'.repeat(3_000_000))
+  write('b.ts', 'new\n')
+  const { choose, heard } = reviewer(program)
+  granted(await choose(root))
+  const [{ workspace }] = heard('quality:first-changes') as [FirstChanges]
+  expect(workspace.changes.map(({ path, hunks }) => [path, hunks.length])).toEqual([
+    ['a.ts', 0],
+    ['b.ts', 1],
+  ])
+  expect(workspace.omissions).toEqual({ 'a.ts': { status: 'modified', reason: 'reading' } })
+})
+
 test('a repair goes only onto the text that it was made for', async () => {
   const { root, write } = projectOf({ 'a.ts': 'broken\r\n' })
   const { choose, applyRemediation, revertRemediation, answers } = reviewer(program)
@@ -381,6 +397,12 @@ test('new tests never take the place of a file', async () => {
   granted(await choose(root))
   const draft = (path: string) => ({ path, content: "import { test } from 'vitest'\n" })
   expect((await writeTests([draft('test/b.test.ts'), draft('a.test.ts')])).error).toMatch(/exists already/)
+  for (const path of ['src/b.ts', 'vite.config.ts', '.github/workflows/tests/b.yml', 'Makefile']) {
+    expect((await writeTests([draft('test/b.test.ts'), draft(path)])).error).toMatch(/no place for a test/)
+  }
+  expect(questions).toHaveLength(1)
+  // The second one needs a folder where the first has become a file.
+  expect((await writeTests([draft('test/b.test.ts'), draft('test/b.test.ts/c.test.ts')])).success).toBe(false)
   expect(existsSync(join(root, 'test'))).toBe(false)
   expect(await writeTests([draft('test/b.test.ts')])).toMatchObject({ success: true, installNeeded: true })
   expect(questions.at(-1)).toMatchObject({ kind: 'confirm', values: { files: 'test/b.test.ts' } })

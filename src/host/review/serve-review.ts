@@ -12,7 +12,7 @@ import { OpenProject, type ReadOptions } from './open-project'
 import { ownPath } from './own-path'
 import { folderAt } from './project'
 import { replaceText } from './replace-text'
-import { needPackages, writeDrafts } from './write-drafts'
+import { checkPlace, needPackages, writeDrafts } from './write-drafts'
 
 /** The page tries again when it reads exactly this. */
 const busy = { success: false, error: 'A project operation is already in progress.' } as const
@@ -74,7 +74,7 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
     }
   }
 
-  host.handle('quality:choose', async ({ recentPath, known }, caller) => {
+  host.handle('quality:choose', async ({ recentPath, scope = 'round', known }, caller) => {
     const chosen =
       recentPath ??
       (await host.ask(caller, { kind: 'open-folder', title: 'hostQuestions.chooseProject' }))?.[0]
@@ -91,7 +91,10 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
       const onChange = (root: string) => caller.send('quality:workspace-changed', { root })
       const open = await OpenProject.open(host.folder, folder, reader, onChange, options.signal)
       try {
-        const answer = await open.scan(options)
+        const answer = await open.scan(options, {
+          scope,
+          onFirst: (first) => caller.send('quality:first-changes', first),
+        })
         options.signal.throwIfAborted()
         window.open?.close()
         window.open = open
@@ -140,6 +143,7 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
   host.handle('quality:write-tests', ({ drafts }, caller) =>
     answering(async () => {
       const root = rootOf(caller)
+      for (const { path } of drafts) checkPlace(path)
       const accepted = await host.ask(caller, {
         kind: 'confirm',
         title: 'hostQuestions.createTests.title',

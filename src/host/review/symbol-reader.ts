@@ -44,8 +44,8 @@ export class SymbolReader {
 
   /** Those of the files whose symbols are still to be read. */
   unread(files: Files, known = this.#known): string[] {
-    return [...files].flatMap(([path, { hash, text }]) =>
-      text && languageOf(path) && known.get(path)?.hash !== hash ? [path] : [],
+    return [...files].flatMap(([path, { hash, text, isPacked }]) =>
+      text && !isPacked && languageOf(path) && known.get(path)?.hash !== hash ? [path] : [],
     )
   }
 

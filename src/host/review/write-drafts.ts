@@ -1,10 +1,11 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { isBuiltin } from 'node:module'
 import { dirname, join } from 'node:path'
 import { recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type { TestDraft } from '../../review/model/records'
 import { isThere, readIfThere } from '../read-if-there'
+import { isTestFile } from './file-text'
 import { ownPath } from './own-path'
 
 /** Creates the files, all of them or none. What is there already stays as it is. */
@@ -15,10 +16,25 @@ export async function writeDrafts(root: string, drafts: readonly TestDraft[]): P
   for (const { path, file } of files) {
     if (await isThere(file)) throw new Error(`${path} exists already. Nothing was written.`)
   }
-  for (const { file, content } of files) {
-    await mkdir(dirname(file), { recursive: true })
-    await writeFile(file, content, { flag: 'wx' })
+  const made: string[] = []
+  try {
+    for (const { file, content } of files) {
+      const folder = await mkdir(dirname(file), { recursive: true })
+      if (folder) made.push(folder)
+      const opened = await open(file, 'wx')
+      made.push(file)
+      await opened.writeFile(content).finally(() => opened.close())
+    }
+  } catch (error) {
+    for (const path of made) await rm(path, { recursive: true, force: true })
+    throw error
   }
+}
+
+/** A model may have been talked into writing what a tool starts by itself: tests run when somebody wants them. */
+export function checkPlace(path: string): void {
+  if (isTestFile(path) && !/(?:^|\/)\./.test(path)) return
+  throw new Error(`${path} is no place for a test. Nothing was written.`)
 }
 
 /** Whether the drafts use packages that the project does not have. */

@@ -18,7 +18,8 @@ Usage: node specprobe.mjs [options]
 
   --spec FILE       the document, JSON or YAML (openapi.json)
   --server URL      the API's base URL; without it those of the document, and only requests that read
-  --bearer TOKEN    sent with each request
+  --bearer TOKEN    sent with each request. Other users of this machine may read it; with --server,
+                    the environment variable BEARER_TOKEN does the same and stays yours
   --format LIST     of ${reportFormats.join(', ')} (cli)
   --output FOLDER   for report.json and report.html (./specprobe-report)
   --help
@@ -36,11 +37,13 @@ async function main(): Promise<void> {
     },
   })
   if (values.help) return console.log(usage)
-  const { spec = 'openapi.json', server, bearer, format = 'cli', output = './specprobe-report' } = values
+  const { spec = 'openapi.json', server, format = 'cli', output = './specprobe-report' } = values
   for (const name of ['server', 'bearer'] as const) {
     // Requests meant for a test server must not go to the document's own.
     if (values[name]?.trim() === '') throw new Error(`--${name} is empty: is its variable set in this job?`)
   }
+  // One that lies in the environment by chance must not go to the document's own servers, either.
+  const bearer = values.bearer ?? (server && process.env.BEARER_TOKEN?.trim())
   const formats = format.split(',').map((name) => name.trim())
   if (!formats.every(isFormat)) throw new Error(`--format takes ${reportFormats.join(', ')}.`)
 
@@ -63,9 +66,6 @@ async function readDocument(path: string): Promise<OpenApiDocument> {
   if (!isRecord(document) || !isRecord(document.paths)) throw new Error(`${path} is no OpenAPI document.`)
   return document
 }
-
-// Else everybody on this machine could read the token in the list of processes.
-process.title = 'specprobe'
 
 keepSecretsOutOfLog()
 main().catch((error) => {

@@ -1,3 +1,4 @@
+import { bytesOf } from '../../base/base64'
 import { newId } from '../../base/id'
 import { onlyNameInBraces } from '../../base/names-in-braces'
 import { tryJson } from '../../base/try-json'
@@ -115,7 +116,7 @@ function authOf({ auth }: Pick<SourceRequest, 'auth'>, header = ''): AuthConfig 
 
 function plain(base64: string): string | undefined {
   try {
-    return new TextDecoder().decode(Uint8Array.from(atob(base64), (char) => char.charCodeAt(0)))
+    return new TextDecoder().decode(bytesOf(base64))
   } catch {
     return undefined // It stays a header.
   }

@@ -22,6 +22,13 @@ interface CodeViewProps {
   workspace: ReviewWorkspace
 }
 
+const reasonTexts = {
+  noText: 'qualityReview.hidden.noText',
+  secret: 'qualityReview.hidden.secret',
+  folder: 'qualityReview.hidden.folder',
+  reading: 'qualityReview.scanPhase.diff',
+}
+
 /** Lines that are read at once. */
 const screenful = 40
 
@@ -48,7 +55,7 @@ export function CodeView({ snapshot, workspace }: CodeViewProps) {
     return (
       <EmptyState
         title={<bdi>{path}</bdi>}
-        description={`${t(`qualityReview.${omission.status}`)} · ${t(`qualityReview.hidden.${omission.reason}`)}`}
+        description={`${t(`qualityReview.${omission.status}`)} · ${t(reasonTexts[omission.reason])}`}
       />
     )
   }

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { atOnce } from '../../base/steps'
 import { planReviewBatches } from './batches'
 import { relatedCodeForHunk } from './related-code'
 import { buildReviewContext } from './review-context'
@@ -7,7 +6,11 @@ import { change, entry, lines, snapshotOf, workspaceOf } from './test/records'
 
 const plan = (changes: ReturnType<typeof change>[], snapshot = snapshotOf({})) => {
   const workspace = workspaceOf(snapshot, changes)
-  return { snapshot, workspace, batches: atOnce(planReviewBatches(snapshot, workspace)) }
+  return {
+    snapshot,
+    workspace,
+    batches: [...planReviewBatches(snapshot, workspace)].filter((batch) => batch !== undefined),
+  }
 }
 
 test('changes are cut into ranges of 60 lines, and packed by six files', () => {

@@ -1,4 +1,3 @@
-import type { Steps } from '../../base/steps'
 import { sideOf } from './lines'
 import type { FileChange, ProjectSnapshot, ReviewWorkspace, Side } from './records'
 import { excerptKey } from './related-code'
@@ -11,6 +10,8 @@ import {
 } from './review-context'
 
 const mostFiles = 6
+const longestContext = 28_000
+
 type IsJudged = (change: FileChange, side: Side, line: number) => boolean
 
 /** The pieces in which the changed lines of a file are judged. */
@@ -30,30 +31,37 @@ function* targetsOf(change: FileChange, isJudged: IsJudged): Generator<ReviewTar
     }
   }
 }
-const longestContext = 28_000
+
+interface PlanOptions {
+  /** Leaves out what need not be judged again. */
+  isJudged?: IsJudged
+  /** Files that can wait for the others. */
+  isLate?: (change: FileChange) => boolean
+}
 
 /**
- * Cuts changed lines into pieces that a model can judge at once.
- *
- * @param isJudged leaves out what need not be judged again
+ * Cuts changed lines into pieces that a model can judge at once. Whoever asks for the first has it long before the last;
+ * where nothing is yielded, others may work.
  */
 export function* planReviewBatches(
   snapshot: ProjectSnapshot,
   workspace: ReviewWorkspace,
-  isJudged: IsJudged = () => false,
-): Steps<ReviewBatch[]> {
-  const batches: ReviewBatch[] = []
+  { isJudged = () => false, isLate = () => false }: PlanOptions = {},
+): Generator<ReviewBatch | undefined, void, undefined> {
+  const changes = workspace.changes.toSorted(
+    (a, b) => Number(isLate(a)) - Number(isLate(b)) || a.path.localeCompare(b.path),
+  )
   let batch = new GrowingBatch(snapshot, workspace)
-  for (const change of workspace.changes.toSorted((a, b) => a.path.localeCompare(b.path))) {
+  for (const change of changes) {
     for (const target of targetsOf(change, isJudged)) {
-      yield
+      yield undefined
       if (batch.add(target)) continue
-      batches.push(batch.targets)
+      yield batch.targets
       batch = new GrowingBatch(snapshot, workspace)
       batch.add(target)
     }
   }
-  return batch.targets.length > 0 ? [...batches, batch.targets] : batches
+  if (batch.targets.length > 0) yield batch.targets
 }
 
 interface Measured {
@@ -66,11 +74,14 @@ interface Measured {
 class GrowingBatch {
   readonly targets: ReviewBatch = []
   #files = new Map<string, Measured>()
+  readonly #frame: number
 
   constructor(
     private readonly snapshot: ProjectSnapshot,
     private readonly workspace: ReviewWorkspace,
-  ) {}
+  ) {
+    this.#frame = lengthOf(buildReviewContext(snapshot, workspace, [])) - lengthOf([])
+  }
 
   /** False when the target has no room here; the first one always has. */
   add(target: ReviewTarget): boolean {
@@ -100,9 +111,9 @@ class GrowingBatch {
     const parts = [...files.values()]
     const excerpts = new Map(parts.flatMap((part) => part.excerpts))
     const commas = parts.length - 1 + Math.max(0, excerpts.size - 1)
-    const frame = lengthOf({ ...buildReviewContext(this.snapshot, this.workspace, []), targets })
     return (
-      frame +
+      this.#frame +
+      lengthOf(targets) +
       commas +
       parts.reduce((sum, { length }) => sum + length, 0) +
       [...excerpts].reduce((sum, [key, length]) => sum + lengthOf(key) + 1 + length, 0)

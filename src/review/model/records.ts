@@ -90,8 +90,8 @@ export interface FileChange {
 /** A changed path whose text is not shown. */
 export interface Omission {
   status: FileChange['status']
-  /** No text that people read, one that may hold keys, or a folder with code of its own. */
-  reason: 'noText' | 'secret' | 'folder'
+  /** No text that people read, one that may hold keys, a folder with code of its own, or still on its way. */
+  reason: 'noText' | 'secret' | 'folder' | 'reading'
 }
 
 export interface ProjectRevision {

@@ -24,6 +24,9 @@ export interface ReviewTarget {
   hunk: number
 }
 
+export const linesOfTarget = ({ side, from, to }: ReviewTarget) =>
+  Array.from({ length: to - from + 1 }, (_, index) => ({ side, line: from + index }))
+
 /** What one request asks about. */
 export type ReviewBatch = ReviewTarget[]
 

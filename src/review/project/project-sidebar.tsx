@@ -67,7 +67,10 @@ function ProjectFiles({ snapshot }: { snapshot: ProjectSnapshot }) {
       scope === 'changed'
         ? [
             ...(workspace?.changes ?? []).map(({ path, status }) => ({ path, status })),
-            ...Object.entries(workspace?.omissions ?? {}).map(([path, { status }]) => ({ path, status })),
+            ...(workspace?.omitted ?? []).map((path) => ({
+              path,
+              status: workspace!.omissions?.[path]?.status,
+            })),
           ]
         : snapshot.files.map(({ path, test }) => ({ path, test })),
     [scope, workspace, snapshot],

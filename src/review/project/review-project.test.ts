@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { WorkspaceChoice } from '../../bridge/services/quality'
+import type { FirstChanges, WorkspaceChoice } from '../../bridge/services/quality'
 import { change, snapshotOf, workspaceOf } from '../model/test/records'
 import { useQualityStore } from '../quality-store'
 import { openFile, useReviewView } from '../workbench/review-view'
@@ -12,17 +12,26 @@ const busy = { success: false, error: 'A project operation is already in progres
 function host() {
   const asked: { choice: WorkspaceChoice; answer: (answer: object) => void }[] = []
   let onChange: (event: { root: string }) => void = () => {}
+  let onFirst: (first: FirstChanges) => void = () => {}
   Object.assign(window, {
     qualityApi: {
       reviewWorkspace: (choice: WorkspaceChoice) => new Promise((answer) => asked.push({ choice, answer })),
       onScanProgress: () => () => {},
+      onFirstChanges: (listener: typeof onFirst) => {
+        onFirst = listener
+        return () => {}
+      },
       onWorkspaceChanged: (listener: typeof onChange) => {
         onChange = listener
         return () => {}
       },
     },
   })
-  return { asked, changed: (root: string) => onChange({ root }) }
+  return {
+    asked,
+    changed: (root: string) => onChange({ root }),
+    first: (first: FirstChanges) => onFirst(first),
+  }
 }
 
 const projectAt = (root: string) => ({ ...snapshotOf({ 'a.ts': root }), root })
@@ -43,7 +52,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   stop()
-  useQualityStore.setState({ snapshot: undefined })
+  useQualityStore.setState({ snapshot: undefined, scanning: false })
   vi.useRealTimers()
 })
 
@@ -106,4 +115,35 @@ test('a busy host is asked again for a while; what was loaded stays on view', as
   expect(asked).toHaveLength(9)
   expect(useReviewProject.getState().error).toMatch(/busy/)
   expect(rootShown()).toBe('/a')
+})
+
+test('whoever reads the first changes of a project goes on reading when all is there', async () => {
+  const { asked, first } = host()
+  useQualityStore.setState({ snapshot: projectAt('/a') })
+  stop = followProject()
+  await settled()
+  asked[0]!.answer(loaded('/a'))
+  await settled()
+  const opening = () => {
+    useQualityStore.setState({ scanning: true })
+    first({ root: '/b', workspace: loaded('/b').reviewWorkspace })
+    openFile('a.ts')
+  }
+  opening()
+  expect([rootShown(), useReviewProject.getState().snapshot?.awaitsSymbols]).toEqual(['/b', true])
+  // It could not be read to its end.
+  useQualityStore.setState({ scanning: false })
+  await settled()
+  asked[1]!.answer(loaded('/a'))
+  await settled()
+  expect(rootShown()).toBe('/a')
+
+  opening()
+  useQualityStore.setState({ scanning: false, snapshot: projectAt('/b') })
+  await settled()
+  expect(rootShown()).toBe('/b')
+  asked[2]!.answer(loaded('/b'))
+  await settled()
+  expect(useReviewProject.getState()).toMatchObject({ isBeginning: false, loading: false })
+  expect(useReviewView.getState()).toMatchObject({ selected: 'a.ts', panel: 'source' })
 })

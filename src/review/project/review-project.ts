@@ -3,14 +3,16 @@ import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
 import type { WorkspaceChoice } from '../../bridge/services/quality'
 import { i18n } from '../../locales/i18n'
-import { forgivingStorage } from '../../ui-kit/forgiving-storage'
 import type { ProjectSnapshot, ReviewScope, ReviewWorkspace, ScanProgress } from '../model/records'
 import { useQualityStore } from '../quality-store'
+import { noteReviewScope, reviewScopeOf } from '../recent-projects'
 import { beginAnew } from '../workbench/review-view'
 
 interface ReviewProject {
   snapshot?: ProjectSnapshot
   workspace?: ReviewWorkspace
+  /** The host still reads the project, and these are its first changes. */
+  isBeginning: boolean
   scope: ReviewScope
   /** Of the ended round on view; empty for what is going on. */
   roundId: string
@@ -23,14 +25,13 @@ interface ReviewProject {
 const beginning: ScanProgress = { phase: 'discover', completed: 0, total: null }
 const nothing: ReviewProject = {
   ...{ snapshot: undefined, workspace: undefined, scope: 'round', roundId: '' },
-  ...{ loading: false, error: '', scanProgress: beginning },
+  ...{ loading: false, error: '', scanProgress: beginning, isBeginning: false },
 }
 
 /** The changes under review. They stay while another page is shown. */
 export const useReviewProject = create<ReviewProject>()(() => nothing)
 
 const rootNow = () => useQualityStore.getState().snapshot?.root
-const scopeKey = (root: string) => `quality.reviewScope:${root}`
 
 let latest = 0
 /** The host takes one project operation at a time. */
@@ -53,8 +54,8 @@ export async function loadChanges(choice: Partial<WorkspaceChoice> = {}): Promis
     const answer = await asked
     if (mine !== latest || !answer) return
     const { snapshot, reviewWorkspace: workspace } = answer
-    forgivingStorage.setItem(scopeKey(snapshot.root), scope)
-    useReviewProject.setState({ snapshot, workspace, scope, roundId: workspace.roundId })
+    noteReviewScope(snapshot.root, scope)
+    useReviewProject.setState({ snapshot, workspace, scope, roundId: workspace.roundId, isBeginning: false })
   } catch (error) {
     if (mine === latest) useReviewProject.setState({ error: errorText(error) })
   }
@@ -84,26 +85,49 @@ async function askForChanges(choice: WorkspaceChoice, isWanted: () => boolean) {
 }
 
 function openProject(root: string | undefined): void {
+  const { isBeginning, snapshot } = useReviewProject.getState()
   latest++
   isOutdated = false
-  useReviewProject.setState(nothing)
-  beginAnew()
-  if (!root) return
-  const scope = forgivingStorage.getItem(scopeKey(root)) === 'git' ? 'git' : 'round'
-  void loadChanges({ scope, roundId: '' })
+  // Whoever reads the first changes already goes on reading.
+  if (!isBeginning || snapshot?.root !== root) {
+    useReviewProject.setState(nothing)
+    beginAnew()
+  }
+  if (root) void loadChanges({ scope: reviewScopeOf(root), roundId: '' })
+}
+
+/** Shows the first changes of a project that is being opened. */
+export function showFirstChanges(onShown = () => {}): () => void {
+  const end = window.qualityApi?.onFirstChanges(({ root, workspace }) => {
+    latest++
+    beginAnew()
+    const symbolMap = { files: {} }
+    useReviewProject.setState({
+      ...nothing,
+      ...{ isBeginning: true, loading: true, scope: workspace.scope },
+      snapshot: { root, files: [], skipped: [], symbolMap, awaitsSymbols: true },
+      workspace: { ...workspace, graph: { dependencies: {}, dependents: {} } },
+    })
+    onShown()
+  })
+  return end ?? (() => {})
 }
 
 /** Keeps the changes current for as long as somebody looks at them. */
 export function followProject({ qualityApi } = window): () => void {
-  const { snapshot } = useReviewProject.getState()
+  const { snapshot, isBeginning } = useReviewProject.getState()
+  const { scanning } = useQualityStore.getState()
   // Whoever comes back sees at once what was there, and soon what has changed since.
   if (snapshot && snapshot.root === rootNow()) void loadChanges()
-  else openProject(rootNow())
+  else if (!isBeginning || !scanning) openProject(rootNow())
 
   const endings = [
-    useQualityStore.subscribe(({ snapshot }, before) => {
-      if (snapshot?.root !== before.snapshot?.root) openProject(snapshot?.root)
+    useQualityStore.subscribe(({ snapshot, scanning }, before) => {
+      const { isBeginning, snapshot: shown } = useReviewProject.getState()
+      const hasFailed = before.scanning && !scanning && isBeginning && shown?.root !== snapshot?.root
+      if (hasFailed || snapshot?.root !== before.snapshot?.root) openProject(snapshot?.root)
     }),
+    showFirstChanges(),
     qualityApi!.onWorkspaceChanged(({ root }) => {
       const { loading, roundId, snapshot } = useReviewProject.getState()
       if (root !== rootNow()) return

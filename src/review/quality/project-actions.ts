@@ -3,7 +3,7 @@ import { granted } from '../../bridge/answers'
 import type { Scan } from '../../bridge/services/quality'
 import { i18n } from '../../locales/i18n'
 import { changeSetOf } from '../model/change-set'
-import { noteRecentProject } from '../recent-projects'
+import { noteRecentProject, reviewScopeOf } from '../recent-projects'
 import { type QualityAccess, type QualityActions, type QualityState, unread } from './quality-state'
 
 /** The project as it is now. */
@@ -44,7 +44,7 @@ export function projectActions({ get, set }: QualityAccess): ProjectActions {
       if (get().running || get().scanning) return false
       let isChosen = false
       await marked('scanning', async () => {
-        const answer = await window.qualityApi?.choose(path)
+        const answer = await window.qualityApi?.choose(path, path ? reviewScopeOf(path) : undefined)
         if (!answer) throw new Error(i18n.t('quality.desktopRequired'))
         const { snapshot, changes = [], revisions = [] } = granted(answer)
         if (!snapshot) return

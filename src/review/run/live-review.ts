@@ -2,11 +2,11 @@ import { create } from 'zustand'
 import { modelConnected } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
-import { inSteps } from '../../base/steps'
+import { inSteps, type Steps } from '../../base/steps'
 import { planReviewBatches } from '../model/batches'
-import { isMarked } from '../model/line-marks'
-import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
-import { changeOf, type ReviewBatch } from '../model/review-context'
+import { isMarked, type LineMarks, withMarks } from '../model/line-marks'
+import type { FileChange, ProjectSnapshot, ReviewWorkspace } from '../model/records'
+import { changeOf, linesOfTarget, type ReviewBatch } from '../model/review-context'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { findingLanguage, reviewKey } from '../progress/review-key'
 import { ProgressWriter } from './progress-writer'
@@ -90,19 +90,28 @@ async function reviewAll(signal: AbortSignal): Promise<void> {
     pool = new ReviewTaskPool(createTransport)
     return pool
   })
-  let batches: ReviewBatch[] = []
+  const begun = new Set(first.workspace.changes)
+  /** Only an edit gives them another chance. */
+  const failed = new WeakMap<FileChange, LineMarks>()
   let planned: ReviewWorkspace | undefined
+  let batches: ReturnType<typeof planReviewBatches> | undefined
   try {
     while (!signal.aborted) {
       const { snapshot, workspace } = shown!
       if (workspace !== planned) {
-        batches = await planAgain(batches, planned, snapshot, workspace)
+        progress.plan(workspace)
         planned = workspace
-        if (workspace !== shown!.workspace) continue
-        progress.plan(batches, workspace)
+        batches = planReviewBatches(snapshot, workspace, {
+          isJudged: (change, side, line) =>
+            isMarked(judgedOf(change), change, side, line) ||
+            isMarked(failed.get(change) ?? '', change, side, line),
+          // Files that somebody works on may change once more.
+          isLate: (change) => !begun.has(change),
+        })
       }
-      const batch = batches.shift()
-      if (!batch) return
+      const batch = await inSteps(nextOf(batches!))
+      if (!batch && workspace === shown!.workspace) return
+      if (!batch || signal.aborted) continue
       const { path, from } = batch[0]!
       useLiveReview.setState({ place: { path, line: from } })
       progress.begin(batch)
@@ -116,6 +125,10 @@ async function reviewAll(signal: AbortSignal): Promise<void> {
         if (signal.aborted) return progress.pause(batch)
         progress.fail(batch, error)
         if (endings.includes(statusOf(error) ?? 0)) return
+        for (const target of batch) {
+          const change = changeOf(workspace, target.path)!
+          failed.set(change, withMarks(failed.get(change) ?? '', change, linesOfTarget(target)))
+        }
       }
     }
   } finally {
@@ -123,24 +136,13 @@ async function reviewAll(signal: AbortSignal): Promise<void> {
   }
 }
 
-/** Goes on with what is as it was. Files that somebody works on come last: they may change once more. */
-async function planAgain(
-  batches: readonly ReviewBatch[],
-  last: ReviewWorkspace | undefined,
-  snapshot: ProjectSnapshot,
-  workspace: ReviewWorkspace,
-): Promise<ReviewBatch[]> {
-  const isAsBefore = (path: string) => {
-    const change = changeOf(workspace, path)
-    return change !== undefined && change === (last && changeOf(last, path))
+const judgedOf = ({ path }: FileChange): LineMarks =>
+  useReviewProgressStore.getState().files[path]?.judged ?? ''
+
+function* nextOf(batches: ReturnType<typeof planReviewBatches>): Steps<ReviewBatch | undefined> {
+  for (;;) {
+    const { done, value } = batches.next()
+    if (done || value) return value || undefined
+    yield
   }
-  const left = batches.map((batch) => batch.filter(({ path }) => isAsBefore(path)))
-  const { files } = useReviewProgressStore.getState()
-  const edited = { ...workspace, changes: workspace.changes.filter(({ path }) => !isAsBefore(path)) }
-  const more = await inSteps(
-    planReviewBatches(snapshot, edited, (change, side, line) =>
-      isMarked(files[change.path]?.judged ?? '', change, side, line),
-    ),
-  )
-  return [...left.filter((batch) => batch.length > 0), ...more]
 }

@@ -1,8 +1,8 @@
 import { errorText } from '../../base/error-text'
 import type { ReviewFinding } from '../model/findings'
-import { withMarks } from '../model/line-marks'
-import type { ReviewWorkspace } from '../model/records'
-import { changeOf, type ReviewBatch, type ReviewTarget } from '../model/review-context'
+import { changedLines, isMarked, type LineMarks, withMarks } from '../model/line-marks'
+import type { FileChange, ReviewWorkspace } from '../model/records'
+import { changeOf, linesOfTarget, type ReviewBatch } from '../model/review-context'
 import { joined, judgementNow } from '../progress/carried-over'
 import type { FileReviewState } from '../progress/file-review-state'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -15,19 +15,14 @@ export class ProgressWriter {
   /** @param isActive whether that review is still on view */
   constructor(private readonly isActive: () => boolean) {}
 
-  /**
-   * @param batches that are still to be judged
-   * @param workspace as it is now: somebody may go on writing while a batch is judged
-   */
-  plan(batches: readonly ReviewBatch[], workspace: ReviewWorkspace): void {
-    const left = new Map<string, number>()
-    for (const path of batches.flatMap(pathsOf)) left.set(path, (left.get(path) ?? 0) + 1)
-    const paths = workspace.changes.map(({ path }) => path)
-    this.#update(paths, ({ completed }, path) => ({
-      total: completed + (left.get(path) ?? 0),
+  /** Says of each file how much is still to be judged. */
+  plan({ changes }: ReviewWorkspace): void {
+    const byPath = new Map(changes.map((change) => [change.path, change]))
+    this.#update([...byPath.keys()], ({ completed, judged }, path) => {
+      const more = left(byPath.get(path)!, judged)
       // An empty file has no lines that could be judged.
-      ...(!left.has(path) && { status: 'done', ...noFailure }),
-    }))
+      return { total: completed + more, ...(more === 0 && { status: 'done', ...noFailure }) }
+    })
   }
 
   begin(batch: ReviewBatch): void {
@@ -53,15 +48,15 @@ export class ProgressWriter {
       if (!change) return {}
       const own = batch.filter((target) => target.path === path)
       const found = {
-        judged: withMarks('', then, own.flatMap(linesOf)),
+        judged: withMarks('', then, own.flatMap(linesOfTarget)),
         findings: findings.filter((finding) => finding.path === path),
       }
-      const completed = state.completed + 1
-      const total = Math.max(completed, state.total)
+      const all = joined(change, state, then === change ? found : judgementNow(change, now.revision, found))
+      const [completed, more] = [state.completed + 1, left(change, all.judged)]
       return {
-        ...joined(change, state, then === change ? found : judgementNow(change, now.revision, found)),
-        ...{ completed, total, retryAt: undefined },
-        ...(completed === total ? { status: 'done', ...noFailure } : this.#open(path)),
+        ...all,
+        ...{ completed, total: completed + more, retryAt: undefined },
+        ...(more === 0 ? { status: 'done', ...noFailure } : this.#open(path)),
       }
     })
   }
@@ -91,8 +86,16 @@ export class ProgressWriter {
   }
 }
 
-const linesOf = ({ side, from, to }: ReviewTarget) =>
-  Array.from({ length: to - from + 1 }, (_, index) => ({ side, line: from + index }))
+/** About as many lines have room in one batch. */
+const linesPerBatch = 300
+
+/** How many batches a file still needs. */
+function left(change: FileChange, judged: LineMarks): number {
+  const open = Array.from(changedLines(change)).filter(
+    ({ side, line }) => !isMarked(judged, change, side, line),
+  )
+  return Math.ceil(open.length / linesPerBatch)
+}
 
 const fresh: FileReviewState = { status: 'pending', completed: 0, total: 0, judged: '', findings: [] }
 

@@ -132,6 +132,21 @@ test.each(Object.keys(jobs))('%s is green while the server keeps the contract, e
   expect(bad.output).toContain('0 passed, 2 failed, 1 refused, 1 unchecked')
 })
 
+test('the token of a job goes along without standing in its command', async () => {
+  const sent = new Set<string | undefined>()
+  const server = createServer(({ headers }, response) => {
+    sent.add(headers.authorization)
+    response.end(headers.authorization)
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  const job = jobs.gitlab!({ OPENAPI_SERVER: `http://127.0.0.1:${port}`, BEARER_TOKEN: 'tok_9f8e7d6c' })
+  const { output, report } = await run(job)
+  expect([...sent]).toEqual(['Bearer tok_9f8e7d6c'])
+  expect(output + report).not.toContain('tok_9f8e')
+})
+
 test('what has nothing to test has neither passed nor failed', async () => {
   const job = jobs.github!({ OPENAPI_SERVER: await servePets() })
   expect(await run(job, { ...document, paths: {} })).toMatchObject({ code: 2 })

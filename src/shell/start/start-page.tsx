@@ -9,6 +9,7 @@ import { isListed } from '../../documents/workspace-document'
 import { said } from '../../locales/said'
 import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
+import { showFirstChanges } from '../../review/project/review-project'
 import { ScanPanel } from '../../review/project/scan-panel'
 import { useQualityStore } from '../../review/quality-store'
 import { readRecentProjects } from '../../review/recent-projects'
@@ -49,10 +50,17 @@ export function StartPage() {
 
   const chooseProject = (path?: string) =>
     run(async () => {
+      let isShown = false
+      const end = showFirstChanges(() => {
+        end()
+        isShown = true
+        void navigate('/quality')
+      })
       const chosen = await useQualityStore.getState().choose(path)
+      end()
       const { error } = useQualityStore.getState()
       if (error) throw new Error(error)
-      return chosen ? '/quality' : undefined
+      return chosen && !isShown ? '/quality' : undefined
     })
 
   const openDocument = (id: string) =>

@@ -1,5 +1,4 @@
 import { CircleAlert, Columns2, HardDrive, Rows2, ScrollText, SquareTerminal } from 'lucide-react'
-import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { showInText, useDocumentProblems } from '../../documents/active-document/document-problems'
@@ -130,16 +129,16 @@ function DocumentPlace() {
 function SaveButton({ id }: { id: string }) {
   const { t } = useTranslation()
   const title = useShortcutTitle('file.save', t('common.save'))
-  const [isSaving, setIsSaving] = useState(false)
-
-  async function save() {
-    setIsSaving(true)
-    await useDocumentStore.getState().save(id)
-    setIsSaving(false)
-  }
+  const isSaving = useDocumentStore(({ saving }) => saving.includes(id))
   return (
-    <Button variant="ghost" size="xs" disabled={isSaving} title={title} onClick={() => void save()}>
-      {t('common.save')}
+    <Button
+      variant="ghost"
+      size="xs"
+      loading={isSaving}
+      title={title}
+      onClick={() => void useDocumentStore.getState().save(id)}
+    >
+      {t(isSaving ? 'common.saving' : 'common.save')}
     </Button>
   )
 }

@@ -1,12 +1,15 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { answered, type WorkspaceHost, workspaceHost } from '../../documents/workspace-host'
+import { isOwnWindow } from '../../platform/is-desktop'
+import { useLineDown } from '../../platform/line-state'
 
 type State = { tone: 'muted' | 'loading' | 'ready' } | { tone: 'error'; reason: string }
 
 /** Whether the host can keep documents. It is asked once. */
 export function useWorkspaceStatus(): { tone: State['tone']; text: string; detail: string } {
   const { t } = useTranslation()
+  const isDown = useLineDown()
   const [state, setState] = useState<State>({ tone: workspaceHost() ? 'loading' : 'muted' })
 
   useEffect(() => {
@@ -19,6 +22,7 @@ export function useWorkspaceStatus(): { tone: State['tone']; text: string; detai
     }
   }, [])
 
+  if (isDown) return { tone: 'error', text: t('shell.line.short'), detail: t('shell.line.down') }
   switch (state.tone) {
     case 'muted':
       return {
@@ -29,7 +33,11 @@ export function useWorkspaceStatus(): { tone: State['tone']; text: string; detai
     case 'loading':
       return { ...state, text: t('shell.footer.loading'), detail: t('shell.footer.loadingSpec') }
     case 'ready':
-      return { ...state, text: t('shell.footer.ready'), detail: t('shell.footer.readyDetail') }
+      return {
+        ...state,
+        text: t('shell.footer.ready'),
+        detail: t(isOwnWindow() ? 'shell.footer.readyDetail' : 'shell.footer.readyDetailElsewhere'),
+      }
     case 'error':
       return { ...state, text: t('shell.footer.workspaceError'), detail: state.reason }
   }

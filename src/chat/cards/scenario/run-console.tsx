@@ -1,13 +1,14 @@
 import { SquareTerminal } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { said } from '../../../locales/said'
+import { isolated, said } from '../../../locales/said'
 import type { ScenarioRunCard } from '../../../scenario/model/cards/run-card'
 import { shownLine } from '../../../scenario/model/run/shown-line'
 
 /** What a run has told, line by line. It follows the newest unless the user reads above. */
 export function RunConsole({ logs }: Pick<ScenarioRunCard, 'logs'>) {
   const { t } = useTranslation()
+  const say = (key: string, values?: object) => isolated(t(key, { ...values }))
   const body = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
   const last = logs.at(-1)?.id
@@ -22,6 +23,7 @@ export function RunConsole({ logs }: Pick<ScenarioRunCard, 'logs'>) {
       </header>
       <div
         ref={body}
+        dir="ltr"
         role="log"
         aria-live="off"
         aria-label={t('aiChat.cards.scenario.consoleAria')}
@@ -33,7 +35,7 @@ export function RunConsole({ logs }: Pick<ScenarioRunCard, 'logs'>) {
       >
         {logs.map(({ id, level, text }) => (
           <p key={id} data-level={level}>
-            {said(shownLine(text, t)) || '\u00a0'}
+            {said(shownLine(text, say)) || '\u00a0'}
           </p>
         ))}
       </div>

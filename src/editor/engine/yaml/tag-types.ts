@@ -1,4 +1,4 @@
-import { base64 } from '../../../base/base64'
+import { base64, bytesOf } from '../../../base/base64'
 
 export const notResolved = Symbol('not resolved')
 
@@ -222,7 +222,7 @@ const binary: ScalarType = {
   resolve(text) {
     const digits = text.replace(/\s/g, '')
     if (!/^[A-Za-z0-9+/]*={0,2}$/.test(digits) || digits.length % 4 !== 0) return notResolved
-    return Uint8Array.from(atob(digits), (char) => char.charCodeAt(0))
+    return bytesOf(digits)
   },
   identify: (value) => value instanceof Uint8Array,
   represent: (value) => base64(value as Uint8Array),

@@ -2,8 +2,8 @@ import { type Call, methodsOf, type Native } from '../program/natives'
 import {
   allOf,
   itemsOf,
-  list,
   type Located,
+  list,
   membersOf,
   object,
   oneOf,

@@ -365,7 +365,6 @@ function contractsOf(
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
   return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(
-    ({ isRefused, replies }) =>
-      !isRefused && replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
+    ({ isRefused, replies }) => !isRefused && replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
   )
 }

@@ -1,3 +1,4 @@
+import { bytesOf } from '../../../base/base64'
 import type { MessageGroup } from '../message-group'
 import { parseJsonOrRequestError } from '../parse-json'
 import { requestError } from '../request-error'
@@ -18,5 +19,5 @@ export function encodeMessage(
   if (type !== 'binary') return text
   const base64 = text.trim()
   if (!canonicalBase64.test(base64)) throw requestError('invalid_request', t('debug.errors.validBase64'))
-  return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
+  return bytesOf(base64)
 }

@@ -68,12 +68,12 @@ export function buildTestPlan(
       return
     }
   }
-  for (const place of places) steps.push(stepFor(place, document, open))
+  for (const place of places) steps.push(stepFor(place, document, open, t))
 
   const [{ ref, name }] = steps as [PlannedStep]
   return {
     plan: {
-      name: `${steps.length > 1 ? 'Scenario' : 'Single'} test · ${ref}`,
+      name: t(`aiChat.scenarioFlow.${steps.length > 1 ? 'nameOfFlow' : 'nameOfSingle'}`, { ref }),
       ...(steps.length === 1 && name !== ref && { description: name }),
       stopOnFailure: true,
       steps,
@@ -87,6 +87,7 @@ function stepFor(
   place: PlacedOperation,
   document: OpenApiDocument,
   open: (owner: string, name: string) => string,
+  t: Translate,
 ): PlannedStep {
   const { method, path, operation } = place
   const ref = formatOperationRef(method, path)
@@ -107,7 +108,11 @@ function stepFor(
     name: typeof operation.summary === 'string' ? operation.summary : ref,
     request: {
       values,
-      ...(status && { assertions: [{ name: `Responds with ${status}`, assert: 'status', value: status }] }),
+      ...(status && {
+        assertions: [
+          { name: t('aiChat.scenarioFlow.answersWith', { status }), assert: 'status', value: status },
+        ],
+      }),
     },
   }
 }

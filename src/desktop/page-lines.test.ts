@@ -1,0 +1,128 @@
+import { EventEmitter } from 'node:events'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { WebSocket as HostSocket } from 'ws'
+import { hostEnded } from '../bridge/line'
+import { lineOver } from '../bridge/socket-line'
+import { hostForTests } from '../host/test/host-for-tests'
+import { PageLines } from './page-lines'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('reportError', (error: unknown) => console.error(error))
+})
+afterEach(() => void vi.useRealTimers())
+
+/** A page and its host, and between them a network that carries messages until it is cut. */
+function openPage() {
+  const { host } = hostForTests()
+  const lines = new PageLines(host, true)
+  const ends = { onEnded: vi.fn(), onLost: vi.fn() }
+  let isCut = false
+  let cutSocket = () => {}
+
+  const connect = (heard?: number) => {
+    const near = Object.assign(new EventTarget(), { bufferedAmount: 0, send: vi.fn(), close: () => {} })
+    const far = Object.assign(new EventEmitter(), {
+      readyState: 1,
+      send: vi.fn(),
+      close: vi.fn(),
+      terminate() {},
+    })
+    let isOpen = !isCut
+    const later = (work: () => void) => setTimeout(() => isOpen && work(), 5)
+    const end = (code: number) => {
+      isOpen = false
+      far.readyState = 3
+      near.dispatchEvent(Object.assign(new Event('close'), { code }))
+      far.emit('close', code)
+    }
+    far.send.mockImplementation((data) =>
+      later(() => near.dispatchEvent(new MessageEvent('message', { data }))),
+    )
+    near.send.mockImplementation((data) => later(() => far.emit('message', data)))
+    far.close.mockImplementation((code = 1005) => later(() => end(code)))
+    cutSocket = () => end(1006)
+    if (isCut) setTimeout(cutSocket)
+    else later(() => lines.join(far as unknown as HostSocket, { page: 'one', proof: 'ours', heard }))
+    return near as unknown as WebSocket
+  }
+  const line = lineOver({ ...ends, connect, isHost: (proof) => proof === 'ours', fetchTexts: async () => [] })
+  return {
+    host,
+    lines,
+    line,
+    ...ends,
+    cut(forMs: number) {
+      isCut = true
+      cutSocket()
+      setTimeout(() => {
+        isCut = false
+      }, forMs)
+    },
+  }
+}
+
+test('whatever breaks in between, each question is asked once and answered, and each event heard in its order', async () => {
+  const { host, line, cut } = openPage()
+  const asked: unknown[] = []
+  host.handle(
+    'terminal:write' as never,
+    ((payload: number) => {
+      asked.push(payload)
+      host.broadcast('said' as never, payload as never)
+      return payload * 2
+    }) as never,
+  )
+  const heard: unknown[] = []
+  line.listen('said', (payload) => heard.push(payload))
+
+  const numbers = Array.from({ length: 300 }, (_, index) => index)
+  const answers: Promise<unknown>[] = []
+  for (const number of numbers) {
+    answers.push(line.request('terminal:write', number))
+    // At all moments between the sending and the confirmation of an answer.
+    if (number % 7 === 0) setTimeout(() => cut(number % 3 === 0 ? 0 : 1500), number % 23)
+    await vi.advanceTimersByTimeAsync(number % 11)
+  }
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await Promise.all(answers)).toEqual(numbers.map((number) => number * 2))
+  expect(asked).toEqual(numbers)
+  expect(heard).toEqual(numbers)
+})
+
+test('a page says that its line is down, but not for a moment; another page may take its place meanwhile', async () => {
+  const { host, line, cut, onLost } = openPage()
+  const changes: unknown[] = []
+  line.listen('line:changed', (isDown) => changes.push(isDown))
+  await vi.advanceTimersByTimeAsync(100)
+  cut(500)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(changes).toEqual([])
+  cut(3600_000)
+  await vi.advanceTimersByTimeAsync(3590_000)
+  expect([changes, line.isDown?.(), host.windows[0]!.isAway]).toEqual([[true], true, true])
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([changes, host.windows[0]!.isAway]).toEqual([[true, false], false])
+
+  cut(5000)
+  host.windows[0]!.leave()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(onLost).toHaveBeenCalledOnce()
+})
+
+test('a host that ends says so, and whoever answers in its place hears nothing', async () => {
+  const { lines, onEnded, line } = openPage()
+  await vi.advanceTimersByTimeAsync(100)
+  lines.close()
+  await vi.advanceTimersByTimeAsync(10)
+  expect(onEnded).toHaveBeenCalledOnce()
+  expect(hostEnded).toBeGreaterThan(4000)
+  const stranger = vi.fn()
+  lines.join = (socket) => {
+    socket.send(JSON.stringify({ heard: 0, proof: 'theirs' }))
+    socket.on('message', stranger)
+  }
+  void line.request('save', 'a secret')
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(stranger).not.toHaveBeenCalled()
+})

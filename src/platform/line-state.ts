@@ -1,0 +1,26 @@
+import { useSyncExternalStore } from 'react'
+import { i18n } from '../locales/i18n'
+import { appToaster } from '../ui-kit/app-toaster'
+
+const follow = (callback: () => void) => window.lineApi?.onChange(callback) ?? (() => {})
+
+/** Whether the program behind the page can't be reached just now. */
+export const isLineDown = (): boolean => globalThis.window?.lineApi?.isDown() ?? false
+
+export const useLineDown = (): boolean => useSyncExternalStore(follow, isLineDown)
+
+/** Says on every screen that the line is down, for as long as it is. */
+export function tellWhenLineIsDown(): void {
+  let notice: string | undefined
+  follow(() => {
+    if (notice !== undefined) appToaster.dismiss(notice)
+    notice = isLineDown()
+      ? appToaster.create({
+          type: 'error',
+          title: i18n.t('shell.line.down'),
+          description: i18n.t('shell.line.downText'),
+          duration: Number.POSITIVE_INFINITY,
+        })
+      : undefined
+  })
+}
