@@ -3,7 +3,6 @@ import {
   allOf,
   itemsOf,
   type Located,
-  list,
   membersOf,
   object,
   oneOf,
