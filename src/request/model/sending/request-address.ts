@@ -42,10 +42,20 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
 
 /** The address with the names in its path encoded, where the host fills them in after a script has run. */
 function withOpenPath(context: RequestContext): string {
-  const { url } = context.request
+  const { variables, request } = context
+  const { url } = request
+  // The host encodes what it fills in: a whole piece of a path is filled in here.
+  const isPiece = (name: string) =>
+    variables.some(
+      (variable) => variable.enabled && variable.name.trim() === name && /[/%{]/.test(variable.value),
+    )
   if (!isPathFilledLater(context)) return url
   const [, server = '', path = '', rest = ''] = /^((?:[^/?#]*:)?(?:\/\/)?[^/?#]*)([^?#]*)(.*)$/s.exec(url)!
-  return server + fillBraces(path, (_, written) => encodeURIComponent(written)) + rest
+  return (
+    server +
+    fillBraces(path, (name, written) => (isPiece(name) ? undefined : encodeURIComponent(written))) +
+    rest
+  )
 }
 
 /** The query as somebody has typed it; undefined where the address has none. */
