@@ -192,6 +192,38 @@ test('an address that gives no document says why', async () => {
   })
 })
 
+test('a document from an address brings the files beside it, and knows its server', async () => {
+  const files: Record<string, string> = {
+    '/v1/openapi.yaml': `openapi: 3.1.0
+info: {title: Parts, version: '1'}
+servers: [{url: /api}]
+paths:
+  /pets: {$ref: './paths/pets.yaml'}
+  /lost: {$ref: './paths/lost.yaml'}
+`,
+    '/v1/paths/pets.yaml': `get:
+  summary: All pets
+  responses:
+    '200':
+      description: ok
+      content: {application/json: {schema: {$ref: '../schemas/pet.yaml'}}}
+`,
+    '/v1/schemas/pet.yaml': 'type: object\nproperties: {chip: {type: string}}\n',
+  }
+  const url = await serve(({ url: path = '' }, response) => {
+    if (files[path]) response.end(files[path])
+    else response.writeHead(404).end()
+  })
+  await openDialog()
+  await paste(app.page, `${url}/v1/openapi.yaml`)
+  await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
+  expect(await textOf('.kr-import-notice details')).toContain('v1/paths/lost.yaml')
+  expect((await activeDocument())!.value).toContain(`url: ${url}/api`)
+  await app.page.evaluate(() => location.assign('#/test'))
+  await app.page.locator('[role=treeitem] ::-p-text(All pets)').click()
+  await app.page.waitForSelector('[role=tab] ::-p-text(All pets)')
+})
+
 test('a file that changed beside unsaved edits is settled side by side, either way', async () => {
   // Long enough for the difference to lie out of view at first.
   const notes = '# note\n'.repeat(50)

@@ -95,9 +95,12 @@ describe.each([
     place.page.$$eval(`:is(.kr-docs-tools, .kr-hosting-bar) [role=${role}]`, (all) =>
       all.map((each) => each.textContent),
     )
-  const stored = () => place.page.evaluate(() => localStorage.getItem('korrindal.cloud.documents') ?? '')
+  const isPublished = () =>
+    place.page.$$eval('.kr-hosting-bar button', (all) =>
+      all.some(({ textContent }) => textContent === 'Unpublish'),
+    )
 
-  test('a document is published, updated and taken back, and no token stays here', async () => {
+  test('a document is published, updated and taken back', async () => {
     await press('Host on Cloud')
     const window = await place.cloudWindow()
     await window.locator('button').click()
@@ -106,9 +109,7 @@ describe.each([
     expect(published.name).toBe('shop.yaml')
     expect(published.text).toContain("env:\n          SHOP_TOKEN: '[redacted]'\n          REGION: eu\n")
     expect(published.text).not.toContain('x-korrindal')
-    expect(Object.values(JSON.parse(await stored()))).toEqual([
-      { documentId, organizationId: 'zoo', mcpEnabled: true },
-    ])
+    expect(await isPublished()).toBe(true)
     await window.close()
 
     await press('Update on Cloud')
@@ -123,7 +124,7 @@ describe.each([
     await expect.poll(() => told('status')).toEqual(['Public documentation and MCP access disabled.'])
     await last.close()
     expect(cloud.published.size).toBe(0)
-    expect(await stored()).toBe('{}')
+    expect(await isPublished()).toBe(false)
   })
 
   test('answers of strangers count for nothing, and a closed window ends the run', async () => {
@@ -150,10 +151,10 @@ describe.each([
     await moved
     await forge()
     await new Promise((done) => setTimeout(done, 300))
-    expect([await told('status'), await told('alert'), await stored()]).toEqual([
+    expect([await told('status'), await told('alert'), await isPublished()]).toEqual([
       ['Continue in your browser.'],
       [],
-      '{}',
+      false,
     ])
 
     await window.close()

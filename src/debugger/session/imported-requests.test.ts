@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, onTestFinished, test } from 'vitest'
-import { keepBeside } from '../../documents/import/keep-beside'
+import { readyBeside } from '../../documents/import/keep-beside'
 import { serveProtocol } from '../../host/protocol/serve-protocol'
 import { useEngine } from '../../host/protocol/test/engine-for-tests'
 import { serve } from '../../host/protocol/test/servers'
@@ -66,7 +66,8 @@ test('requests of a collection go out as it says', async () => {
     ],
   }
   const { document, beside } = convertSource('postman', JSON.stringify(collection))
-  keepBeside('d', document, beside)
+  const keepBeside = await readyBeside(document, beside)
+  keepBeside('d')
   for (const { label, path, method } of beside.requests) {
     const session = openDebugSession({ documentId: 'd', path, method }, document)!
     onTestFinished(session.end)

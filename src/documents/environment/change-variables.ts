@@ -1,4 +1,6 @@
 import { newId } from '../../base/id'
+import { uniqueName } from '../../base/unique-name'
+import { sameValue } from '../../openapi/text/same-value'
 import type { EnvironmentProfile, Variable } from '../../request/model/variables'
 import { useVariablesStore } from '../variables/variables-store'
 import { parsePostmanEnvironment } from './postman-environment'
@@ -50,9 +52,19 @@ export function addEnvironment(given: Partial<EnvironmentProfile> = {}): string 
   return environment.id
 }
 
-/** Adds what an environment file of Postman holds; fails for any other text. */
+/** Adds what an environment file of Postman holds, unless it is there already; fails for any other text. */
 export function importEnvironment(text: string): EnvironmentProfile {
-  const { environment, variables } = parsePostmanEnvironment(text)
+  const { environment: read, variables } = parsePostmanEnvironment(text)
+  const { servers, variables: known } = getState()
+  const contentOf = (list: readonly Variable[], home: string) =>
+    list
+      .filter(({ scope, serverId }) => scope === 'environment' && serverId === home)
+      .map(({ name, value, enabled }) => [name, value, enabled])
+  const content = contentOf(variables, read.id)
+  const twin = servers.find(({ id, name }) => name === read.name && sameValue(contentOf(known, id), content))
+  if (twin) return twin
+  const isTaken = (name: string) => servers.some((server) => server.name === name)
+  const environment = { ...read, name: uniqueName(read.name, isTaken, ' ') }
   setState((state) => ({
     servers: [...state.servers, environment],
     variables: [...state.variables, ...variables],

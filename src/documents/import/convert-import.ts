@@ -1,6 +1,7 @@
 import { errorText } from '../../base/error-text'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { KeptBeside } from '../../openapi/import/convert-source'
+import { downloadImportFile, downloadTimeoutMs } from './download-import-file'
 import { type DetectedImport, detectImportFormat, type ImportFormat } from './import-format'
 import type { WriteAnswer, WriteRequest } from './write-openapi32.worker'
 
@@ -40,11 +41,13 @@ const longestSource = 2_000_000
  * an `ImportSpecError`.
  *
  * @param text its beginning is enough for an OpenAPI document, which the worker reads itself
+ * @param address where it was found: what it refers to lies there, too
  */
 export async function convertImport(
   file: File,
   text: string,
   given?: DetectedImport | ImportFormat,
+  address?: string,
 ): Promise<ConvertedImport> {
   if (!text.trim()) throw new ImportSpecError('empty', 'File is empty.')
   const detected = typeof given === 'object' ? given : detectImportFormat(file.name, text)
@@ -53,7 +56,8 @@ export async function convertImport(
     case 'openapi': {
       const name = file.name.replace(/\.[^.]*$/, '') || 'Imported API'
       try {
-        return { name: `${name}.yaml`, value: await write({ text: file }), format, warnings: [] }
+        const { value, warnings } = await writeWhole({ text: file, address })
+        return { name: `${name}.yaml`, value, format, warnings }
       } catch (error) {
         // Whoever wants to mend it has to see it: the editor marks what is wrong.
         return { name: file.name || name, value: await file.text(), format, warnings: [errorText(error)] }
@@ -64,7 +68,7 @@ export async function convertImport(
       const converted = await convertByHost(format, text)
       const name = format === 'curl' ? 'cURL Requests' : detected.collectionName || 'Postman Collection'
       const { document, beside } = converted
-      const value = await write({ document, text })
+      const { value } = await writeWhole({ document, text })
       return { name: `${name}.yaml`, value, format, warnings: beside.warnings, converted }
     }
     case 'unknown':
@@ -91,8 +95,36 @@ async function convertByHost(kind: 'curl' | 'postman', text: string): Promise<Co
   return answer
 }
 
+/** More than any document that people write by hand has; one that goes on for ever ends here. */
+const mostFiles = 500
+
+/** With the files beside it. */
+async function writeWhole(request: WriteRequest): Promise<{ value: string; warnings: string[] }> {
+  const files: Record<string, string> = {}
+  for (;;) {
+    const answer = await write({ ...request, files })
+    if ('value' in answer) {
+      const lost = Object.keys(files).filter((name) => !files[name])
+      const warnings =
+        lost.length > 0 ? [`Files beside the document could not be read: ${lost.join(', ')}.`] : []
+      return { value: answer.value, warnings }
+    }
+    if ('error' in answer || Object.keys(files).length + answer.missing.length > mostFiles) {
+      const reason = 'error' in answer && answer.error
+      throw new ImportSpecError('validate', reason || 'The document could not be upgraded.')
+    }
+    const { origin } = new URL(request.address!)
+    await Promise.all(
+      answer.missing.map(async (name) => {
+        const found = downloadImportFile(`${origin}/${name}`, AbortSignal.timeout(downloadTimeoutMs))
+        files[name] = await found.then((file) => file.text()).catch(() => '')
+      }),
+    )
+  }
+}
+
 /** Checking and upgrading megabytes would stop the page for seconds. */
-async function write(request: WriteRequest): Promise<string> {
+async function write(request: WriteRequest): Promise<WriteAnswer> {
   const worker = new Worker(new URL('./write-openapi32.worker.ts', import.meta.url), {
     type: 'module',
     name: 'import',
@@ -104,6 +136,5 @@ async function write(request: WriteRequest): Promise<string> {
     worker.postMessage(request)
   })
   worker.terminate()
-  if ('value' in answer) return answer.value
-  throw new ImportSpecError('validate', answer.error || 'The document could not be upgraded.')
+  return answer
 }

@@ -78,8 +78,8 @@ export function ImportDialogHost() {
     [],
   )
 
-  async function bringIn(files: File[]) {
-    const outcome = await importFiles(files)
+  async function bringIn(files: File[], address?: string) {
+    const outcome = await importFiles(files, address)
     if (outcome.failures.length > 0) {
       const texts = outcome.failures.map((failure) => {
         const text = failureText(failure, t)
@@ -124,7 +124,7 @@ export function ImportDialogHost() {
       const file = await downloadImportFile(address, own.signal)
       clearTimeout(timer)
       download.current = null
-      await bringIn([file])
+      await bringIn([file], address.trim())
     } catch (failure) {
       // Whoever closed the dialog wants to hear no more of it.
       if (!own.signal.aborted || hasTimedOut) setError(urlErrorText(failure, t))

@@ -1,4 +1,5 @@
 import { errorText } from '../../base/error-text'
+import { uniqueName } from '../../base/unique-name'
 import { importEnvironment } from '../environment/change-variables'
 import { isPostmanEnvironment } from '../environment/postman-environment'
 import { documentRecords } from '../records/document-records'
@@ -11,7 +12,8 @@ import {
   openApiKey,
   openablePathOf,
 } from './import-format'
-import { keepBeside } from './keep-beside'
+import { readyBeside } from './keep-beside'
+import { type Refusal, tooLarge, whyRefused } from './why-refused'
 
 export interface ImportFailure {
   /** Of the file. */
@@ -20,6 +22,7 @@ export interface ImportFailure {
   code: ImportErrorCode | 'open'
   /** Why, as far as it is known. */
   reason?: string
+  refusal?: Refusal
 }
 
 export interface ImportOutcome {
@@ -32,23 +35,31 @@ export interface ImportOutcome {
 
 const enoughToTell = 65_536
 
-/** Brings files into the workspace, one after the other. The last one becomes the active document. Never fails. */
-export async function importFiles(files: readonly File[]): Promise<ImportOutcome> {
+/**
+ * Brings files into the workspace, one after the other. The last one becomes the active document. Never fails.
+ *
+ * @param address where the only one was found
+ */
+export async function importFiles(files: readonly File[], address?: string): Promise<ImportOutcome> {
   const outcome: ImportOutcome = { imported: [], failures: [], warnings: [] }
   for (const file of files) {
     const { name } = file
     try {
       // Lets the page show first that something is going on.
       await new Promise((resolve) => setTimeout(resolve))
-      const { warnings, ...document } = await importFile(file)
+      const { warnings, ...document } = await importFile(file, address)
       outcome.imported.push(document.name)
-      outcome.warnings.push(...warnings)
+      // Several documents at once: whose loss it is.
+      outcome.warnings.push(
+        ...warnings.map((text) => (files.length > 1 ? `${document.name}: ${text}` : text)),
+      )
     } catch (error) {
       const code =
         error instanceof ImportFailed || error instanceof ImportSpecError ? error.code : 'unsupported'
       const reason =
         code === 'open' || code === 'convert' || code === 'validate' ? errorText(error) : undefined
-      outcome.failures.push({ name, code, ...(reason && { reason }) })
+      const refusal = error instanceof ImportFailed ? error.refusal : undefined
+      outcome.failures.push({ name, code, ...(reason && { reason }), ...(refusal && { refusal }) })
     }
   }
   return outcome
@@ -58,15 +69,22 @@ class ImportFailed extends Error {
   constructor(
     readonly code: ImportFailure['code'],
     message = '',
+    readonly refusal?: Refusal,
   ) {
     super(message)
   }
 }
 
-async function importFile(file: File): Promise<{ name: string; warnings: string[] }> {
+async function importFile(file: File, address?: string): Promise<{ name: string; warnings: string[] }> {
   const { openPaths, importText } = useDocumentStore.getState()
   const isLarge = file.size > MAX_IMPORT_BYTES
-  const start = await file.slice(0, enoughToTell).text()
+  const start = await file
+    .slice(0, enoughToTell)
+    .text()
+    // What the system hands over of a folder can't be read.
+    .catch(() => {
+      throw new ImportFailed('unsupported', '', { kind: 'folder' })
+    })
   const isOpenApi = startsOpenApi(start) || (isLarge && namesOpenApi(await file.text()))
   // Whole texts hold up the page. Those of documents are read by the host, which takes any size, or by a worker.
   const text = isOpenApi || isLarge ? start : await file.text()
@@ -81,25 +99,41 @@ async function importFile(file: File): Promise<{ name: string; warnings: string[
     if (failure) throw new ImportFailed('open', failure.error)
     return { name: file.name, warnings: [] }
   }
-  if (isLarge) throw new ImportFailed('too_large')
+  if (isLarge) throw new ImportFailed('too_large', '', whyRefused(start.slice(0, 4)) ?? tooLarge)
   // Collections come with environments beside them.
   if (detected.format === 'unknown' && isPostmanEnvironment(text)) {
     return { name: importEnvironment(text).name, warnings: [] }
   }
+  if (detected.format === 'unknown' && text.trim())
+    throw new ImportFailed('unsupported', '', whyRefused(text))
   // A browser tab can't tell where a file lies. Its text stays as it is, so that saving it there loses nothing.
-  const staysAsItIs = detected.format === 'openapi' && window.shellApi?.seesFilePaths === false
-  const { name, value, warnings, converted }: Omit<ConvertedImport, 'format'> = staysAsItIs
+  const staysAsItIs = detected.format === 'openapi' && !address && window.shellApi?.seesFilePaths === false
+  const {
+    name: wanted,
+    value,
+    warnings,
+    converted,
+  }: Omit<ConvertedImport, 'format'> = staysAsItIs
     ? { name: file.name, value: await file.text(), warnings: [] }
-    : await convertImport(file, text, detected)
+    : await convertImport(file, text, detected, address)
+  const name = freeName(wanted)
+  const keepBeside = converted && (await readyBeside(converted.document, converted.beside))
   const added = await importText(name, value)
   if (!added.ok) throw new ImportFailed(window.workspaceApi ? 'open' : 'convert', added.error)
-  if (converted) {
-    keepBeside(added.documentId, converted.document, converted.beside)
+  if (keepBeside) {
+    keepBeside(added.documentId)
     await documentRecords.written().catch((error) => {
       throw new ImportFailed('open', errorText(error))
     })
   }
   return { name, warnings }
+}
+
+/** "Shop 2.yaml" beside "Shop.yaml": who brings the same twice can tell them apart. */
+function freeName(name: string): string {
+  const names = useDocumentStore.getState().documents.map((document) => document.name)
+  const [, title = name, ending = ''] = /^(.+?)(\.\w+)?$/s.exec(name) ?? []
+  return uniqueName(title, (other) => names.includes(other + ending), ' ') + ending
 }
 
 const startsOpenApi = (text: string): boolean =>

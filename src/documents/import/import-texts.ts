@@ -3,10 +3,14 @@ import type { ImportFailure, ImportOutcome } from './import-files'
 import type { ImportNotice } from './import-notice-store'
 
 /** What went wrong with one file. */
-export function failureText({ code, reason }: ImportFailure, t: Translate): string {
+export function failureText({ code, reason, refusal }: ImportFailure, t: Translate): string {
   // Why a file doesn't open is a sentence by itself.
   if (code === 'open' && reason) return reason
   const text = t(`import.fail.${code}`)
+  if (refusal) {
+    const help = t(`import.refused.${refusal.kind}`, refusal.values)
+    return code === 'too_large' ? `${text} ${help}` : help
+  }
   return reason ? `${text}. ${reason}` : text
 }
 

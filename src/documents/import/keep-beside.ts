@@ -1,9 +1,11 @@
 import { newId } from '../../base/id'
 import { textOf } from '../../base/record'
+import { inSteps, mapInSteps } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { KeptBeside } from '../../openapi/import/convert-source'
 import { groupBy } from '../../openapi/import/group-by'
 import type { KeptRequest } from '../../openapi/import/kept-request'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { findOperation } from '../../openapi/operations-of'
 import { sameValue } from '../../openapi/text/same-value'
 import { documentedAuth } from '../../request/model/auth/documented-auth'
@@ -19,58 +21,73 @@ import { writeDebugDraft } from '../requests/debug-drafts'
 import { keepNamedRequests, type NamedRequest } from '../requests/named-requests'
 import { useVariablesStore } from '../variables/variables-store'
 
-/** Gives the requests of a new document what they had before, as if its user had entered it here. */
-export function keepBeside(
-  documentId: string,
+interface KeptOperation {
+  place: EndpointLocation
+  /** All requests to it; the first is the one that it opens with. */
+  requests: NamedRequest[]
+}
+
+/**
+ * Makes ready what the requests of a new document had before. Answers how to give it to them, as if its user had entered
+ * it here.
+ */
+export async function readyBeside(
   document: OpenApiDocument,
   { requests, variables }: KeptBeside,
-): void {
-  const serverId = homeOfDocument(documentId)
-  useVariablesStore.setState((state) => ({
-    variables: [
-      ...state.variables,
-      ...variables.map((variable) => ({
-        ...variable,
-        id: newId(),
-        scope: 'collection' as const,
-        enabled: true,
-        serverId,
-      })),
-    ],
-  }))
-  for (const group of groupBy(requests, ({ path, method }) => `${method} ${path}`).values()) {
-    const [place] = group as [KeptRequest]
-    const named = group.map((request) => namedRequest(document, request))
-    const [first] = named as [NamedRequest]
-    writeDebugDraft(documentId, place.path, place.method, { [debugRequestKey]: first.request })
-    keepSignIn(documentId, document, place, first)
-    if (named.length > 1) keepNamedRequests(documentId, place, named)
+): Promise<(documentId: string) => void> {
+  const groups = groupBy(requests, ({ path, method }) => `${method} ${path}`)
+  const operations = await inSteps(mapInSteps(groups.values(), (group) => keptOperation(document, group)))
+  return (documentId) => {
+    keepVariables(documentId, variables)
+    for (const { place, requests } of operations) {
+      const [first] = requests as [NamedRequest]
+      writeDebugDraft(documentId, place.path, place.method, { [debugRequestKey]: first.request })
+      keepSignIn(documentId, document, place, first)
+      if (requests.length > 1) keepNamedRequests(documentId, place, requests)
+    }
   }
 }
 
-function namedRequest(document: OpenApiDocument, { path, method, label, source }: KeptRequest): NamedRequest {
+function keepVariables(documentId: string, variables: KeptBeside['variables']): void {
+  const serverId = homeOfDocument(documentId)
+  const added = variables.map((variable) => ({
+    ...variable,
+    id: newId(),
+    scope: 'collection' as const,
+    enabled: true,
+    serverId,
+  }))
+  useVariablesStore.setState((state) => ({ variables: [...state.variables, ...added] }))
+}
+
+function keptOperation(document: OpenApiDocument, group: readonly KeptRequest[]): KeptOperation {
+  const [{ path, method }] = group as [KeptRequest]
   const { operation } = findOperation(document, { path, method })!
   const { url, parameters, body, bodyType } = operationRequest(document, { path, method })!
-  const brought = fromSource(source)
-  const { auth, requestMethod, ...fields } = withPasted({ parameters, values: {}, url }, brought, path)
+  const documented = { summary: textOf(operation.summary), method, body, bodyType, parameters }
   const [main] = serverRows(document.servers, 'doc-server-')
-  // Elsewhere it is the request's own, which no environment moves.
-  const isElsewhere = isAbsoluteUrl(brought.url) && !(main && serverOf(brought.url, [main]))
-  const request: Partial<SavedDebugRequest> = {
-    ...fields,
-    method: requestMethod!,
-    serverOverrideId: isElsewhere ? '' : null,
-    scripts: source.scripts ?? { before: '', after: '' },
-    documented: { summary: textOf(operation.summary), method, body, bodyType, parameters },
-  }
-  return { name: label, request, auth }
+  const requests = group.map(({ label, source }): NamedRequest => {
+    const brought = fromSource(source)
+    const { auth, requestMethod, ...fields } = withPasted({ parameters, values: {}, url }, brought, path)
+    // Elsewhere it is the request's own, which no environment moves.
+    const isElsewhere = isAbsoluteUrl(brought.url) && !(main && serverOf(brought.url, [main]))
+    const request: Partial<SavedDebugRequest> = {
+      ...fields,
+      method: requestMethod!,
+      serverOverrideId: isElsewhere ? '' : null,
+      scripts: source.scripts ?? { before: '', after: '' },
+      documented,
+    }
+    return { name: label, request, auth }
+  })
+  return { place: { path, method }, requests }
 }
 
 /** Those who sign in alike share what they sign in with. */
 function keepSignIn(
   documentId: string,
   document: OpenApiDocument,
-  place: KeptRequest,
+  place: EndpointLocation,
   { auth = { type: 'none' } }: NamedRequest,
 ): void {
   const described = documentedAuth(document, findOperation(document, place)!.operation)

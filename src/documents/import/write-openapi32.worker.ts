@@ -1,24 +1,37 @@
 import { errorText } from '../../base/error-text'
 import type { JsonObject } from '../../base/record'
+import { withWholeServers } from '../../openapi/import/at-address'
 import { writeOpenApi32 } from '../../openapi/import/write-openapi32'
+import { parseSpec } from '../../openapi/parse-spec'
+import { withOtherFiles } from '../../openapi/references/other-files'
 
 export interface WriteRequest {
   text: string | Blob
   /** What the text was turned into, when it is no OpenAPI document itself. */
   document?: JsonObject
+  /** Where the text was found. */
+  address?: string
+  /** Others from there, by their paths from the root; empty where there is none. */
+  files?: Record<string, string>
 }
-export type WriteAnswer = { value: string } | { error: string }
+export type WriteAnswer = { value: string } | { error: string } | { missing: string[] }
 
 addEventListener('message', async ({ data }: MessageEvent<WriteRequest>) => {
-  postMessage(
-    await write(data).then(
-      (value): WriteAnswer => ({ value }),
-      (error): WriteAnswer => ({ error: errorText(error) }),
-    ),
-  )
+  postMessage(await write(data).catch((error): WriteAnswer => ({ error: errorText(error) })))
 })
 
-async function write({ text, document }: WriteRequest): Promise<string> {
+async function write({ text, document, address, files = {} }: WriteRequest): Promise<WriteAnswer> {
   const source = typeof text === 'string' ? text : await text.text()
-  return writeOpenApi32(document ?? source, source)
+  if (!address) return { value: await writeOpenApi32(document ?? source, source) }
+  const missing = new Set<string>()
+  const read = async (name: string) => {
+    const known = files[name]
+    if (known === undefined) missing.add(name)
+    // One that is not there costs what stands in it, and not the rest of the document.
+    return known ? parseSpec(known).document : {}
+  }
+  const written = parseSpec(source).document as JsonObject
+  const whole = await withOtherFiles(written, new URL(address).pathname.slice(1), read)
+  if (missing.size > 0) return { missing: [...missing] }
+  return { value: await writeOpenApi32(whole, source, (upgraded) => withWholeServers(upgraded, address)) }
 }

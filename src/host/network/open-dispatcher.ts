@@ -1,7 +1,7 @@
 import { Agent, type Dispatcher, ProxyAgent } from 'undici'
 import { asksProxy, chooseProxy, proxyAuthorization } from './choose-proxy'
 import { openLine } from './open-line'
-import { secureOptions } from './secure-options'
+import { secureOptions, secureOptionsOfProxy } from './secure-options'
 import type { Transport } from './transport'
 
 // Whoever asks has a time-out of its own.
@@ -28,6 +28,6 @@ export async function openDispatcher(url: URL, transport: Transport): Promise<Di
     uri: proxy.origin,
     token: proxyAuthorization(proxy),
     proxyTunnel: false,
-    proxyTls: { ...(await secureOptions(proxy, transport)), timeout: 0 },
+    proxyTls: { ...(await secureOptionsOfProxy(proxy, transport)), timeout: 0 },
   })
 }

@@ -1,21 +1,23 @@
 import { once } from 'node:events'
 import { request as requestPlain } from 'node:http'
 import { request as requestSecure } from 'node:https'
-import { connect, isIP, type Socket } from 'node:net'
+import { connect, type Socket } from 'node:net'
 import { connect as connectSecurely } from 'node:tls'
 import { SocksClient } from 'socks'
 import { credentialsOf, proxyAuthorization } from './choose-proxy'
 import { failureText } from './failure-text'
-import { secureOptions } from './secure-options'
+import { secureOptions, secureOptionsOfProxy, serverName } from './secure-options'
 import type { Transport } from './transport'
 
 /** A line to the server of `url`, ready for what is spoken there: encrypted where the address says so. */
 export async function openLine(url: URL, proxy: URL | undefined, transport: Transport): Promise<Socket> {
   const socket = await (proxy ? openTunnel(url, proxy, transport) : reach(url))
   if (url.protocol !== 'https:') return socket
-  // An address of numbers is no name.
-  const servername = isIP(bareHost(url)) ? '' : url.hostname
-  const secure = connectSecurely({ ...(await secureOptions(url, transport)), socket, servername })
+  const secure = connectSecurely({
+    ...(await secureOptions(url, transport)),
+    socket,
+    servername: serverName(url),
+  })
   await once(secure, 'secureConnect')
   return secure
 }
@@ -37,7 +39,7 @@ async function openTunnel(url: URL, proxy: URL, transport: Transport): Promise<S
   const to = { host: bareHost(proxy), port: portOf(proxy), method: 'CONNECT', path: target, headers }
   const request =
     proxy.protocol === 'https:'
-      ? requestSecure({ ...to, agent: false, ...(await secureOptions(proxy, transport)) })
+      ? requestSecure({ ...to, agent: false, ...(await secureOptionsOfProxy(proxy, transport)) })
       : requestPlain({ ...to, agent: false })
   return new Promise((resolve, reject) => {
     request.once('connect', ({ statusCode, statusMessage }, socket, first) => {

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { isIP } from 'node:net'
 import { type ConnectionOptions, createSecureContext, type SecureContext } from 'node:tls'
 import { errorText } from '../../base/error-text'
 import { type Certificates, type OwnCertificate, readCertificates } from './certificates'
@@ -11,6 +12,16 @@ export async function secureOptions(url: URL, transport: Transport): Promise<Con
   if (url.protocol !== 'https:') return { rejectUnauthorized }
   return { rejectUnauthorized, secureContext: await contextFor(await readCertificates(url, transport)) }
 }
+
+/** The same for a proxy. Its name has to be said: Node.js would take the one from the request's "Host" header. */
+export const secureOptionsOfProxy = async (proxy: URL, transport: Transport): Promise<ConnectionOptions> => ({
+  ...(await secureOptions(proxy, transport)),
+  servername: serverName(proxy),
+})
+
+/** An address of numbers is no name. */
+export const serverName = ({ hostname }: URL): string =>
+  isIP(hostname.replace(/[[\]]/g, '')) ? '' : hostname
 
 /** Each takes milliseconds to make, which every new connection would pay. */
 const made = new Map<string, SecureContext>()

@@ -353,3 +353,18 @@ test('requests take turns through proxies of every kind and past them, and each 
   expect([...secureProxy.seen, ...proxy.seen].filter((line) => !line.endsWith(` ${credentials}`))).toEqual([])
   expect(new Set(socks.seen)).toEqual(new Set(['me:a%41 % 127.0.0.1']))
 })
+
+test("a proxy's certificate counts for the proxy, whatever server is asked for", async () => {
+  const { send } = openProtocol(engine)
+  const { url, seen } = await serveProxy('https')
+  const network = {
+    proxy: { mode: 'custom' as const, url },
+    tls: { caEnabled: true, caCertPath: fixture('certificate.pem') },
+  }
+  expect((await send('http://some.invalid/a', { network })).result.response?.body).toBe('by proxy')
+  await send('https://some.invalid/b', { network })
+  expect(seen.map((line) => line.split(' undefined')[0])).toEqual([
+    'http://some.invalid/a',
+    'CONNECT some.invalid:443',
+  ])
+})

@@ -30,7 +30,7 @@ export class ChangeReader {
     }: {
       hashOf?: (path: string) => string | undefined
       onProgress?: (done: number, total: number) => void
-      /** After this time nothing more is compared: the rest is only named. */
+      /** After this time only the first change is still compared: the rest is named. */
       patienceMs?: number
     } = {},
   ): Promise<Changes> {
@@ -48,10 +48,11 @@ export class ChangeReader {
 
     const until = Date.now() + patienceMs
 
+    const result: Changes = { changes: [], omitted: [], omissions: {} }
     const compare = (path: string): Found => {
       const isThere = [before.ids.has(path), after.ids.has(path)] as const
       const status = isThere[0] ? (isThere[1] ? 'modified' : 'deleted') : 'added'
-      if (Date.now() > until) return { status, reason: 'reading' }
+      if (result.changes.length > 0 && Date.now() > until) return { status, reason: 'reading' }
       const [old, now] = texts.map((side, at) => (isThere[at] ? side.get(path) : ''))
       const address = old && largeFileAddress.exec(old)?.[1]
       if (address && address === hashOf?.(path)) return 'same'
@@ -62,7 +63,6 @@ export class ChangeReader {
     }
 
     const known = new Map<string, Found>()
-    const result: Changes = { changes: [], omitted: [], omissions: {} }
     for (const [index, path] of paths.entries()) {
       if (index % 50 === 0) {
         onProgress?.(index, paths.length)

@@ -29,7 +29,8 @@ const shownRevisions = 3
 const mostChangesOfRevision = 300
 /** The symbols of more files than somebody changes at a time would keep the texts waiting. */
 const mostReadAtOnce = 50
-const symbolsMs = 1000
+/** More than the files that somebody writes ever need. */
+const symbolsMs = 10_000
 
 /** Characters that a page takes in within a few frames. */
 const longestBeginning = 2_000_000
@@ -226,8 +227,13 @@ export class OpenProject {
     this.#isBehind = false
     const { repository } = this.project
     if (repository) repository.signal = options.signal
-    await this.project.read(options)
-    this.#head = await repository?.head()
+    // Git looks up the last commit while we read.
+    const lastCommit = async () => {
+      const head = await repository?.head()
+      await repository?.stateAt(head?.id)
+      return head
+    }
+    ;[this.#head] = await Promise.all([lastCommit(), this.project.read(options)])
     this.#watcher.follow(this.project.folders)
   }
 

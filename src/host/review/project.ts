@@ -9,7 +9,7 @@ import { projectFiles } from '../source-code/project-files'
 import { type FileMode, textOfCommit } from './code-state'
 import { isSecretFile, isTestFile, textIn } from './file-text'
 import type { KnownFile, ReadOptions } from './known-file'
-import { Repository, type Tracked } from './repository'
+import { type KnownModes, Repository, type Tracked } from './repository'
 
 /** A page that held more would have no room left for anything else. */
 const mostFiles = 50_000
@@ -100,13 +100,16 @@ export class Project {
     return data && textIn(data)
   }
 
+  /** All paths, and what their disk can tell of them. */
+  async #list(): Promise<[ReadonlyMap<string, Tracked | undefined>, KnownModes]> {
+    const { repository } = this
+    if (repository) return Promise.all([repository.paths(), repository.knownModes()])
+    const { paths } = await projectFiles(this.root, () => true, mostFiles + 1)
+    return [new Map(paths.map((path) => [path, undefined])), { hasRunnable: false, hasLinks: true }]
+  }
+
   async #stamps(signal?: AbortSignal): Promise<Map<string, Stamp>> {
-    const modes = (await this.repository?.knownModes()) ?? { hasRunnable: false, hasLinks: true }
-    const paths: ReadonlyMap<string, Tracked | undefined> = this.repository
-      ? await this.repository.paths()
-      : new Map(
-          (await projectFiles(this.root, () => true, mostFiles + 1)).paths.map((path) => [path, undefined]),
-        )
+    const [paths, modes] = await this.#list()
     if (paths.size > mostFiles) {
       throw new Error('This project has more than 50,000 files. Choose one of its folders.')
     }
@@ -131,7 +134,7 @@ export class Project {
   *#look(
     paths: ReadonlyMap<string, Tracked | undefined>,
     folders: Map<string, boolean>,
-    { hasRunnable, hasLinks }: Awaited<ReturnType<Repository['knownModes']>>,
+    { hasRunnable, hasLinks }: KnownModes,
   ): Steps<Map<string, Stamp>> {
     const look = (path: string) => lstatSync(join(this.root, path), { throwIfNoEntry: false })
     /** A link in the place of a folder leads to files of others. */

@@ -20,6 +20,12 @@ export interface Tracked {
   id: string
 }
 
+/** Some disks can't tell which files can be run, and some have no links. */
+export interface KnownModes {
+  hasRunnable: boolean
+  hasLinks: boolean
+}
+
 /** The repository that a folder belongs to, read without starting anything that the repository names. */
 export class Repository {
   /** Files that the user has not checked out. */
@@ -88,8 +94,7 @@ export class Repository {
 
   #entries = async (args: readonly string[]) => entriesOf(await this.#git(args))
 
-  /** Some disks can't tell which files can be run, and some have no links. */
-  async knownModes(): Promise<{ hasRunnable: boolean; hasLinks: boolean }> {
+  async knownModes(): Promise<KnownModes> {
     const args = ['config', '--type=bool', '--get-regexp', '^core\\.(filemode|symlinks)$']
     // Without any such line it ends with a failure.
     const lines = (await this.#git(args).catch(() => '')).toString().split('\n')

@@ -355,16 +355,16 @@ test('a window hears of changes, and of nothing else', async () => {
 test('the first changes are there before all else', async () => {
   const { root, write, commit } = projectOf({ 'a.ts': 'a\n', 'b.ts': 'b\n' })
   commit()
-  write('a.ts', 'x'.repeat(3_000_000))
-  write('b.ts', 'new\n')
+  write('a.ts', 'new\n')
+  write('b.ts', 'x'.repeat(3_000_000))
   const { choose, heard } = reviewer(program)
   granted(await choose(root))
   const [{ workspace }] = heard('quality:first-changes') as [FirstChanges]
   expect(workspace.changes.map(({ path, hunks }) => [path, hunks.length])).toEqual([
-    ['a.ts', 0],
-    ['b.ts', 1],
+    ['a.ts', 1],
+    ['b.ts', 0],
   ])
-  expect(workspace.omissions).toEqual({ 'a.ts': { status: 'modified', reason: 'reading' } })
+  expect(workspace.omissions).toEqual({ 'b.ts': { status: 'modified', reason: 'reading' } })
 })
 
 test('a repair goes only onto the text that it was made for', async () => {

@@ -4,6 +4,7 @@ import { errorText } from '../../base/error-text'
 import type { UpdateState } from '../../bridge/services/auto-update'
 import { withinTime } from '../abort-signals'
 import { type Ask, askAsSet } from '../network/ask-as-set'
+import { failureText } from '../network/failure-text'
 import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import { isNewer, type Release, readFeed } from './feed'
@@ -178,6 +179,6 @@ export class Updater {
 }
 
 function failed(code: string, cause: unknown): Stage {
-  console.warn(`[updates] ${errorText(cause)}`)
+  console.warn(`[updates] ${failureText(cause)}`)
   return { status: 'error', error: { code, retryable: code !== 'not_genuine' } }
 }

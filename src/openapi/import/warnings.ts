@@ -22,7 +22,8 @@ export class Warnings {
     return [...this.#found].flatMap(([text, found]) => {
       const subjects = [...found].flatMap(([subject, isKept]) => (keepsRequests && isKept ? [] : [subject]))
       if (subjects.length === 0) return []
-      const shown = this.#tasks.has(text) ? subjects.length : mostNames
+      // What is lost for good is told in full.
+      const shown = keepsRequests || this.#tasks.has(text) ? subjects.length : mostNames
       const names = subjects.slice(0, shown).join(', ')
       const more = subjects.length - shown
       return names ? `${text}: ${names}${more > 0 ? ` and ${more} more` : ''}.` : `${text}.`

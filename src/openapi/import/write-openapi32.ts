@@ -1,4 +1,5 @@
 import { DEFAULT_SCHEMA, dump, Type } from 'js-yaml'
+import type { OpenApiDocument } from '../document'
 import { readNotation } from '../text/notation'
 import { upgradeToOpenApi32 } from '../upgrade/upgrade-to-32'
 
@@ -8,8 +9,12 @@ import { upgradeToOpenApi32 } from '../upgrade/upgrade-to-32'
  * @param source the document, or its text
  * @param text where its numbers come from: JavaScript can't hold 9223372036854775807
  */
-export async function writeOpenApi32(source: unknown, text: string): Promise<string> {
-  const document = await upgradeToOpenApi32(source)
+export async function writeOpenApi32(
+  source: unknown,
+  text: string,
+  change = (document: OpenApiDocument) => document,
+): Promise<string> {
+  const document = change(await upgradeToOpenApi32(source))
   return dump(document, {
     schema: schemaWithDigits(readNotation(text).digitsOf),
     lineWidth: -1,

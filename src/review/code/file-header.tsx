@@ -24,7 +24,7 @@ export function FileHeader({ snapshot, file: { path, change, text }, children }:
       : t('qualityReview.unchanged'),
     change?.modes,
     change?.isEarlierHidden && t('qualityReview.hidden.earlier'),
-    entry?.parser === 'tree-sitter' ? 'AST' : 'Lexical',
+    entry?.parser === 'tree-sitter' ? 'AST' : t('qualityReview.lexical'),
     entry?.incomplete && t('qualityReview.partial'),
   ]
   const isTurned = useMemo(() => turnsDirection(text), [text])

@@ -128,6 +128,9 @@ export async function exchange(
           made.on('connect', onOpenLine).on('upgrade', onOpenLine)
         })
         .on('response', (response) => {
+          // Its page is no answer of the server's.
+          if (way.asksProxy && response.statusCode === 407)
+            return stop(new Error(`Proxy ${way.proxy!.host}: 407 ${response.statusMessage}`))
           onHead(response)
           body = new BodyUnpacker(response.headers['content-encoding'] ?? '', (chunk) => {
             try {

@@ -91,8 +91,6 @@ export async function send(
       })
       await rules.cookies?.keep(signed.url, reader.head.header)
       const { status, header: received } = reader.head
-      if (status === 407 && way.asksProxy)
-        throw new Error(`Proxy ${way.proxy!.host}: 407 ${reader.head.statusText}`)
       if (!signer || signatures === mostSignatures || (await signer.accepts(status, received))) {
         return { ...reader.head, body: reader.body }
       }

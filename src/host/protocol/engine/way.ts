@@ -4,7 +4,7 @@ import type { ConnectionOptions } from 'node:tls'
 import { readCertificates } from '../../network/certificates'
 import { asksProxy, chooseProxy, proxyAuthorization } from '../../network/choose-proxy'
 import { openLine } from '../../network/open-line'
-import { secureOptions } from '../../network/secure-options'
+import { secureOptions, secureOptionsOfProxy } from '../../network/secure-options'
 import type { Transport } from '../../network/transport'
 
 /** What the page knows by this text and says in the user's language. */
@@ -39,7 +39,7 @@ export async function wayTo(url: URL, transport: Transport): Promise<Way> {
       protocolVersion: needsHttp1 ? 'http1' : transport.protocolVersion,
     },
     headers: authorization ? { 'Proxy-Authorization': authorization } : {},
-    secure: await secureOptions(isAsked ? proxy : url, transport),
+    secure: await (isAsked ? secureOptionsOfProxy(proxy, transport) : secureOptions(url, transport)),
     ...(proxy && { proxy }),
     asksProxy: isAsked,
     ...(needsHttp1 && transport.protocolVersion !== 'http1' && { warning: http1Notice }),
