@@ -7,9 +7,9 @@ import { rememberSecrets, secretsOfPage } from '../../platform/secrets-of-page'
 import { settingsService } from '../../platform/settings/settings-service'
 import type { ScenarioDefinition } from '../model/plan/scenario-plan'
 import { addAssertionEvidence } from '../model/run/assertion-evidence'
-import { openReport, openRunState, secretsOfReport } from '../model/run/mask-secrets'
+import { openReport, secretsOfReport } from '../model/run/mask-secrets'
 import type { RunConfig } from '../model/run/run-config'
-import { createRunState, reduceRunState, type ScenarioRunState } from '../model/run/run-state'
+import { createRunState, openRunState, reduceRunState, type ScenarioRunState } from '../model/run/run-state'
 import type { ScenarioReport } from '../model/run/scenario-report'
 
 export interface ScenarioRun {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ScenarioDefinition } from '../plan/scenario-plan'
-import { maskReport, maskSensitiveVariables, openRunState, redactSensitiveHeaders } from './mask-secrets'
-import { createRunState, reduceRunState } from './run-state'
+import { maskReport, maskSensitiveVariables, redactSensitiveHeaders } from './mask-secrets'
+import { createRunState, openRunState, reduceRunState } from './run-state'
 import type { ReportStep, ScenarioEvent } from './scenario-report'
 
 test.each([

@@ -6,7 +6,6 @@ import { isApiKey } from '../../../openapi/secrets/credentials'
 import { secretsWithin } from '../../../openapi/secrets/secrets-within'
 import { withoutSecrets } from '../../../openapi/secrets/without-secrets'
 import { writtenValue } from '../written-value'
-import type { ScenarioRunState } from './run-state'
 import type { ReportHeaders, ReportResponse, ReportStep, ScenarioReport } from './scenario-report'
 
 /** What stands where a report had a secret. */
@@ -89,17 +88,6 @@ export function* openReport(report: ScenarioReport, secrets: Iterable<string>): 
 /** For who has nobody waiting. */
 export const maskReport = (report: ScenarioReport, secrets: readonly string[] = []): ScenarioReport =>
   atOnce(openReport(report, [...atOnce(secretsOfReport(report)), ...secrets]))
-
-/** What was told of a run before anybody could know what it would give away. */
-export function openRunState(state: ScenarioRunState, secrets: Iterable<string>): ScenarioRunState {
-  const known = knownSecrets(secrets)
-  const open = (text: string) => known.without(text, () => mask)
-  return {
-    ...state,
-    steps: state.steps.map((step) => (step.error ? { ...step, error: open(step.error) } : step)),
-    logs: state.logs.map((line) => ({ ...line, text: open(line.text) })),
-  }
-}
 
 function maskStep(step: ReportStep): ReportStep {
   const { request, response, extracted, variablesAfter, assertions } = step
