@@ -1,6 +1,7 @@
 import { changeDocument, changeText } from '../documents/active-document/edit-document'
 import { documentPath } from '../documents/document-location'
 import { moveDebugDraft } from '../documents/requests/debug-drafts'
+import { moveNamedRequests } from '../documents/requests/named-requests'
 import { useDocumentStore } from '../documents/use-document-store'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { fitOperation } from '../openapi/edit/fit-operation'
@@ -26,6 +27,7 @@ export async function saveOperation(
       moveOperation(document, source, target, fitOperation(document, operation)),
     )
     moveDebugDraft(documentId, source, target)
+    moveNamedRequests(documentId, source, target)
     moveDebugSession(documentId, source, target)
   } else {
     const { path, method } = source

@@ -53,8 +53,14 @@ From another machine, run this there first. The same link then works in its brow
     return
   }
 
-  const host = new Host(folder, {
-    openExternal,
+  /** Without a display the user's browser is on another machine, and where there is one it may not open. */
+  const openInBrowser = async (url: string) => {
+    if (hasDisplay && (await openExternal(url))) return true
+    host.broadcast('shell:show-address', { url })
+    return host.windows.length > 0
+  }
+  const host: Host = new Host(folder, {
+    openExternal: openInBrowser,
     openPath: openWithSystem,
     revealPath: revealInFileManager,
     windowState: async () => (await (await window)?.state()) ?? { maximized: false, fullscreen: false },
@@ -141,7 +147,7 @@ From another machine, run this there first. The same link then works in its brow
     const options: AppWindowOptions = {
       place,
       folder: join(folder, 'downloads'),
-      openExternal,
+      openExternal: openInBrowser,
       onDownload: (path, name) => saveDownload(host, path, name),
       hearOut: () => host.hearOut(),
       onCloseAsked: () => void quit(),

@@ -14,6 +14,8 @@ const farewells = [1000, 1001, 1005]
 interface Newcomer {
   /** The name that the page has given itself. */
   page: string
+  /** Where the user's browser has found it, when that is no window of ours. */
+  address?: string
   /** Tells the page that it has found its host. */
   proof: string
   /** How many messages have reached it; undefined when it begins. */
@@ -32,14 +34,14 @@ export class PageLines {
     this.#returnsWithinMs = mayReturn ? returnsWithinMs : 0
   }
 
-  join(socket: WebSocket, { page, proof, heard }: Newcomer): void {
+  join(socket: WebSocket, { page, address, proof, heard }: Newcomer): void {
     let line = this.#lines.get(page)
     if (!line) {
       if (heard !== undefined) {
         socket.close(unknownPage)
         return
       }
-      line = new PageLine(this.#host, this.#returnsWithinMs, () => this.#lines.delete(page))
+      line = new PageLine(this.#host, address, this.#returnsWithinMs, () => this.#lines.delete(page))
       this.#lines.set(page, line)
     }
     line.join(socket, proof, heard ?? 0)
@@ -70,9 +72,9 @@ class PageLine {
   #socket: WebSocket | undefined
   #leaving: NodeJS.Timeout | undefined
 
-  constructor(host: Host, returnsWithinMs: number, onEnd: () => void) {
+  constructor(host: Host, address: string | undefined, returnsWithinMs: number, onEnd: () => void) {
     this.#returnsWithinMs = returnsWithinMs
-    this.#connection = host.connect((message) => this.#say(this.texts.pack(message)))
+    this.#connection = host.connect((message) => this.#say(this.texts.pack(message)), address)
     this.#onEnd = onEnd
     this.#connection.gone.addEventListener('abort', () => this.#left())
   }

@@ -8,6 +8,7 @@ import { errorText } from '../base/error-text'
 import { sealWith } from '../bridge/page-seal'
 import { cloudOrigin } from '../host/cloud-origin'
 import type { Host } from '../host/host'
+import { answerCallback } from '../host/oauth2/callback-at-page'
 import { htmlType, sendFile, sendPacked, sendPageFile, sendPlain } from '../host/send-file'
 import type { KnownBrowsers } from './known-browsers'
 import { listenOnFirst, portOf } from './loopback-port'
@@ -62,6 +63,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     /^korrindal\.localhost(:\d+)?$/.test(headers.host ?? '')
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
+    if (answerCallback(host, request, response)) return
     if (!isCalledByName(request)) {
       const port = /:(\d+)$/.exec(request.headers.host ?? '')?.[1] ?? portOf(server)
       return response.writeHead(302, { location: `http://${hostname}:${port}/` }).end()
@@ -156,7 +158,12 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     const proof = base64(sealWith(await options.sealKey()).seal(page))
     const heard = searchParams.get('heard')
     sockets.handleUpgrade(request, socket, head, (client) =>
-      lines.join(client, { page, proof, heard: heard === null ? undefined : Number(heard) }),
+      lines.join(client, {
+        page,
+        address: isFar ? ownOrigin : undefined,
+        proof,
+        heard: heard === null ? undefined : Number(heard),
+      }),
     )
   })
 

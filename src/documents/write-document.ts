@@ -42,7 +42,10 @@ async function writeToDisk(
   return { kind: 'saved', file, ...(answer.warning && { warning: answer.warning }) }
 }
 
-async function download({ name, value }: WorkspaceDocument): Promise<WriteOutcome> {
+export async function download({
+  name,
+  value,
+}: Pick<WorkspaceDocument, 'name' | 'value'>): Promise<WriteOutcome> {
   const fileName = /\.(ya?ml|json)$/i.test(name) ? name : `${name}.yaml`
   downloadFile(fileName, [await textBlob(value)], 'application/yaml')
   return { kind: 'downloaded' }

@@ -18,6 +18,8 @@ import type { Shell } from './shell'
 export interface Caller {
   /** Aborted when the page goes: closed, reloaded or crashed. What it had started ends with it. */
   readonly gone: AbortSignal
+  /** Where the user's browser finds the page, when that is no window of ours. */
+  readonly address?: string
   /** Its line is broken. What is sent waits until it comes back, if it does. */
   readonly isAway: boolean
   /** Ends what it had started; a page that is away begins anew when it comes back. */
@@ -39,6 +41,8 @@ export class Host {
   readonly #endings: (() => unknown)[] = []
   readonly #secrets: (() => Promise<string[]>)[] = []
   readonly #running = new Set<Promise<void>>()
+  /** Who waits for a browser that comes back to the address of its page, by the state that it brings. */
+  readonly comingBack = new Map<string, { path: string; arrive(address: string): void }>()
   readonly #questions = new Map<string, (paths: string[] | null) => void>()
 
   constructor(folder: string, shell: Shell) {
@@ -125,11 +129,12 @@ export class Host {
   }
 
   /** A page has opened its line. */
-  connect(send: (message: ToWindow) => void): Connection {
+  connect(send: (message: ToWindow) => void, address?: string): Connection {
     const gone = new AbortController()
     const connection: Connection = {
       gone: gone.signal,
       isAway: false,
+      address,
       send: (event, payload) => send({ event, payload }),
       receive: async (message: FromWindow) => {
         if ('notice' in message) {

@@ -11,7 +11,7 @@ export interface SignInPage {
 
 /** What the host needs of the program that shows its windows. */
 export interface Shell {
-  /** Opens an http or https address in the system's browser. False when the system would not. */
+  /** Opens an http or https address in the user's browser, or shows it in the page. False when nobody saw it. */
   openExternal(url: string): Promise<boolean>
   /** Opens a file or folder with the system's default application. */
   openPath(path: string): Promise<boolean>

@@ -44,13 +44,17 @@ export const revealInFileManager = (path: string): Promise<boolean> => {
   }
 }
 
-/** True once the program has started: a viewer stays open for as long as the user likes. */
+/** A program that fails says so sooner; one that shows something may stay open for as long as the user likes. */
+const failsWithinMs = 3000
+
 const run = (command: string, args: string[], options: SpawnOptions = {}) =>
   new Promise<boolean>((resolve) => {
     const child = spawn(command, args, { detached: true, stdio: 'ignore', ...options })
     child.once('error', () => resolve(false))
+    // On Windows their codes mean nothing.
+    child.once('exit', (code) => resolve(code === 0 || process.platform === 'win32'))
     child.once('spawn', () => {
       child.unref()
-      resolve(true)
+      setTimeout(() => resolve(true), failsWithinMs).unref()
     })
   })

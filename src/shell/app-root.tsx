@@ -10,6 +10,7 @@ import { ErrorToaster } from '../ui-kit/error-toaster'
 import { FocusTip } from '../ui-kit/focus-tip'
 import { KitProvider } from '../ui-kit/kit-provider'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
+import { AddressToOpen } from './address-to-open'
 import { useFocusNavigation, useLanguageAttributes, useThemeAttribute } from './document-attributes'
 import { HostQuestions } from './host-questions/host-questions'
 import { RememberPlace } from './last-place'
@@ -30,6 +31,7 @@ export function AppRoot() {
         <FocusTip />
         <ShortcutProvider>
           <HostQuestions />
+          <AddressToOpen />
           <SettingsDialogHost />
           <ImportDialogHost />
           <GlobalImportDropzone />

@@ -46,6 +46,8 @@ export interface ShellRequests {
 export interface ShellEvents {
   /** A question that the page shows to the user in the application's own look. */
   'shell:ask': ShellQuestion
+  /** An address for the user's own browser, which the host can't open. */
+  'shell:show-address': { url: string }
   /** A file lies where the user wanted it. */
   'shell:saved': { path: string }
 }
@@ -57,6 +59,7 @@ export function shellApi(line: Line, window: { seesFilePaths: boolean }) {
     seesFilePaths: window.seesFilePaths,
     onAsk: subscriber('shell:ask'),
     onSaved: subscriber('shell:saved'),
+    onAddress: subscriber('shell:show-address'),
     answer: invoker('shell:answer', (questionId: string, paths: string[] | null) => ({
       id: questionId,
       paths,

@@ -175,11 +175,15 @@ function locationItems({ t, documentId, location }: ExplorerMenuContext): Contex
       separator: true,
       onSelect: () => void location.openInTerminal(documentId),
     },
-    {
-      ...common,
-      label: t(`apiNavigator.reveal${place}`),
-      icon: <FolderSearch />,
-      onSelect: () => void location.revealDocument(documentId),
-    },
+    ...(location.canReveal
+      ? [
+          {
+            ...common,
+            label: t(`apiNavigator.reveal${place}`),
+            icon: <FolderSearch />,
+            onSelect: () => void location.revealDocument(documentId),
+          },
+        ]
+      : []),
   ]
 }

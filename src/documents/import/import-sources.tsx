@@ -1,4 +1,4 @@
-import { FileJson2, FolderCode, Link2, Waypoints } from 'lucide-react'
+import { FileJson2, FolderCode, Laptop, Link2, Server, Waypoints } from 'lucide-react'
 import { type ClipboardEvent, type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textBlob } from '../../base/text-blob'
@@ -9,7 +9,7 @@ import { TextArea } from '../../ui-kit/text-area'
 interface ImportSourcesProps {
   isBusy: boolean
   onFiles: (files: File[] | Promise<File[]>) => void
-  /** Opens documents where they lie, when the page can't tell that of a file. */
+  /** Opens files of the machine that Korrindal runs on, when the user sits at another one. */
   onOpen?: () => void
   /** Gets the address when it is known already. */
   onUrl: (address?: string) => void
@@ -18,6 +18,8 @@ interface ImportSourcesProps {
 }
 
 const openApi = { icon: <FileJson2 />, title: 'OpenAPI / Swagger (OAS)', note: 'JSON / YAML' }
+/** Where a file lies matters more than its kind, which its content tells. */
+const anyFormat = 'OpenAPI / Swagger · Postman Collection'
 
 /** Texts beyond this are not put into a field. */
 const longestShown = 100_000
@@ -50,20 +52,32 @@ export function ImportSources({ isBusy, onFiles, onOpen, onUrl, onScan }: Import
       <p className="kr-import-label">{t('workspace.importFormatsLabel')}</p>
       <div className="kr-import-files">
         {onOpen ? (
-          <button type="button" className="kr-import-file" disabled={isBusy} onClick={onOpen}>
-            <SourceFace {...openApi} />
-          </button>
+          <>
+            <button type="button" className="kr-import-file" disabled={isBusy} onClick={onOpen}>
+              <SourceFace icon={<Server />} title={t('import.onServer')} note={anyFormat} />
+            </button>
+            <FileSource
+              icon={<Laptop />}
+              title={t('import.onThisComputer')}
+              note={anyFormat}
+              accept=".json,.yaml,.yml"
+              disabled={isBusy}
+              onFiles={onFiles}
+            />
+          </>
         ) : (
-          <FileSource {...openApi} accept=".json,.yaml,.yml" disabled={isBusy} onFiles={onFiles} />
+          <>
+            <FileSource {...openApi} accept=".json,.yaml,.yml" disabled={isBusy} onFiles={onFiles} />
+            <FileSource
+              icon={<Waypoints />}
+              title="Postman Collection"
+              note="Collection JSON → OpenAPI"
+              accept=".json"
+              disabled={isBusy || !canConvert}
+              onFiles={onFiles}
+            />
+          </>
         )}
-        <FileSource
-          icon={<Waypoints />}
-          title="Postman Collection"
-          note="Collection JSON → OpenAPI"
-          accept=".json"
-          disabled={isBusy || !canConvert}
-          onFiles={onFiles}
-        />
         <button type="button" className="kr-import-file" disabled={isBusy} onClick={onScan}>
           <SourceFace icon={<FolderCode />} title={t('codeScan.menuTitle')} note={t('codeScan.folderHint')} />
         </button>

@@ -1,6 +1,7 @@
 import type { EndpointLocation } from '../../openapi/move-operation'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { DebugDraft } from '../../request/model/debug-draft'
+import { withMovedPath } from '../../request/model/request-url'
 import { documentRecords } from '../records/document-records'
 import { recordKey } from '../records/record-store'
 
@@ -34,3 +35,19 @@ export const keepNamedRequests = (
   place: EndpointLocation,
   requests: readonly NamedRequest[],
 ): void => documentRecords.keep(keyOf(documentId, place), requests.length > 0 ? requests : undefined)
+
+/** An operation has moved, and they with it. */
+export function moveNamedRequests(documentId: string, from: EndpointLocation, to: EndpointLocation): void {
+  const kept = readNamedRequests(documentId, from)
+  if (kept.length === 0 || keyOf(documentId, from) === keyOf(documentId, to)) return
+  const moved = kept.map(({ request = {}, ...named }) => {
+    const { url, method } = request
+    const place = {
+      url: url && withMovedPath(url, from.path, to.path),
+      method: method && to.method.toUpperCase(),
+    }
+    return { ...named, request: { ...request, ...place } }
+  })
+  keepNamedRequests(documentId, to, moved)
+  keepNamedRequests(documentId, from, [])
+}

@@ -3,23 +3,26 @@ import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2Token } from '../../request/model/auth/auth-config'
 import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
-import type { Shell } from '../shell'
+import type { Caller, Host } from '../host'
 import { awaitCallback } from './await-callback'
+import { awaitAtPage } from './callback-at-page'
 import { extraParameters, requestToken, tokenFrom } from './request-token'
 
 /** Lets the user sign in with the server's own page, and fetches the token for which that stands. */
 export async function authorizeUser(
   config: Routed<OAuth2Request>,
-  shell: Shell,
-  stopped: AbortSignal,
+  { host, caller, stopped }: { host: Host; caller: Caller; stopped: AbortSignal },
 ): Promise<OAuth2Token> {
+  const { shell } = host
   const { grantType, callbackUrl = '', useBrowser } = config
   const isImplicit = grantType === 'implicit'
-  const inBrowser = useBrowser && !isImplicit
+  const inBrowser = caller.address !== undefined || (useBrowser && !isImplicit)
   const state = randomBytes(16).toString('base64url')
   // A window needs nobody at the address, only a port that nobody else has.
+  const atPage = caller.address && awaitAtPage(host, caller.address, callbackUrl, state)
   const callback =
-    inBrowser || /:0(?=[/?#]|$)/.test(callbackUrl) ? await awaitCallback(callbackUrl, state) : undefined
+    atPage ||
+    (inBrowser || /:0(?=[/?#]|$)/.test(callbackUrl) ? await awaitCallback(callbackUrl, state) : undefined)
   try {
     const redirectUri = callback?.address ?? callbackUrl
     const verifier =

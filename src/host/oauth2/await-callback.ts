@@ -1,13 +1,16 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-const pageOf = (text: string) =>
+export const pageOf = (text: string) =>
   '<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark"><title>Korrindal</title>' +
   `<p style="font: 16px system-ui; margin: 4rem; text-align: center">${text}`
-const farewell = pageOf('You can close this page and return to Korrindal.')
-const unasked = pageOf('Korrindal is not waiting for this answer. Sign in on the page that it has opened.')
+export const farewell = pageOf('You can close this page and return to Korrindal.')
+export const unasked = pageOf(
+  'Korrindal is not waiting for this answer. Sign in on the page that it has opened.',
+)
 
-const isLoopback = (hostname: string): boolean => /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/.test(hostname)
+export const isLoopback = (hostname: string): boolean =>
+  /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/.test(hostname)
 
 /**
  * Waits at an address of this machine for a browser that comes back. Port 0 stands for any free one. Every page of the

@@ -4,6 +4,7 @@ import { oauthClient, startOAuthServer } from '../../../e2e/servers/oauth'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import { listenLocally } from '../listen-locally'
 import { hostForTests, windowOf } from '../test/host-for-tests'
+import { answerCallback } from './callback-at-page'
 import { serveOAuth2 } from './serve-oauth2'
 
 async function openWindow() {
@@ -23,6 +24,7 @@ async function openWindow() {
   }
   return {
     ...window,
+    host,
     server,
     shell,
     config,
@@ -138,3 +140,35 @@ test('cancelling, leaving and a second sign-in end the first, and free its port'
       .toBe('gone')
   }
 })
+
+test.each([
+  ['pkce', 'http://127.0.0.1:0/oauth/callback', 'authorization_code'],
+  ['implicit', 'http://localhost:0/back', 'implicit'],
+] as const)(
+  'a browser on another machine comes back to the address of its page: %s',
+  async (grantType, callbackUrl, given) => {
+    const { host, config, shell } = await openWindow()
+    const pages = createServer((request, response) => {
+      if (!answerCallback(host, request, response)) response.writeHead(302, { location: '/' }).end()
+    })
+    const page = await listenLocally(pages)
+    onTestFinished(() => void pages.close())
+    shell.openExternal.mockImplementation(async (url: string) => {
+      const back = (await fetch(url, { redirect: 'manual' })).headers.get('location')!
+      expect(new URL(back).port).toBe(new URL(page).port)
+      expect((await fetch(`${back.split(/[?#]/)[0]}?state=guessed`)).status).toBe(400)
+      const first = await (await fetch(back)).text()
+      if (back.includes('#')) {
+        // As the page that comes does it.
+        expect(first).toContain('location.hash')
+        await fetch(back.replace('#', '?'))
+      }
+      return true
+    })
+    const { ask } = windowOf(host, page)
+    expect(await ask('oauth2:authorize', { ...config, grantType, callbackUrl })).toMatchObject({
+      accessToken: given,
+    })
+    expect((await fetch(`${page}/oauth/callback`, { redirect: 'manual' })).status).toBe(302)
+  },
+)

@@ -34,7 +34,7 @@ export function serveOAuth2(host: Host): void {
   host.handle('oauth2:authorize', (config, caller) => {
     const isInteractive = config.grantType !== 'password' && config.grantType !== 'client_credentials'
     return run(caller, isInteractive, async (stopped) =>
-      authorize(await routed(config, host.folder), host, stopped),
+      authorize(await routed(config, host.folder), { host, caller, stopped }),
     )
   })
 
@@ -53,16 +53,16 @@ export function serveOAuth2(host: Host): void {
 
 function authorize(
   config: Routed<OAuth2Request>,
-  { shell }: Host,
-  stopped: AbortSignal,
+  place: { host: Host; caller: Caller; stopped: AbortSignal },
 ): Promise<OAuth2Token> {
   const { grantType, scope, username, password } = config
+  const { stopped } = place
   switch (grantType) {
     case 'client_credentials':
       return requestToken(config, 'token', { grant_type: grantType, scope }, stopped)
     case 'password':
       return requestToken(config, 'token', { grant_type: grantType, scope, username, password }, stopped)
     default:
-      return authorizeUser(config, shell, stopped)
+      return authorizeUser(config, place)
   }
 }

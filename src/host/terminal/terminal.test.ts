@@ -89,27 +89,36 @@ test.skipIf(process.platform === 'win32')('a long paste is read by a program tha
   await expect.poll(() => shown().endsWith(text)).toBe(true)
 })
 
-test.skipIf(process.platform === 'win32')('a page that comes later learns what screen it shows', async () => {
-  const { host, page, shown, type } = terminalForTests()
-  await page.ask('terminal:start', {})
-  // As an editor does; the second switch arrives in two pieces.
-  await type(String.raw`printf '\033[?1049;1h\033[?20'; sleep 0.1; printf '04l'; echo there $((1 + 1))`)
-  await type('\r')
-  await expect.poll(shown).toContain('there 2')
-  page.leave()
+test.skipIf(process.platform === 'win32')(
+  'a page that comes later shows what was there, and asks nothing anew',
+  async () => {
+    const { host, page, shown, type } = terminalForTests()
+    await page.ask('terminal:start', {})
+    // As an editor does; the second switch arrives in two pieces.
+    await type(
+      String.raw`printf '\033[?1049;1h\033[?20'; sleep 0.1; printf '04l\\033[6n'; echo there $((1 + 1))`,
+    )
+    await type('\r')
+    await expect.poll(shown).toContain('there 2')
+    page.leave()
 
-  const next = windowOf(host)
-  await next.ask('terminal:start', {})
-  for (const mode of ['1049h', '1h', '2004l']) {
-    const data = expect.stringContaining(`\x1b[?${mode}`)
-    expect(next.heard('terminal:data')).toContainEqual({ data })
-  }
+    const next = windowOf(host)
+    await next.ask('terminal:start', {})
+    for (const mode of ['1049h', '1h', '2004l']) {
+      const data = expect.stringContaining(`\x1b[?${mode}`)
+      expect(next.heard('terminal:data')).toContainEqual({ data })
+    }
 
-  // A killed program leaves no switch behind.
-  await next.ask('terminal:write', { data: 'kill -9 $$\r' })
-  await expect.poll(() => next.heard('terminal:exit')).toEqual([{ signal: 9 }])
-  expect(next.heard('terminal:data').at(-1)!.data).toContain('\x1b[?1049l\x1b[?1l')
-})
+    const [{ data: past }] = next.heard('terminal:data') as [{ data: string }]
+    expect(past).toContain('there 2')
+    expect(past).not.toContain('\x1b[6n')
+
+    // A killed program leaves no switch behind.
+    await next.ask('terminal:write', { data: 'kill -9 $$\r' })
+    await expect.poll(() => next.heard('terminal:exit')).toEqual([{ signal: 9 }])
+    expect(next.heard('terminal:data').at(-1)!.data).toContain('\x1b[?1049l\x1b[?1l')
+  },
+)
 
 test('a folder that is gone is refused in words', async () => {
   const { page, documents } = terminalForTests()

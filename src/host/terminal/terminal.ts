@@ -15,6 +15,10 @@ interface TerminalPage {
 /** How much text a page gets at once, and how often: a megabyte in a second, which it can still draw. */
 const mostCharacters = 16_384
 const pace = 16
+/** What a page that is loaded anew shows of earlier output. */
+const longestPast = 200_000
+/** Asked once more, the page would answer into whatever runs now. */
+const questions = /\x1b(?:\[(?:[?>=]?\d*[cn]|\?u|\?\d+\$p)|\]\d+;\?(?:\x07|\x1b\\)|P[+$]q[^\x1b]*\x1b\\)/g
 /** For a shell that prints nothing at its start. */
 const longestStart = 1000
 /**
@@ -29,6 +33,7 @@ export class Terminal {
   #shell: IPty | undefined
   #size = { cols: 80, rows: 24 }
   #modes = new TerminalModes()
+  #past = ''
 
   constructor(private readonly page: TerminalPage) {}
 
@@ -65,9 +70,9 @@ export class Terminal {
     this.#shell?.resize(cols, rows)
   }
 
-  /** For a page that has seen nothing yet: programs draw themselves anew when their width changes. */
+  /** For a page that has seen nothing yet. What fills the screen draws itself anew when its width changes. */
   redraw(): void {
-    this.page.onData(String(this.#modes))
+    this.page.onData(this.#past.replace(questions, '') + this.#modes)
     const { cols, rows } = this.#size
     this.#shell?.resize(cols + 1, rows)
   }
@@ -124,6 +129,7 @@ export class Terminal {
       timer = undefined
       if (!waiting) return
       this.page.onData(waiting)
+      this.#past = (this.#past + waiting).slice(-longestPast)
       waiting = ''
       timer = setTimeout(() => {
         all()

@@ -26,15 +26,15 @@ export function hostForTests(folder = mkdtempSync(join(tmpdir(), 'korrindal-host
   return { host, shell, folder, ask, route }
 }
 
-/** A window that stays, hears the host's events, and can leave. */
-export function windowOf(host: Host) {
+/** A window that stays, or a tab of the user's own browser at this address. It hears the host's events, and can leave. */
+export function windowOf(host: Host, address?: string) {
   const waiting = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
   const heard: { event: string; payload?: unknown }[] = []
   const connection = host.connect((message) => {
     if ('event' in message) heard.push(message)
     else if ('failure' in message) waiting.get(message.id)?.reject(new Error(message.failure))
     else waiting.get(message.id)?.resolve(message.answer)
-  })
+  }, address)
   return {
     ask: <C extends RequestChannel>(channel: C, payload?: Payload<C>) =>
       new Promise<Reply<C>>((resolve, reject) => {

@@ -2,6 +2,7 @@ import { Copy, Folder, FolderOpen } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { collectExpandableIds, findTreeNode } from '../../base/tree'
+import { isOwnWindow } from '../../platform/is-desktop'
 import { AppLogo } from '../../ui-kit/app-logo'
 import { Button } from '../../ui-kit/button'
 import { copyText } from '../../ui-kit/copy-text'
@@ -150,11 +151,15 @@ function ProjectFileTree({ items, isOpen }: ProjectFileTreeProps) {
                 onClick: () => select(node),
               },
             ]),
-        {
-          label: t('quality.revealInFolder'),
-          icon: <Folder />,
-          onClick: () => void window.qualityApi?.revealFile(node.id).catch(() => {}),
-        },
+        ...(isOwnWindow()
+          ? [
+              {
+                label: t('quality.revealInFolder'),
+                icon: <Folder />,
+                onClick: () => void window.qualityApi?.revealFile(node.id).catch(() => {}),
+              },
+            ]
+          : []),
         { label: t('quality.copyPath'), icon: <Copy />, onClick: () => void copyText(node.id) },
       ]}
     />

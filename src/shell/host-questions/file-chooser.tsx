@@ -104,6 +104,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
       size="lg"
       scroll={false}
       title={t(question.title)}
+      description={window.shellApi?.seesFilePaths === false && t('import.onServer')}
       initialFocusEl={() => (kind === 'save-file' ? nameField.current : list.current)}
       bodyClassName="kr-file-chooser"
       footer={

@@ -23,7 +23,7 @@ const personalKeys = ['appSettings', 'aiConfig', 'records', 'chatSessions', 'dat
 
 function OnDisk() {
   const { t } = useTranslation()
-  const { revealDocument, openInTerminal } = useDocumentLocation()
+  const { canReveal, revealDocument, openInTerminal } = useDocumentLocation()
   const [info, setInfo] = useState<StorageInfo>()
   const [error, setError] = useState<string>()
   const isVisible = useKeepAliveVisible()
@@ -49,11 +49,13 @@ function OnDisk() {
           <Group
             title={t('storage.workspaceGroup')}
             action={
-              <IconButton
-                icon={<FolderOpen />}
-                label={t('storage.openDataFolder')}
-                onClick={() => void window.workspaceApi!.revealFile().catch(() => {})}
-              />
+              canReveal && (
+                <IconButton
+                  icon={<FolderOpen />}
+                  label={t('storage.openDataFolder')}
+                  onClick={() => void window.workspaceApi!.revealFile().catch(() => {})}
+                />
+              )
             }
           >
             <Row
@@ -75,12 +77,14 @@ function OnDisk() {
                   disabled={!exists}
                   onClick={() => void openInTerminal(id)}
                 />
-                <IconButton
-                  icon={<FolderOpen />}
-                  label={t('storage.revealDocument')}
-                  disabled={!exists}
-                  onClick={() => void revealDocument(id)}
-                />
+                {canReveal && (
+                  <IconButton
+                    icon={<FolderOpen />}
+                    label={t('storage.revealDocument')}
+                    disabled={!exists}
+                    onClick={() => void revealDocument(id)}
+                  />
+                )}
               </Row>
             ))}
           </Group>

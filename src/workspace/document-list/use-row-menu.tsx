@@ -1,5 +1,6 @@
 import {
   ArrowUpRight,
+  Download,
   FolderOpen,
   MessageSquarePlus,
   Pencil,
@@ -12,6 +13,7 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useConversationStore } from '../../chat/history/conversation-store'
 import { showConversation } from '../../chat/show-conversation'
+import { downloadDocument } from '../../documents/download-document'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
@@ -65,12 +67,18 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
         ...onDisk,
         onSelect: () => void location.openInTerminal(documentId),
       },
-      {
-        label: t('shell.sidebar.reveal'),
-        icon: <FolderOpen />,
-        ...onDisk,
-        onSelect: () => void location.revealDocument(documentId),
-      },
+      location.canReveal
+        ? {
+            label: t('shell.sidebar.reveal'),
+            icon: <FolderOpen />,
+            ...onDisk,
+            onSelect: () => void location.revealDocument(documentId),
+          }
+        : {
+            label: t('shell.sidebar.download'),
+            icon: <Download />,
+            onSelect: () => void downloadDocument(documentId),
+          },
       {
         label: t('shell.sidebar.delete'),
         icon: <Trash2 />,

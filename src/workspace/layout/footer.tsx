@@ -98,14 +98,14 @@ function activePlace(state: DocumentStore) {
 function DocumentPlace() {
   const { t } = useTranslation()
   const { id, path, dirty } = useDocumentStore(useShallow(activePlace))
-  const { isLocationSupported, revealDocument } = useDocumentLocation()
+  const { isLocationSupported, canReveal, revealDocument } = useDocumentLocation()
   if (!id) return <span className="kr-footer-place">{t('shell.footer.noDocument')}</span>
 
   const reveal = t('storage.revealDocument')
   const unsaved = t(isDesktop() ? 'shell.footer.unsavedPath' : 'shell.footer.localDraftPath')
   return (
     <>
-      {path && isLocationSupported(id) ? (
+      {path && canReveal && isLocationSupported(id) ? (
         <button
           type="button"
           className="kr-footer-place"

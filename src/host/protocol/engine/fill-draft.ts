@@ -1,6 +1,6 @@
 import { fillBraces, type ValueFor } from '../../../base/names-in-braces'
 import { fillJson } from '../../../request/model/fill-json'
-import { type Draft, type DraftBody, encodeIllegal, type Field, headerOf } from './draft'
+import { type Draft, type DraftBody, type Field, headerOf } from './draft'
 
 /** The draft with every {{name}} replaced. Fails for a name that nothing defines. */
 export function fillDraft(draft: Draft, valueFor: ValueFor): Draft {
@@ -11,20 +11,12 @@ export function fillDraft(draft: Draft, valueFor: ValueFor): Draft {
     ...('value' in field && { value: fill(field.value) }),
   })
   const { method, url, header, body } = draft
-  const asPart = (name: string) => {
-    const value = valueFor(name)
-    return value === undefined ? undefined : encodeURIComponent(value)
-  }
-  /** It may stand for a piece of the path, with what is encoded in it. */
-  const asPath = (name: string) => {
-    const value = valueFor(name)
-    return value === undefined ? undefined : encodeIllegal(value).replace(/[?#]/g, encodeURIComponent)
-  }
   return {
     method,
-    url: url
-      .replace(/^[^?#]*/, (address) => fillBraces(address, asPath))
-      .replace(/[?#].*$/s, (rest) => fillBraces(rest, asPart)),
+    url: fillBraces(url, (name) => {
+      const value = valueFor(name)
+      return value === undefined ? undefined : encodeURIComponent(value)
+    }),
     header: header.map(fillField),
     ...(body && { body: fillBody(body, headerOf(header, 'content-type')?.value) }),
   }

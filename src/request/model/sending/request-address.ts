@@ -26,7 +26,8 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   // Braces after the path are what they are: "?where={"a":1}".
   const [, path = '', rest = ''] = /^([^?#]*)(.*)$/s.exec(url)!
   const filledPath = fillTemplate(path, (name) => {
-    if (!Object.hasOwn(pathValues, name)) throw fail(t('debug.errors.enterPath', { name }))
+    if (!Object.hasOwn(pathValues, name))
+      throw requestError('missing_value', t('debug.errors.enterPath', { name }))
     const value = pathValues[name]
     if (typeof value !== 'object') {
       return encodeURIComponent(isPathFilledLater(context) ? String(value) : filledIn(String(value), context))
@@ -42,10 +43,20 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
 
 /** The address with the names in its path encoded, where the host fills them in after a script has run. */
 function withOpenPath(context: RequestContext): string {
-  const { url } = context.request
+  const { variables, request } = context
+  const { url } = request
+  // The host encodes what it fills in: a whole piece of a path is filled in here.
+  const isPiece = (name: string) =>
+    variables.some(
+      (variable) => variable.enabled && variable.name.trim() === name && /[/%{]/.test(variable.value),
+    )
   if (!isPathFilledLater(context)) return url
   const [, server = '', path = '', rest = ''] = /^((?:[^/?#]*:)?(?:\/\/)?[^/?#]*)([^?#]*)(.*)$/s.exec(url)!
-  return server + fillBraces(path, (_, written) => encodeURIComponent(written)) + rest
+  return (
+    server +
+    fillBraces(path, (name, written) => (isPiece(name) ? undefined : encodeURIComponent(written))) +
+    rest
+  )
 }
 
 /** The query as somebody has typed it; undefined where the address has none. */
