@@ -27,7 +27,6 @@ test('a document is read as tables, whose names the user may change, and as thei
       return violations.map(({ id, nodes }) => `${id}: ${nodes[0]!.html}`)
     })
   }
-  await click('More tools')
   await page.locator('::-p-text(customers)').click()
   expect(await problems()).toEqual([])
 

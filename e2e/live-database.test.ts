@@ -41,7 +41,6 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     const shown = (text: string) => page.locator(`::-p-text(${text})`).wait()
     const textOf = (selector: string) => page.$eval(selector, (element) => element.textContent)
 
-    await click('More tools')
     await shown('customers')
     await click('Live table')
     await click('New connection')

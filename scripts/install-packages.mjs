@@ -50,24 +50,22 @@ export async function installPackages(root, { isFresh, isSmall }) {
 export const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
 
 /**
- * Ctrl+C reaches npm as well, which then tidies up for a while. Whoever returned to the prompt meanwhile would start
- * again in the middle of that.
+ * Who stops it wants the prompt back, where npm would first install to its end. It can be killed, as the next start
+ * begins anew; but whoever returned before its end would start again in the middle of it.
  */
 async function runToItsEnd(command, args, cwd) {
   let isStopped = false
-  const stop = () => {
-    isStopped = true
-  }
   const child = spawn(command, args, {
     cwd,
     stdio: ['ignore', 'inherit', 'pipe'],
     shell: process.platform === 'win32',
   })
-  const end = () => {
-    stop()
-    child.kill()
+  const stop = () => {
+    isStopped = true
+    child.kill('SIGKILL')
   }
-  process.on('SIGINT', stop).on('SIGTERM', end).on('SIGHUP', end)
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']
+  for (const signal of signals) process.on(signal, stop)
   let said = ''
   child.stderr.on('data', (data) => {
     said += data
@@ -79,6 +77,6 @@ async function runToItsEnd(command, args, cwd) {
     })
     child.on('close', resolve)
   })
-  process.off('SIGINT', stop).off('SIGTERM', end).off('SIGHUP', end)
+  for (const signal of signals) process.off(signal, stop)
   return { code, said, isStopped }
 }

@@ -23,13 +23,13 @@ export function createAiChatClient(
   const isSlow = backend?.kind === 'own' && isNearby(backend.address)
   return new AiChatClient(
     provider,
-    wrap(() => withoutSecretsOfPage(createAiTransport(provider))),
+    wrap(() => fitToLeavePage(createAiTransport(provider))),
     isSlow ? slownessNearby : 1,
   )
 }
 
 /** The host knows what it keeps itself; what was typed into this page is known here alone. */
-const withoutSecretsOfPage = (transport: AiTransport): AiTransport => ({
+const fitToLeavePage = (transport: AiTransport): AiTransport => ({
   post: async (url, options) =>
     transport.post(url, { ...options, body: fitToLeave(options.body, await secretsOfPage()) }),
 })

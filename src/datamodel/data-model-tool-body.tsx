@@ -1,6 +1,7 @@
 import { Database } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useAiBackend } from '../ai/ai-backend'
 import { BrokenTextNotice } from '../documents/active-document/broken-text'
 import { FirstDocument } from '../documents/import/first-document'
 import { useFrozenDocuments } from '../documents/use-document-store'
@@ -20,7 +21,7 @@ import './data-model.css'
 export default function DataModelToolBody() {
   const { t } = useTranslation()
   const [dialect, setDialect] = useState<DialectId>('mysql')
-  const [showsStructure, setShowsStructure] = useState(false)
+  const [showsStructure, setShowsStructure] = useState<boolean>()
   const [isManaging, setIsManaging] = useState(false)
   const { nonce, draft, clearDraft } = useConnectionDraftStore()
   const documentId = useFrozenDocuments((state) => state.activeId)
@@ -28,6 +29,9 @@ export default function DataModelToolBody() {
     const document = activeDocument(state)
     return document !== undefined && (document.loaded === false || !isBlank(document.value))
   })
+  // The tables of the schemas stand there without a model; to design others takes one.
+  const backend = useAiBackend((state) => state.backend)
+  if (showsStructure === undefined && hasText && backend) setShowsStructure(backend.kind === 'none')
   const key = designKey(documentId, dialect)
   const faceProps = { documentId: documentId ?? '', dialect, onDialect: setDialect }
   const nothing = (

@@ -55,6 +55,11 @@ test('Arabic keeps its direction among technical words', async () => {
   await i18n.changeLanguage('de-DE')
 })
 
+test('a report has a language of its own', async () => {
+  await i18n.loadLanguages('ja-JP')
+  expect(said('Expected 201, got 500', 'ja-JP')).toBe('期待した値は 201、実際は 500')
+})
+
 test('English says it as it came', async () => {
   await i18n.changeLanguage('en-US')
   expect(said('Expected 201, got 500')).toBe('Expected 201, got 500')

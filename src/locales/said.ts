@@ -53,21 +53,21 @@ const sentences = [
 const toNextSentence = /[\s:;,)✓✕○?—]+|[\s\S]*?(?:[.!?:;—]\s+|\n|$)/y
 
 /** Words of the chosen language keep their direction among technical ones. */
-export const isolated = (words: string): string =>
-  isRtlLocale(i18n.language) ? `\u2067${words}\u2069` : words
+export const isolated = (words: string, language = i18n.language): string =>
+  isRtlLocale(language) ? `\u2067${words}\u2069` : words
 
 /**
- * A text in the chosen language, as far as it holds sentences of our own that come in English: those of the host and of
+ * A text in the chosen language, or in another that is loaded, as far as it holds sentences of our own that come in English: those of the host and of
  * the checks, which logs and coding agents read, too. What a server or a library says stays as it is.
  */
-export function said(text: string): string {
-  if (i18n.language === defaultLocale || text.length > longestText) return text
+export function said(text: string, language = i18n.language): string {
+  if (language === defaultLocale || text.length > longestText) return text
   const lower = text.toLowerCase()
   const likely = sentences.filter(({ mark }) => lower.includes(mark))
   if (likely.length === 0) return text
   let result = ''
   for (let at = 0; at < text.length; ) {
-    const [piece, end] = translated(text, at, likely) ?? untilNext(text, at)
+    const [piece, end] = translated(text, at, likely, language) ?? untilNext(text, at)
     result += piece
     at = end
   }
@@ -78,14 +78,17 @@ function translated(
   text: string,
   at: number,
   likely: typeof sentences,
+  language: string,
 ): [piece: string, end: number] | undefined {
   for (const { key, pattern } of likely) {
     pattern.lastIndex = at
     const found = pattern.exec(text)
     if (!found) continue
     const { subject, ...values } = found.groups ?? {}
-    const saidValues = Object.fromEntries(Object.entries(values).map(([name, value]) => [name, said(value)]))
-    const words = isolated(i18n.t(key, saidValues))
+    const saidValues = Object.fromEntries(
+      Object.entries(values).map(([name, value]) => [name, said(value, language)]),
+    )
+    const words = isolated(i18n.t(key, { ...saidValues, lng: language }), language)
     return [subject ? `${subject}: ${words}` : words, pattern.lastIndex]
   }
   return undefined

@@ -1,4 +1,5 @@
-import { isTelling } from '../base/known-secrets'
+import { isTelling, knownSecrets } from '../base/known-secrets'
+import { asRedacted } from '../openapi/secrets/stand-in'
 
 type Keeper = () => Iterable<string> | Promise<Iterable<string>>
 
@@ -28,3 +29,7 @@ export async function secretsOfPage(): Promise<Set<string>> {
   const kept = await Promise.all([...keepers].map((keeper) => keeper()))
   return new Set([...kept.flatMap((values) => [...values]), ...met])
 }
+
+/** A text that its user hands on to somebody else. */
+export const withoutSecretsOfPage = async (text: string): Promise<string> =>
+  knownSecrets(await secretsOfPage()).without(text, asRedacted)

@@ -2,3 +2,12 @@ import { createContext } from 'react'
 
 /** Sends the request that the editors below are about; absent where they only describe one. */
 export const SubmitRequest = createContext<(() => void) | undefined>(undefined)
+
+/** How it went when the request was last sent. */
+export interface LastRun {
+  /** 0 for never. */
+  sentAt: number
+  /** It did not leave: a parameter has no value. */
+  lacksValue: boolean
+}
+export const LastRunContext = createContext<LastRun>({ sentAt: 0, lacksValue: false })

@@ -18,10 +18,14 @@ test('keys go on to a submenu that was opened before the menu itself had its fir
   render(<ContextMenu open onOpenChange={() => {}} x={0} y={0} items={items} />)
   const first = frames.splice(0)
   await userEvent.keyboard('m{ArrowRight}')
-  await screen.findByRole('menuitem', { name: 'Stores' })
+  const last = await screen.findByRole('menuitem', { name: 'Stores' })
   act(() => {
     for (const run of first) run(0)
   })
-  await userEvent.keyboard('{End}{Enter}')
+  await vi.waitFor(async () => {
+    await userEvent.keyboard('{End}')
+    expect(last.dataset.highlighted).toBeDefined()
+  })
+  await userEvent.keyboard('{Enter}')
   expect(onSelect).toHaveBeenCalledOnce()
 })

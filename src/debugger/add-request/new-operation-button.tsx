@@ -2,20 +2,33 @@ import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button, type ButtonProps } from '../../ui-kit/button'
+import { IconButton } from '../../ui-kit/icon-button'
 import { NewOperationDialog, type NewOperationDialogProps } from './new-operation-dialog'
 
 type NewOperationButtonProps = Pick<NewOperationDialogProps, 'documentId' | 'onAdded'> &
-  Pick<ButtonProps, 'className'>
+  Pick<ButtonProps, 'className'> & {
+    /** Its name is the tooltip then. */
+    iconOnly?: boolean
+  }
 
 /** Asks for a new operation, at first outside all folders. */
-export function NewOperationButton({ className, ...dialog }: NewOperationButtonProps) {
+export function NewOperationButton({ className, iconOnly = false, ...dialog }: NewOperationButtonProps) {
   const { t } = useTranslation()
   const [isOpen, setIsOpen] = useState(false)
   return (
     <>
-      <Button className={className} leadingIcon={<Plus size={14} />} onClick={() => setIsOpen(true)}>
-        {t('debug.newOperation.http')}
-      </Button>
+      {iconOnly ? (
+        <IconButton
+          className={className}
+          icon={<Plus />}
+          label={t('debug.newOperation.http')}
+          onClick={() => setIsOpen(true)}
+        />
+      ) : (
+        <Button className={className} leadingIcon={<Plus size={14} />} onClick={() => setIsOpen(true)}>
+          {t('debug.newOperation.http')}
+        </Button>
+      )}
       {isOpen && <NewOperationDialog {...dialog} folder={null} onClose={() => setIsOpen(false)} />}
     </>
   )

@@ -1,6 +1,7 @@
 import { Check, ClipboardCopy } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { withoutSecretsOfPage } from '../../platform/secrets-of-page'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useCopy } from '../../ui-kit/use-copy'
@@ -19,7 +20,7 @@ export function CopyForLlm({ session, target }: { session: DebugSession; target:
       const { operationForLlm } = await import('./operation-for-llm')
       const text = operationForLlm(session, target)
       if (text === undefined) throw new Error(problem)
-      await copy(text)
+      await copy(await withoutSecretsOfPage(text))
     } catch (error) {
       showErrorToast(problem, errorText(error), 'copy-for-llm')
     }

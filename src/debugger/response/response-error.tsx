@@ -1,6 +1,7 @@
 import { Check, Copy, Download, MonitorDown, Settings, Sparkles, TriangleAlert } from 'lucide-react'
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useAiBackend } from '../../ai/ai-backend'
 import { onOfficialSite } from '../../base/web-addresses'
 import { said } from '../../locales/said'
 import { openExternal } from '../../platform/open-external'
@@ -51,6 +52,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
 
   const submit = useContext(SubmitRequest)
   const { open } = useContext(SettingFocusContext)
+  const hasModel = useAiBackend(({ backend }) => backend !== undefined && backend.kind !== 'none')
   const setting = settingHintForError(failure)
   const { outcome, copy } = useCopy(1600)
   const isCopied = outcome === 'copied'
@@ -94,7 +96,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
           )
         ) : (
           <Button
-            variant={mocked || setting ? 'secondary' : 'primary'}
+            variant={mocked || setting || !hasModel ? 'secondary' : 'primary'}
             size="xs"
             leadingIcon={<Sparkles />}
             onClick={() =>

@@ -1,12 +1,13 @@
 import { type ReactNode, useCallback, useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useShallow } from 'zustand/react/shallow'
 import { errorText } from '../../base/error-text'
 import { documentRecords } from '../../documents/records/document-records'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import type { DebugResponse } from '../../request/model/debug-response'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
-import { SubmitRequest } from '../../request/submit-request'
+import { LastRunContext, SubmitRequest } from '../../request/submit-request'
 import { consoleRequestErrorEntry } from '../../tools/console/console-entry'
 import { useConsoleStore } from '../../tools/console/console-store'
 import { appToaster, showErrorToast } from '../../ui-kit/app-toaster'
@@ -32,6 +33,13 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   const { t } = useTranslation()
   const { store } = session
   const isDirty = useIsUnsaved(shell.target)
+  const lastRun = useDebugSessionStore(
+    store,
+    useShallow(({ startedAt, errorCode }) => ({
+      sentAt: startedAt,
+      lacksValue: errorCode === 'missing_value',
+    })),
+  )
   const warnings = useDebugSessionStore(store, (state) => state.warnings)
   const runState = useDebugSessionStore(store, (state) => state.state)
   const answered = useDebugSessionStore(store, ({ state, result }) =>
@@ -93,7 +101,9 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
       {warnings.map((warning) => (
         <Notice key={warning}>{transportNoticeText(warning, t)}</Notice>
       ))}
-      <SubmitRequest value={send}>{children}</SubmitRequest>
+      <SubmitRequest value={send}>
+        <LastRunContext value={lastRun}>{children}</LastRunContext>
+      </SubmitRequest>
     </div>
   )
 }

@@ -48,6 +48,12 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
   const isGlobal = scope === 'global'
   const defaultText = isGlobal ? t('debug.documentDefault') : t('debug.customUrl')
   const current = servers.find(({ id }) => id === value)
+  const isNamed = current && !isSpecServer(current) && current.name
+  const text = !current
+    ? defaultText
+    : appearance === 'chip'
+      ? isNamed || shortUrl(current.url) || current.name
+      : withoutSlash(current.url)
   const checked = inherited ? inherit : (current?.id ?? manual)
   const groups = [
     {
@@ -75,17 +81,11 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
         data-appearance={appearance}
         data-empty={!current || undefined}
         disabled={disabled}
-        aria-label={t(isGlobal ? 'debug.globalEnvironment' : 'debug.envRequestAria')}
+        aria-label={`${t(isGlobal ? 'debug.globalEnvironment' : 'debug.envRequestAria')}: ${text}`}
         title={current?.url || (isGlobal ? defaultText : t('debug.manualUrlTitle'))}
       >
         <Globe aria-hidden="true" />
-        <span>
-          {current
-            ? appearance === 'chip'
-              ? shortUrl(current.url) || current.name
-              : withoutSlash(current.url)
-            : defaultText}
-        </span>
+        <span>{text}</span>
         <ChevronDown size={13} aria-hidden="true" />
       </MenuTrigger>
       <Menu.Positioner>

@@ -2,6 +2,7 @@ import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
 import { version } from '../../../package.json'
 import { errorText } from '../../base/error-text'
+import { asRedacted } from '../../openapi/secrets/stand-in'
 import { problemsIn } from './problems-in'
 import type { Tool, ToolContext } from './tool'
 import { codeTools } from './tools/code-tools'
@@ -49,7 +50,8 @@ export function createDevMcpServer(context: ToolContext): Server {
       if (problems.length > 0) throw new Error(`${tool.name}: ${problems.join('; ')}.`)
       const result = await tool.run(args, context, signal)
       const texts = isTexts(result) ? result : [JSON.stringify(result)]
-      return { content: texts.map((text) => ({ type: 'text', text })) }
+      const secrets = await context.specification.secrets()
+      return { content: texts.map((text) => ({ type: 'text', text: secrets.without(text, asRedacted) })) }
     } catch (error) {
       return { isError: true, content: [{ type: 'text', text: errorText(error) }] }
     }

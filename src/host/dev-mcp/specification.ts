@@ -1,13 +1,17 @@
 import { readFile, stat } from 'node:fs/promises'
+import { type KnownSecrets, knownSecrets } from '../../base/known-secrets'
 import { isRecord } from '../../base/record'
+import { inSteps } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
+import { secretsOfDocument } from '../../openapi/secrets/secrets-of-document'
 import { withFilesBeside } from '../files-beside'
 
 interface Reading {
   version: string
   text: string
   document: Promise<OpenApiDocument>
+  secrets?: Promise<KnownSecrets>
 }
 
 /** The document that the server is about. Whoever works with an agent edits it all the time, so it is read anew then. */
@@ -22,6 +26,16 @@ export class Specification {
 
   async document(): Promise<OpenApiDocument> {
     return (await this.#read()).document
+  }
+
+  /** Its examples and settings that must reach no model. What can't be read has come into no answer, either. */
+  async secrets(): Promise<KnownSecrets> {
+    const reading = await this.#read()
+    reading.secrets ??= reading.document
+      .then((document) => inSteps(secretsOfDocument(document)))
+      .catch(() => [])
+      .then(knownSecrets)
+    return reading.secrets
   }
 
   async #read(): Promise<Reading> {

@@ -1,5 +1,6 @@
 import { Check, FileText, Sparkles } from 'lucide-react'
 import { useMemo, useState } from 'react'
+import { withoutSecretsOfPage } from '../../platform/secrets-of-page'
 import { Button } from '../../ui-kit/button'
 import { TextArea } from '../../ui-kit/text-area'
 import { useCopy } from '../../ui-kit/use-copy'
@@ -25,7 +26,10 @@ export function OperationExport({ operation, serverUrl }: OperationExportProps) 
   const exact = useExactDigits()
   const { language, client } = useCodePreferences()
   const build = useMemo(
-    () => () => exact(buildOperationMarkdown(document, operation, serverUrl, { language, client, messages })),
+    () => async () => {
+      const options = { language, client, messages }
+      return withoutSecretsOfPage(exact(buildOperationMarkdown(document, operation, serverUrl, options)))
+    },
     [document, operation, serverUrl, language, client, messages, exact],
   )
   // What was opened or copied before says nothing about another text: the bar begins anew.
@@ -37,7 +41,7 @@ export function OperationExport({ operation, serverUrl }: OperationExportProps) 
 interface ExportBarProps {
   operation: ReferenceOperation
   /** Fails when no program can be written. */
-  build: () => string
+  build: () => Promise<string>
 }
 
 function ExportBar({ operation, build }: ExportBarProps) {
@@ -47,9 +51,9 @@ function ExportBar({ operation, build }: ExportBarProps) {
   const [isCopying, setIsCopying] = useState(false)
   const { outcome, copy } = useCopy(3000)
 
-  function tryBuild(): string | undefined {
+  async function tryBuild(): Promise<string | undefined> {
     try {
-      const markdown = build()
+      const markdown = await build()
       setHasFailed(false)
       return markdown
     } catch {
@@ -60,10 +64,10 @@ function ExportBar({ operation, build }: ExportBarProps) {
 
   async function copyMarkdown() {
     // Not disabled meanwhile: that would take the focus away.
-    const markdown = isCopying ? undefined : (opened ?? tryBuild())
-    if (markdown === undefined) return
+    if (isCopying) return
     setIsCopying(true)
-    await copy(markdown)
+    const markdown = opened ?? (await tryBuild())
+    if (markdown !== undefined) await copy(markdown)
     setIsCopying(false)
   }
 
@@ -92,7 +96,12 @@ function ExportBar({ operation, build }: ExportBarProps) {
     <>
       <fieldset className="kre-oas-export" aria-label={text('Export operation')}>
         {copyButton}
-        <Button size="xs" variant="ghost" leadingIcon={<FileText />} onClick={() => setOpened(tryBuild())}>
+        <Button
+          size="xs"
+          variant="ghost"
+          leadingIcon={<FileText />}
+          onClick={async () => setOpened(await tryBuild())}
+        >
           {text('View as Markdown')}
         </Button>
       </fieldset>

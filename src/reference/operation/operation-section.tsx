@@ -87,6 +87,7 @@ function OperationContent({
       <div className="kre-oas-operation-text">
         {code === 'drawer' && <OperationExport operation={operation} serverUrl={serverUrl} />}
         <header className="kre-oas-operation-header">
+          <h2 dir="auto">{operation.summary}</h2>
           <div className="kre-oas-endpoint">
             {protocol !== 'http' && <ProtocolMark protocol={protocol} />}
             {(protocol === 'http' || protocol === 'sse') && <MethodLabel method={operation.method} />}
@@ -95,6 +96,8 @@ function OperationContent({
               <span className="kre-oas-badge kre-oas-badge-deprecated">{text('Deprecated')}</span>
             )}
             {renderOperationStatus?.(operation)}
+          </div>
+          <div className="kre-oas-operation-actions">
             {onTestOperation && !operation.isIncoming && (
               <Button size="xs" leadingIcon={<FlaskConical />} onClick={() => onTestOperation(operation)}>
                 {text('Open in Test')}
@@ -111,7 +114,6 @@ function OperationContent({
               </Button>
             )}
           </div>
-          <h2 dir="auto">{operation.summary}</h2>
           {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
           <MoreAbout docs={operation.raw.externalDocs} />
           <SignIn choices={signInChoices(operation, useViewedDocument())} />

@@ -14,7 +14,8 @@ import type { AuthConfig } from '../model/auth/auth-config'
 import { hasScripts } from '../model/has-scripts'
 import { firstRequestTab, type RequestTab, requestTabKey, requestTabs } from '../model/request-tabs'
 import { RunnerDefaults, type RunnerSettings } from '../model/runner-settings'
-import type { ParameterValues, SavedDebugRequest } from '../model/saved-debug-request'
+import { type ParameterValues, parameterKeys, type SavedDebugRequest } from '../model/saved-debug-request'
+import { lacksValue } from '../model/sent-parameter'
 import { ScriptEditor } from '../scripts/script-editor'
 import { SettingFocusContext } from '../setting-focus'
 import { RequestSettings } from '../settings/request-settings'
@@ -109,18 +110,32 @@ export function HttpRequest({
   const [seen, setSeen] = useState<ReadonlySet<RequestTab>>(new Set([active]))
   if (!seen.has(active)) setSeen(new Set([...seen, active]))
 
+  const keys = parameterKeys(parameters)
+  const isIncomplete = (tab: RequestTab) =>
+    parameters.some(
+      (parameter, place) =>
+        locationsOf[tab]?.includes(parameter.in ?? '') &&
+        lacksValue(parameter, values[keys[place]!], document),
+    )
   const { target } = useContext(SettingFocusContext)
   const [followed, setFollowed] = useState(target)
   if (target !== followed) {
     setFollowed(target)
-    if (target) setChosen(target.field === 'auth' ? 'Auth' : 'Settings')
+    if (target?.field === 'value') setChosen(tabs.find(isIncomplete) ?? active)
+    else if (target) setChosen(target.field === 'auth' ? 'Auth' : 'Settings')
   }
+  const whole = useRef<HTMLElement>(null)
   const settingsPane = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (!target || active !== 'Settings') return
-    const frame = requestAnimationFrame(() => focusSetting(settingsPane.current, target.field))
+    const isValue = target?.field === 'value'
+    if (!target || (active !== 'Settings' && !isValue)) return
+    const frame = requestAnimationFrame(() => {
+      if (!isValue) return focusSetting(settingsPane.current, target.field)
+      const field = `[data-pane="${active}"] [role="textbox"][aria-invalid="true"]`
+      whole.current?.querySelector<HTMLElement>(field)?.focus()
+    })
     return () => cancelAnimationFrame(frame)
-  }, [target, active])
+  }, [target])
 
   const countOf = (tab: RequestTab) => {
     const locations: readonly string[] = locationsOf[tab] ?? []
@@ -199,7 +214,7 @@ export function HttpRequest({
   )
 
   return (
-    <section className={classNames('kr-request', className)}>
+    <section ref={whole} className={classNames('kr-request', className)}>
       <ScrollStrip
         role="tablist"
         label={t('debug.requestConfigAria')}

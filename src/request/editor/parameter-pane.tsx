@@ -6,7 +6,7 @@ import { sameValue } from '../../openapi/text/same-value'
 import { Notice } from '../../ui-kit/notice'
 import { type ParameterIssue, parameterIssues } from '../model/parameter-issues'
 import type { RequestTab } from '../model/request-tabs'
-import type { ParameterValues } from '../model/saved-debug-request'
+import { type ParameterValues, parameterKey } from '../model/saved-debug-request'
 import { ParametersTable } from '../parameters/parameters-table'
 import { useServerVariables } from '../use-server-variables'
 import { checkValue } from './check-value'
@@ -51,6 +51,10 @@ export function ParameterPane({
   const ofPath = shown.filter((parameter) => parameter.in === 'path')
   const rows = useSameList(shown.filter((parameter) => parameter.in !== 'path'))
   const issues = useIssues(useSameList(shown), values, document)
+  // Those of the path say below their field what is wrong.
+  const others = issues.filter(
+    ({ key }) => !ofPath.some(({ name = '' }) => key === parameterKey('path', name)),
+  )
   const problems = useMemo(() => new Map(issues.map(({ key, line }) => [key, line])), [issues])
   const isRefused = tab === 'Headers' && protocol === 'websocket' && !window.sessionApi
 
@@ -98,10 +102,10 @@ export function ParameterPane({
         readOnly={readOnly || isRefused}
       />
       {/* Below: it comes and goes while somebody types, and must not move what they type in. */}
-      {issues.length > 0 && (
+      {others.length > 0 && (
         <Notice variant="warning">
           <ul>
-            {issues.map(({ line }, place) => (
+            {others.map(({ line }, place) => (
               <li key={place}>{line}</li>
             ))}
           </ul>

@@ -51,6 +51,7 @@ export function PathParameters(props: PathParametersProps) {
                 minHeight={28}
                 expansionMode="overlay"
                 ariaLabel={t('request.parameters.pathField', { name })}
+                invalid={problems.has(key)}
                 value={valueText(values[key]?.value ?? parameterExample(parameter, document))}
                 variables={variables}
                 readOnly={readOnly}

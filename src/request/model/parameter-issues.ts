@@ -5,6 +5,7 @@ import { parameterExample } from './parameter-example'
 import { resolveParameterSchema } from './parameter-schema'
 import { type ParameterValues, parameterKeys } from './saved-debug-request'
 import { inlineSchema } from './schemas/inline-schema'
+import { isSent } from './sent-parameter'
 import type { Translate } from './translate'
 import { valueText } from './value-text'
 
@@ -55,7 +56,7 @@ export async function parameterIssues(
 
     const isPath = location === 'path'
     const entry = values[key]
-    if (entry?.enabled === false && !isPath) {
+    if (!isSent(parameter, entry)) {
       return required ? [`${name}: ${t('debug.diagnostic.requiredDisabled')}`] : []
     }
     const value = entry?.value ?? parameterExample(parameter, document)

@@ -1,6 +1,7 @@
-import { isRecord } from '../../base/record'
+import { isRecord, listOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, Parameter, Schema } from '../../openapi/document'
 import { follow } from '../../openapi/references/resolve-reference'
+import { valueText } from './value-text'
 
 /** A parameter may describe its value by a media type instead of a schema. */
 export function parameterMediaType(
@@ -26,4 +27,21 @@ export function parameterTypeLabel(parameter: Parameter, document?: OpenApiDocum
   if (Array.isArray(type)) return type.join(' | ')
   if (type) return format ? `${type} (${format})` : String(type)
   return ['oneOf', 'anyOf', 'allOf'].find((keyword) => schema[keyword]) ?? 'unknown'
+}
+
+const mostAllowed = 12
+
+/** In one line what a value may be and what it is for: "string · healthy, ill · Only pets in this state". */
+export function parameterHint(parameter: Parameter, document?: OpenApiDocument): string {
+  const type = parameterTypeLabel(parameter, document)
+  const schema = resolveParameterSchema(parameter, document)
+  const values = isRecord(schema) ? listOf(schema.enum) : []
+  const allowed = values.slice(0, mostAllowed).map(valueText).join(', ')
+  return [
+    type === 'unknown' ? '' : type,
+    values.length > mostAllowed ? `${allowed}, …` : allowed,
+    parameter.description?.trim().split('\n', 1)[0],
+  ]
+    .filter(Boolean)
+    .join(' · ')
 }

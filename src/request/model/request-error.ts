@@ -13,6 +13,8 @@ const kinds = [
   'response_size',
   'redirect_limit',
   'invalid_request',
+  // A parameter has none where it needs one.
+  'missing_value',
 ] as const
 
 export type RequestErrorKind = (typeof kinds)[number] | 'unknown'
@@ -98,6 +100,7 @@ export function errorDisplayKind({ code, message = '' }: FailureText): ErrorDisp
     case 'redirect_limit':
     case 'response_size':
     case 'invalid_request':
+    case 'missing_value':
       return 'config'
   }
   const text = message.toLowerCase()

@@ -8,8 +8,9 @@ import { Switch } from '../../ui-kit/switch'
 import type { EditorVariable } from '../model/editor-variables'
 import { parameterExample } from '../model/parameter-example'
 import { isBlank, type ParameterRow } from '../model/parameter-rows'
-import { parameterTypeLabel } from '../model/parameter-schema'
+import { parameterHint, parameterTypeLabel } from '../model/parameter-schema'
 import type { ParameterValue } from '../model/saved-debug-request'
+import { isSent } from '../model/sent-parameter'
 import { valueText } from '../model/value-text'
 import { SubmitRequest } from '../submit-request'
 import type { ReorderMark } from '../use-reorder'
@@ -52,6 +53,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
   const isNew = isBlank(row)
   const isPath = parameter.in === 'path'
   const example = useMemo(() => parameterExample(parameter, document), [parameter, document])
+  const hint = mode === 'request' && !isNew ? parameterHint(parameter, document) : ''
   const value = mode === 'request' && entry?.value !== undefined ? entry.value : example
   const change = (patch: Partial<Parameter>) => actions.changeParameter(id, { ...parameter, ...patch })
   const field = {
@@ -69,7 +71,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
       data-item={place}
       data-mark={mark}
       data-problem={problem !== undefined || undefined}
-      data-off={entry?.enabled === false || undefined}
+      data-off={(mode === 'request' && !isNew && !isSent(parameter, entry)) || undefined}
       aria-rowindex={place + 2}
       onFocus={() => {
         nameBefore.current = name
@@ -130,7 +132,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
                   ? 'debug.parameterTable.pathParametersRequired'
                   : 'debug.parameterTable.includeInRequest',
               )}
-              checked={isPath || entry?.enabled !== false}
+              checked={isSent(parameter, entry)}
               disabled={isPath || readOnly}
               onChange={(enabled) => actions.changeValue(id, { value, enabled })}
             />
@@ -139,6 +141,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
             {...field}
             allowLineBreaks
             value={valueText(value)}
+            invalid={problem !== undefined}
             placeholder={t('debug.parameterTable.valuePlaceholder')}
             ariaLabel={t('debug.parameterTable.valueField', { name })}
             onChange={(next) => actions.changeValue(id, { value: next })}
@@ -149,6 +152,11 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
             </span>
           )}
         </span>
+        {hint && (
+          <small className="kr-parameters-hint" title={hint}>
+            {hint}
+          </small>
+        )}
       </td>
       {props.showType && <td>{isNew ? null : <TypeCell {...props} />}</td>}
       {props.showRequired && (

@@ -8,6 +8,7 @@ import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import type { ColumnId } from '../model/column-widths'
 import type { EditorVariable } from '../model/editor-variables'
 import { isBlank, rowKeys } from '../model/parameter-rows'
+import { parameterHint } from '../model/parameter-schema'
 import type { ParameterValues } from '../model/saved-debug-request'
 import { useReorder } from '../use-reorder'
 import { ColumnBorders } from './column-borders'
@@ -36,7 +37,9 @@ export interface ParametersTableProps extends Omit<ParameterOwner, 'values'> {
 }
 
 const noValues: ParameterValues = {}
-const rowHeight = 37
+const plainHeight = 37
+/** With a line below the value. */
+const explainedHeight = 54
 
 /** Parameters as rows: named, valued, chosen, ordered, described, and filled with made-up values. */
 export function ParametersTable(props: ParametersTableProps) {
@@ -63,6 +66,9 @@ export function ParametersTable(props: ParametersTableProps) {
     },
   })
 
+  const isExplained =
+    mode === 'request' && named.some(({ parameter }) => parameterHint(parameter, document) !== '')
+  const rowHeight = isExplained ? explainedHeight : plainHeight
   const visible: ColumnId[] = ['name', 'value']
   if (showType) visible.push('type')
   if (showRequired) visible.push('required')

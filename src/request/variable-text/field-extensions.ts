@@ -89,6 +89,7 @@ export interface FieldOptions extends TextRules {
   disabled: boolean
   placeholder: string
   ariaLabel: string
+  invalid: boolean
 }
 
 /** What may change while a field lives. */
@@ -97,6 +98,7 @@ export const fieldOptions = ({
   editable,
   disabled,
   ariaLabel,
+  invalid,
   ...options
 }: FieldOptions): Extension => [
   knownVariables.of(variables),
@@ -107,6 +109,7 @@ export const fieldOptions = ({
   EditorView.contentAttributes.of({
     'aria-label': ariaLabel,
     'aria-multiline': String(options.allowLineBreaks),
+    'aria-invalid': String(invalid),
     'aria-disabled': String(disabled),
     'aria-readonly': String(!editable),
     spellcheck: 'false',

@@ -2,7 +2,14 @@
 import { expect, test } from 'vitest'
 import { openField } from './open-field'
 
-const rules = { variables: [], editable: true, disabled: false, placeholder: '', ariaLabel: 'Value' }
+const rules = {
+  variables: [],
+  editable: true,
+  disabled: false,
+  placeholder: '',
+  ariaLabel: 'Value',
+  invalid: false,
+}
 
 test('a text longer than what may be typed stays whole, and can only shrink', () => {
   const reports: string[] = []

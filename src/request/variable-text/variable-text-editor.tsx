@@ -26,6 +26,8 @@ interface FieldProps {
   readOnly?: boolean
   placeholder?: string
   ariaLabel: string
+  /** What stands there can't be sent, or is not what the API wants. */
+  invalid?: boolean
   className?: string
   autoFocus?: boolean
   submitOnEnter?: boolean
@@ -61,6 +63,7 @@ const VariableField = memo(function VariableField({
   readOnly = false,
   placeholder = '',
   ariaLabel,
+  invalid = false,
   className,
   autoFocus = false,
   submitOnEnter = false,
@@ -74,8 +77,8 @@ const VariableField = memo(function VariableField({
 }: FieldProps & { callbacks: Required<FieldCallbacks> }) {
   const editable = !disabled && !readOnly
   const options = useMemo(
-    () => ({ variables, editable, disabled, placeholder, ariaLabel, maxLength, allowLineBreaks }),
-    [variables, editable, disabled, placeholder, ariaLabel, maxLength, allowLineBreaks],
+    () => ({ variables, editable, disabled, placeholder, ariaLabel, invalid, maxLength, allowLineBreaks }),
+    [variables, editable, disabled, placeholder, ariaLabel, invalid, maxLength, allowLineBreaks],
   )
   const submits = useRef(submitOnEnter)
   submits.current = submitOnEnter
@@ -121,6 +124,7 @@ const VariableField = memo(function VariableField({
       data-expansion={expansionMode}
       data-disabled={disabled || undefined}
       data-readonly={readOnly || undefined}
+      data-invalid={invalid || undefined}
       style={{ '--height': `${minHeight}px`, '--most-height': `${maxFocusedHeight}px` } as CSSProperties}
       {...card.handlers}
     >
@@ -132,6 +136,8 @@ const VariableField = memo(function VariableField({
             className="kr-variable-field-face"
             tabIndex={disabled ? undefined : 0}
             aria-label={ariaLabel}
+            aria-invalid={invalid}
+            aria-placeholder={placeholder || undefined}
             aria-disabled={disabled}
             aria-readonly={!editable}
             aria-multiline={allowLineBreaks}
@@ -153,7 +159,7 @@ const VariableField = memo(function VariableField({
                 variables={variables}
               />
             ) : (
-              <span className="kr-variable-field-placeholder">{placeholder}</span>
+              <span className="kr-variable-field-placeholder" aria-hidden="true" data-text={placeholder} />
             )}
           </div>
         )}

@@ -62,9 +62,12 @@ test('the dialog proposes the language of the conversation, else that of the int
 })
 
 test('a language without reports is named before anything is saved', async () => {
+  await i18n.loadLanguages('de-DE')
   const user = userEvent.setup()
   render(<ReportExportDialog />)
-  act(() => useReportExportStore.getState().openExport(report, 'fr'))
+  const assertions = [{ name: 'Created', passed: false, error: 'Expected 201, got 500' }]
+  const steps = [{ index: 0, ref: 'POST /pets', name: 'Add', status: 'failed' as const, assertions }]
+  act(() => useReportExportStore.getState().openExport({ ...report, steps }, 'fr'))
   expect(screen.getByRole<HTMLInputElement>('radio', { name: 'Français' }).checked).toBe(true)
   await user.click(screen.getByRole('radio', { name: 'Other language' }))
   const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Export HTML' })
@@ -77,8 +80,9 @@ test('a language without reports is named before anything is saved', async () =>
   await user.keyboard('german')
   expect(screen.queryByRole('alert')).toBeNull()
   await user.click(save)
-  expect(downloadText.mock.lastCall?.[1]).toContain('<html lang="de-DE">')
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  expect(downloadText.mock.lastCall?.[1]).toContain('<html lang="de-DE">')
+  expect(downloadText.mock.lastCall?.[1]).toContain('Erwartet: 201, erhalten: 500')
 })
 
 test('what is no report is not saved, and the dialog says so', async () => {

@@ -9,7 +9,7 @@ import type { ScenarioDefinition } from '../model/plan/scenario-plan'
 import { addAssertionEvidence } from '../model/run/assertion-evidence'
 import { openReport, secretsOfReport } from '../model/run/mask-secrets'
 import type { RunConfig } from '../model/run/run-config'
-import { createRunState, reduceRunState, type ScenarioRunState } from '../model/run/run-state'
+import { createRunState, openRunState, reduceRunState, type ScenarioRunState } from '../model/run/run-state'
 import type { ScenarioReport } from '../model/run/scenario-report'
 
 export interface ScenarioRun {
@@ -46,10 +46,11 @@ export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | unde
   const cancel = () => void api.cancel(jobId).catch(() => {})
   signal.addEventListener('abort', cancel)
   try {
+    // The next question to a model may tell of this run.
+    rememberSecrets(run.secrets)
     const answer = await api.run({ jobId, scenario: plan, spec, config: runConfig(serverUrl) })
     const found = addAssertionEvidence(granted(answer).report, plan)
-    // The next question to a model may tell of this run.
-    rememberSecrets([...run.secrets, ...(await inSteps(secretsOfReport(found)))])
+    rememberSecrets(await inSteps(secretsOfReport(found)))
     const report = await inSteps(openReport(found, await secretsOfPage()))
     state = reduceRunState(state, { type: 'report', report })
     return report
@@ -59,6 +60,7 @@ export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | unde
   } finally {
     unsubscribe()
     signal.removeEventListener('abort', cancel)
+    state = openRunState(state, await secretsOfPage())
     tell()
   }
 }

@@ -96,6 +96,9 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
         readUpTo.set(documentId, operation.id)
         preview.reportShownOp(operation)
       }}
+      onNewOperation={({ metadata: { path = '', method = '' } = {} }) =>
+        stage.openOperation({ path, method })
+      }
       onSwitchToYaml={broken?.show ?? showText}
       previewRef={preview.previewRef}
     />

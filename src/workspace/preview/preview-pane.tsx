@@ -68,6 +68,8 @@ export interface PreviewPaneProps {
   scenario?: ReactNode
   /** The viewer shows another operation. */
   onOperationChange?: (operation: ReferenceOperation) => void
+  /** An operation was added beside others. */
+  onNewOperation?: ComponentProps<typeof NewOperationButton>['onAdded']
   onSwitchToYaml: () => void
   previewRef?: Ref<SpecleafHandle>
 }
@@ -181,6 +183,15 @@ export function PreviewPane(props: PreviewPaneProps) {
             <Switch size="xs" checked={yamlGhost} onChange={setYamlGhost} label={t('preview.ghostHelp')} />
           </span>
         )}
+        {isVisual &&
+          !diff &&
+          !scenario &&
+          !proposal &&
+          props.documentId &&
+          props.hasSelectedPath &&
+          !errorMessage && (
+            <NewOperationButton iconOnly documentId={props.documentId} onAdded={props.onNewOperation} />
+          )}
         {isVisual && !diff && !scenario && !proposal && props.documentId && props.previewSpec !== null && (
           <DocumentSchemas documentId={props.documentId} />
         )}

@@ -233,6 +233,11 @@ export const fastify: Framework = {
   },
   calls: {
     ...each('fastify fastify.fastify fastify.default', made),
+    // It only marks a plugin.
+    ...each(
+      'fastify-plugin fastify-plugin.default fastify-plugin.fastifyPlugin',
+      (({ args }) => args[0] ?? unknown) as Native,
+    ),
     ...methodsOf([instance], {
       ...Object.fromEntries(
         'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),

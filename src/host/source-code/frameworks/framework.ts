@@ -8,6 +8,8 @@ export interface Framework extends Knowledge {
   style: PathStyle
   /** Stands in the text of each file that uses it. */
   uses: RegExp
+  /** Files that stand there are its own, whatever they say. */
+  places?: RegExp
   /** Finds what stands in marks and names; calls are found by following the program. */
   read?(tracer: Tracing, module: Module): void
   /** The same for what only all files together say; each of them has been read. */

@@ -92,6 +92,8 @@ const body =
 export const nextjs: Framework = {
   style,
   uses: /['"]next(?:\/server)?['"]|export\s+(?:async\s+)?(?:function|const)\s+(?:GET|POST|PUT|PATCH|DELETE)\b|NextApiRequest|export\s+default\s+(?:async\s+)?function\s+handler/,
+  // `export default withAuth({ GET: … })`: who wraps its handlers need not name it.
+  places: /(?:^|\/)pages\/api\/.*\.[jt]sx?$/,
   read,
   calls: {
     ...each('next/server.NextResponse.json Response.json', reply('application/json')),

@@ -5,6 +5,8 @@ export interface PathStyle {
   /** Each way in which a request may write it: parts may be left out. */
   forms(path: string): PathForm[]
   isStrict?: boolean
+  /** A path goes on right where that of its group ends: `/user` and `s` are `/users`. */
+  isGlued?: boolean
 }
 
 export interface PathForm {

@@ -215,7 +215,8 @@ function* walk(
       all.push(guardsAt(start, entry))
     } else if (entry.is === 'route') {
       const { route } = entry
-      const path = joinPaths(start, route.path)
+      const isGlued = router.style.isGlued && start !== '' && route.path !== ''
+      const path = isGlued && !route.path.startsWith('/') ? start + route.path : joinPaths(start, route.path)
       yield {
         path,
         style: router.style,

@@ -88,8 +88,8 @@ export const methodsIn = (
 const mount: Native = ({ args, named, tracer }) => {
   const path = pathIn(args[0] ?? named.get('path'))
   const inner = oneOf(named.get('app') ?? args[1])
-  const router =
-    inner.is === 'outside' && inner.data instanceof Router ? inner.data : Routers.of(tracer).make(style)
+  const isRouter = (inner.is === 'outside' && inner.data instanceof Router) || inner.is === 'object'
+  const router = isRouter ? Routers.of(tracer).behind(inner, style) : Routers.of(tracer).make(style)
   fill(router, named.get('routes'))
   return outside('starlette.listed', {
     data: { add: (outer) => outer.add({ is: 'router', path, router }) } satisfies Listed,

@@ -23,12 +23,16 @@ export const signIns = {
 const isText = (value: Value | undefined) =>
   value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
 
+const isMethod = /^(?:get|head|post|put|patch|delete|options)$/i
+
 /** What the code says of one operation, noted while it is followed. */
 export class Contract {
   /** Whether the code looks at how a request is made: then it may answer each method in its own way. */
   asksMethod = false
   /** The methods that it looks for. */
   readonly methodsNamed = new Set<string>()
+  /** A table of what answers each method has nothing for this one. */
+  isRefused = false
 
   /** The names of what is called on the way to the answer. */
   readonly called = new Set<string>()
@@ -39,6 +43,13 @@ export class Contract {
   compares(one: string, other: string): void {
     if (one === this.method) this.methodsNamed.add(other)
     if (other === this.method) this.methodsNamed.add(one)
+  }
+
+  /** Something is looked up in a table; one of handlers by their methods names those that are answered. */
+  looksUp(name: string, names: readonly string[]): void {
+    if (name.toUpperCase() !== this.method || !names.every((one) => isMethod.test(one))) return
+    if (names.includes(name)) this.methodsNamed.add(this.method)
+    else this.isRefused = true
   }
 
   get methodAsked(): Value {

@@ -73,7 +73,11 @@ export class Expressions {
           if (scope.module.language === 'python') input.required ??= true
           return { is: 'input', input }
         }
-        if (name !== undefined) return this.tracer.member(of, name, scope.module)
+        if (name !== undefined) {
+          const isTable = owner.is === 'object' && owner.members.size > 0 && !owner.open && !owner.like
+          if (isTable) this.tracer.contract.looksUp(name, [...owner.members.keys()])
+          return this.tracer.member(of, name, scope.module)
+        }
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
         if (owner.is === 'input') return { is: 'input', input: owner.input.any }
         return unknown

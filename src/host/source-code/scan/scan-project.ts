@@ -78,7 +78,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     const language = languageOf(path)!.id
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
     for (const id of frameworkIds) {
-      if (serverFrameworks[id].language !== language || !frameworks[id].uses.test(text)) continue
+      const { uses, places } = frameworks[id]
+      if (serverFrameworks[id].language !== language || !(uses.test(text) || places?.test(path))) continue
       const paths = users.get(id)
       if (paths) paths.push(path)
       else users.set(id, [path])
@@ -361,9 +362,9 @@ function contractsOf(
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
-  const named = others.filter(({ method, methodsNamed }) => methodsNamed.has(method))
+  const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
-  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(({ replies }) =>
-    replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
+  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(
+    ({ isRefused, replies }) => !isRefused && replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
   )
 }

@@ -26,7 +26,8 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   // Braces after the path are what they are: "?where={"a":1}".
   const [, path = '', rest = ''] = /^([^?#]*)(.*)$/s.exec(url)!
   const filledPath = fillTemplate(path, (name) => {
-    if (!Object.hasOwn(pathValues, name)) throw fail(t('debug.errors.enterPath', { name }))
+    if (!Object.hasOwn(pathValues, name))
+      throw requestError('missing_value', t('debug.errors.enterPath', { name }))
     const value = pathValues[name]
     if (typeof value !== 'object') {
       return encodeURIComponent(isPathFilledLater(context) ? String(value) : filledIn(String(value), context))

@@ -7,6 +7,7 @@ import { parameterExample } from '../parameter-example'
 import { resolveParameterSchema } from '../parameter-schema'
 import { requestError } from '../request-error'
 import { type ParameterValues, parameterKeys } from '../saved-debug-request'
+import { isSent, lacksValue } from '../sent-parameter'
 import type { Translate } from '../translate'
 import { valueText } from '../value-text'
 
@@ -28,7 +29,10 @@ export function collectValues(
   document?: OpenApiDocument,
 ): RequestValues {
   const problem = (key: string, texts?: Record<string, unknown>) =>
-    requestError('invalid_request', translate(`debug.errors.${key}`, texts))
+    requestError(
+      key === 'enterParam' ? 'missing_value' : 'invalid_request',
+      translate(`debug.errors.${key}`, texts),
+    )
   const collected = new Map<string, Map<string, unknown>>()
   // A name that several rows have goes out once for each.
   const add = (location: string, name: string, value: unknown) => {
@@ -41,15 +45,14 @@ export function collectValues(
     if (parameter.$ref !== undefined) throw problem('resolveRefParams')
     const { in: location = '', name = '', required } = parameter
     const entry = values[keys[place]!]
-    const isPath = location === 'path'
-    if (entry?.enabled === false && !isPath) {
+    if (!isSent(parameter, entry)) {
       if (required) throw problem('requiredDisabled', { name })
       continue
     }
     // What the editors show where nothing was typed.
     const value = entry?.value ?? parameterExample(parameter, document)
     if (isPresent(value)) add(location, name, sentValue(value, parameter, document))
-    else if (required || isPath) throw problem('enterParam', { location, name })
+    else if (lacksValue(parameter, entry, document)) throw problem('enterParam', { location, name })
   }
 
   for (const [key, { value, enabled }] of Object.entries(values)) {

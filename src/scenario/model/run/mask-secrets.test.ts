@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
+import type { ScenarioDefinition } from '../plan/scenario-plan'
 import { maskReport, maskSensitiveVariables, redactSensitiveHeaders } from './mask-secrets'
+import { createRunState, openRunState, reduceRunState } from './run-state'
+import type { ReportStep, ScenarioEvent } from './scenario-report'
 
 test.each([
   ['Authorization', 'Bearer abc', 'Bearer ••••••'],
@@ -157,4 +160,18 @@ test('a token that an answer gives stands nowhere in the report, however it is w
     ...{ accessToken: '••••••', user: 'ana', port: 8080, isAdmin: true },
   })
   expect(report.steps[0]!.response!.headers).toMatchObject({ 'Content-Type': 'text/plain' })
+})
+
+test('what was said while a run went on is hidden, too, once it is known to be secret', () => {
+  const error = 'Expected "other", got "tok_9f8e7d6c"'
+  const plan = { name: 'Orders', steps: [{ ref: 'POST /login' }] } as ScenarioDefinition
+  const step = { index: 0, ref: 'POST /login', status: 'failed', error } as ReportStep
+  const state = reduceRunState(createRunState('1', plan), {
+    type: 'event',
+    event: { type: 'step:finish', step } as ScenarioEvent,
+  })
+  const open = openRunState(state, ['tok_9f8e7d6c'])
+  expect(JSON.stringify(state)).toContain('tok_9f8e')
+  expect(JSON.stringify(open)).not.toContain('tok_9f8e')
+  expect(open.steps[0]!.error).toBe('Expected "other", got "••••••"')
 })

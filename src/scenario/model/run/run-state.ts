@@ -1,5 +1,7 @@
+import { knownSecrets } from '../../../base/known-secrets'
 import { type ScenarioDefinition, stepRef } from '../plan/scenario-plan'
 import { eventLines, type LogLine, openingLine, reportLines } from './console-lines'
+import { mask } from './mask-secrets'
 import { isFailure, type ReportStatus, type ScenarioEvent, type ScenarioReport } from './scenario-report'
 
 export interface RunStep {
@@ -179,4 +181,15 @@ function withLines(state: ScenarioRunState, lines: readonly LogLine[]): Scenario
   const next = (state.logs.at(-1)?.id ?? -1) + 1
   const added = lines.map((line, index) => ({ id: next + index, ...line }))
   return { ...state, logs: [...state.logs, ...added].slice(-mostLines) }
+}
+
+/** What was told of a run before anybody could know what it would give away. */
+export function openRunState(state: ScenarioRunState, secrets: Iterable<string>): ScenarioRunState {
+  const known = knownSecrets(secrets)
+  const open = (text: string) => known.without(text, () => mask)
+  return {
+    ...state,
+    steps: state.steps.map((step) => (step.error ? { ...step, error: open(step.error) } : step)),
+    logs: state.logs.map((line) => ({ ...line, text: open(line.text) })),
+  }
 }
