@@ -16,6 +16,7 @@ import { useThemeStore } from '../ui-kit/theme/theme-store'
 import { AppRoot } from './app-root'
 import { receiveQuestions } from './host-questions/waiting-questions'
 import { returnToLastPlace } from './last-place'
+import { hasLoaded, loadAgainWhenReachable } from './load-again'
 import { isOnlyPage } from './only-page'
 import { fetchFirstPage, fetchNextPage } from './pages'
 
@@ -28,8 +29,11 @@ export async function startUp() {
 
   try {
     // Without its bridge the page would take itself for one without a host, and show none of the user's files.
-    if (document.querySelector('script[src="/bridge.js"]') && !window.desktopApi)
+    if (document.querySelector('script[src="/bridge.js"]') && !window.desktopApi) {
+      void loadAgainWhenReachable()
       throw new Error('The page could not reach the program behind it.')
+    }
+    hasLoaded()
     void i18nReady.then(translateLateNotice)
     receiveQuestions()
     tellWhenLineIsDown()
