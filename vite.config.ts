@@ -40,12 +40,15 @@ const recognitionParts = [
   '@tesseract.js-data/chi_sim/4.0.0_best_int/chi_sim.traineddata.gz',
 ].map((path) => resolve(import.meta.dirname, 'node_modules', path))
 
+// A library's note to a compiler that we don't use, and tables that tell users nothing.
+const checks = { moduleLevelDirective: false, bundlerTimings: false }
+
 // The page. The host and the window's script are bundled by scripts/build.mjs.
 export default defineConfig({
   root: resolve(import.meta.dirname, 'src'),
   publicDir: false,
   plugins: [react(), paintAfterScript, textRecognition],
-  worker: { format: 'es' },
+  worker: { format: 'es', rolldownOptions: { checks } },
   // A package that only a worker uses would be found late, and the page be loaded anew.
   optimizeDeps: { entries: ['*.html', '**/*.worker.ts'] },
   build: {
@@ -56,7 +59,6 @@ export default defineConfig({
     cssTarget: ['chrome123', 'firefox121', 'safari17.5'],
     chunkSizeWarningLimit: 10_000,
     reportCompressedSize: false,
-    // A library's note to a compiler that we don't use, and tables that tell users nothing.
-    rolldownOptions: { checks: { moduleLevelDirective: false, bundlerTimings: false } },
+    rolldownOptions: { checks },
   },
 })

@@ -158,8 +158,11 @@ export class Calls {
 
   #follow(named: Located<'function'>, call: Call): Value {
     const to = this.#meant(named, call)
-    if (this.#running.length < near)
-      this.tracer.contract.called.add(`${ownerOf(to)}.${to.name ?? to.code.name}`)
+    if (this.#running.length < near) {
+      const { called } = this.tracer.contract
+      called.add(`${ownerOf(to)}.${to.name ?? to.code.name}`)
+      for (const { name } of to.code.marks) called.add(`@${name}`)
+    }
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object')

@@ -222,6 +222,45 @@ func main() {
 	r.Run()
 }`,
   ],
+  [
+    'a mark of a handler that its router wraps',
+    'main.py',
+    `
+from starlette.applications import Starlette
+from starlette.authentication import requires
+from starlette.responses import JSONResponse
+app = Starlette()
+def get(path):
+    def decorator(func):
+        async def wrapper(request):
+            return await func(request=request)
+        app.add_route(path=path, endpoint=wrapper, methods=["GET"])
+        return func
+    return decorator
+@get("/alerts")
+@requires("edit")
+async def alerts(request): return JSONResponse({})
+@get("/open")
+async def free(request): return JSONResponse({})
+@get("/closed")
+async def closed(request): return JSONResponse(find(request.headers["Authorization"]))
+@get("/status")
+@requires("edit")
+async def status(request): return JSONResponse({})`,
+  ],
+  [
+    'somebody whom the handler is given',
+    'main.rs',
+    `
+use axum::{routing::get, Router};
+async fn alerts(_admin: AdminRole) -> &'static str { "a" }
+async fn open() -> &'static str { "a" }
+async fn closed(TypedHeader(token): TypedHeader<Authorization<Bearer>>) -> &'static str { "a" }
+#[tokio::main] async fn main() {
+    let app = Router::new().route("/alerts", get(alerts)).route("/open", get(open)).route("/closed", get(closed));
+    axum::serve(listener, app).await.unwrap();
+}`,
+  ],
 ])('%s closes it', async (_, path, code) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   writeFileSync(join(root, path), code)

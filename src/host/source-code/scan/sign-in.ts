@@ -8,16 +8,19 @@ export const signsIn =
 
 /** Words near a route that mean somebody who has signed in. */
 const speaksOfIt =
-  /auth(?!or)|signed_?in|logged_?in|require_?(?:user|login)|(?:current|session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user\b|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
+  /auth(?!or)|signed_?in|logged_?in|require_?(?:user|login)|(?:current|session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user(?:_?id)?\b|\b_?admin\w*\s*:|:\s*admin\w*|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
+
+/** `@requires('edit')` leaves no doubt. */
+const requires = /@(?:\w+\.)*requires\b/
 
 /** Whom nobody sends away. */
 const lenient = /\w*(?:maybe|optional)\w*/gi
 
 /** Whoever comes here has not signed in yet. */
 const comesBefore =
-  /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
+  /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
-/** Whoever comes here is no person. */
+/** Whoever reads this is no person. */
 const isForMachines =
   /(?:health|healthz|ready|live|ping|version|status|metrics|robots\.txt|favicon\.ico|well-known)[^/]*\/?$/i
 
@@ -39,10 +42,12 @@ export function openSignIns(
   }
 }
 
-function seemsClosed({ path, responses }: ScanOperation, words: string): boolean {
+function seemsClosed({ method, path, responses }: ScanOperation, words: string): boolean {
+  if (requires.test(words)) return true
   const own = path.replace(/\{[^}]*\}/g, '')
   if (comesBefore.test(own) && !/\badmins?\b/i.test(own)) return false
   // What its code calls may have refused somebody.
   if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return true
-  return !isForMachines.test(own) && speaksOfIt.test(words.replace(lenient, ''))
+  if (method === 'GET' && isForMachines.test(own)) return false
+  return speaksOfIt.test(words.replace(lenient, ''))
 }
