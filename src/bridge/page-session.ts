@@ -54,7 +54,13 @@ export function fetchSeal(): Uint8Array | undefined {
   const request = new XMLHttpRequest()
   request.open('GET', '/seal', false)
   request.setRequestHeader('authorization', authorization)
-  request.send()
+  try {
+    request.send()
+  } catch (error) {
+    // The line broke: the page that is loaded next needs the link once more.
+    if (keyOfLink) history.replaceState(null, '', `#enter=${keyOfLink}`)
+    throw error
+  }
   if (request.status === 200) {
     return bytesOf(request.responseText)
   }
