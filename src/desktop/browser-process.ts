@@ -26,11 +26,12 @@ interface BrowserOptions {
   develop: boolean
 }
 
-/** A browser offers to keep passwords and addresses and shows its own list of downloads; an application does not. */
+/** A browser offers to keep passwords, addresses and links to a text, and lists downloads; an application does not. */
 const preferences = {
   download_bubble: { partial_view_enabled: false },
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  scroll_to_text_fragment_enabled: false,
 }
 
 const unwantedFeatures = [
