@@ -154,11 +154,28 @@ test('no agent reads the secrets of a document, wherever it repeats them', async
   const document = {
     openapi: '3.1.0',
     info: { title: 'Shop', version: '1' },
-    paths: {},
+    paths: {
+      '/users': {
+        get: {
+          responses: {
+            200: {
+              description: 'All',
+              content: {
+                'application/json': {
+                  schema: { type: 'array', items: { $ref: '#/components/schemas/User' } },
+                },
+              },
+            },
+          },
+        },
+      },
+    },
     components: { schemas: { User: { type: 'object', properties } } },
   }
   const call = await agentTools(engine, written(document))
-  const text = await call('get_schema', { name: 'User' })
-  expect(text).toContain('in with [redacted]')
-  expect(text).not.toContain('Tr0ub4dor')
+  const schema = await call('get_schema', { name: 'User' })
+  expect(schema).toContain('in with [redacted]')
+  const script = await call('datamodel_deployment_script', {})
+  expect(script).toContain('INSERT INTO')
+  expect(schema + script).not.toContain('Tr0ub4')
 })
