@@ -1,6 +1,6 @@
 import { type Connection, createConnection } from 'mysql2/promise'
 import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { firstShop, grownShop } from '../src/datamodel/core/test/shop-designs'
 import { hasMariaDb, startMariaDb } from '../src/host/database/test/maria-db-server'
 import { documentStoreOf } from './document-store'
@@ -13,6 +13,8 @@ let model: Awaited<ReturnType<typeof startModel>>
 beforeAll(async () => {
   model = await startModel()
 })
+// Without one the page begins with what it can show by itself.
+afterEach(() => app.page.evaluate(() => window.aiModelApi!.disconnect()))
 afterAll(() => model.close())
 
 const shop = `openapi: 3.1.0

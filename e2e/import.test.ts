@@ -80,6 +80,8 @@ test('requests of a collection sign in as they did before, with its scripts and 
     await app.page.waitForSelector(`[role=tab] ::-p-text(${name})`)
     await press('Send')
     await app.page.waitForSelector('.kr-tool-drawer ::-p-text(200 OK)')
+    // Its scripts run after the answer has come.
+    await app.page.locator('::-p-aria([name="Send"][role="button"])').wait()
   }
   expect(seen).toEqual(['/login undefined', '/all Bearer t1'])
   await app.page.evaluate(() => location.assign('#/spec'))

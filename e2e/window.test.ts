@@ -540,7 +540,8 @@ test('two data folders share a port and a browser, and each finds its unsaved wo
   for (const visit of [0, 1, 2, 3]) {
     const program = await startWithoutDisplay(homes[visit % 2]!, { KORRINDAL_PORT: port })
     port = new URL(program.link).port
-    await page.goto('about:blank')
+    // A page that has lost its program may just be loading itself anew.
+    await page.goto('about:blank').catch(() => page.goto('about:blank'))
     await page.goto(program.link)
     await page.waitForFunction(() => document.querySelector('#root > *'))
     await page.evaluate(() => location.assign('#/workspace'))

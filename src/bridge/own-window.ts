@@ -2,6 +2,8 @@ import { latinKey } from '../base/latin-key'
 
 interface OwnWindow {
   platform: string
+  /** Whoever works on the page needs the browser's tools. */
+  develop: boolean
   /** Ends the program once everything is written. */
   quit(): unknown
 }
@@ -9,9 +11,11 @@ interface OwnWindow {
 /** Keys with which a browser prints, searches, reloads and shows its tools. */
 const browserKeys = ['f1', 'f3', 'f5', 'f7', 'f12']
 const browserLetters = [...'efgkpr']
+/** With Ctrl and Shift they open its tools, on a Mac with Option, which changes their letters. */
+const toolKeys = ['KeyC', 'KeyI', 'KeyJ']
 
 /** Makes of a browser's window an application's: no menu, key or link of a browser's, and an X that asks. */
-export function behaveAsApplication({ platform, quit }: OwnWindow): void {
+export function behaveAsApplication({ platform, develop, quit }: OwnWindow): void {
   askBeforeClosing()
   window.addEventListener('contextmenu', (event) => {
     // There the browser's menu has the commands that one looks for.
@@ -24,7 +28,9 @@ export function behaveAsApplication({ platform, quit }: OwnWindow): void {
     const isBrowsers = isCommand
       ? browserLetters.includes(key)
       : browserKeys.includes(key) || (key === 'escape' && event.shiftKey)
-    if (isBrowsers && !event.altKey) event.preventDefault()
+    const opensTools =
+      isCommand && toolKeys.includes(event.code) && (platform === 'darwin' ? event.altKey : event.shiftKey)
+    if ((isBrowsers && !event.altKey) || (opensTools && !develop)) event.preventDefault()
     if (isCommand && !event.altKey && !event.shiftKey && key === 'q') {
       event.preventDefault()
       quit()

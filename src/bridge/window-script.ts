@@ -62,7 +62,12 @@ window.addEventListener('resize', () => line.notify('window:resized'))
 // the last words of a page that hides, so most of it goes before.
 for (const type of ['beforeunload', 'pagehide'])
   window.addEventListener(type, () => void quit.flush().catch(() => {}))
-if (isOwnWindow) behaveAsApplication({ platform, quit: services.desktopApi.close })
+if (isOwnWindow)
+  behaveAsApplication({
+    platform,
+    develop: flags.includes('--korrindal-develop'),
+    quit: services.desktopApi.close,
+  })
 // A file dropped where nothing takes it would replace the application.
 for (const type of ['dragover', 'drop']) {
   window.addEventListener(type, (event) => {

@@ -114,6 +114,7 @@ From another machine, run this there first. The same link then works in its brow
       flags: [
         '--korrindal-chat-storage-v2',
         ...(hasDisplay ? ['--korrindal-own-window'] : []),
+        ...(develop ? ['--korrindal-develop'] : []),
         ...(hasDisplay && language ? [`--korrindal-language=${language}`] : []),
       ],
       // Any port does for the window, but it has to be free on both loopback addresses.

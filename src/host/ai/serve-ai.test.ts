@@ -67,7 +67,7 @@ test.each([
   ['an empty account', { status: 402, body: '' }, 'is used up'],
   ['too many requests', { status: 429, body: '' }, 'is busy'],
   ['a service that failed', { status: 500, body: 'Trace: …' }, 'has failed (HTTP 500)'],
-  ['a page', { body: '<!doctype html><title>Welcome</title>' }, 'something else than a reply'],
+  ['a page', { body: '<!doctype html><title>Welcome</title>' }, 'A web page answers'],
   ['an old address', { status: 302, headers: { location: '/v2' }, body: '' }, 'leads elsewhere (HTTP 302)'],
 ])('%s is said in words, and nothing is kept', async (_what, reply, sentence) => {
   const model = await modelWith(reply)

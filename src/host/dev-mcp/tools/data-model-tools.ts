@@ -1,5 +1,6 @@
 import { clipped } from '../../../base/clipped'
 import { type JsonObject, listOf } from '../../../base/record'
+import { inSteps } from '../../../base/steps'
 import { type DataModel, readDataModel } from '../../../datamodel/core/entities/extract-entities'
 import { tableKey } from '../../../datamodel/core/entities/naming'
 import type { LiveForeignKey, LiveTable } from '../../../datamodel/core/live/live-table'
@@ -7,6 +8,10 @@ import { markdownReport } from '../../../datamodel/core/reconciliation/markdown-
 import { reconcileDataModel } from '../../../datamodel/core/reconciliation/reconcile'
 import { deploymentScript } from '../../../datamodel/core/sql/deployment-script'
 import type { DialectId } from '../../../datamodel/core/sql/dialects'
+import type { OpenApiDocument } from '../../../openapi/document'
+import { publicPart } from '../../../openapi/secrets/document'
+import { secretsOfDocument } from '../../../openapi/secrets/secrets-of-document'
+import { withoutSecrets } from '../../../openapi/secrets/without-secrets'
 import { fromParameter, pageOf, textPage } from '../answer-size'
 import type { Tool, ToolContext } from '../tool'
 
@@ -61,9 +66,16 @@ const comparison = {
   },
 }
 
+/** Sample rows are made of its examples, and vary them: no secret may stand in one. */
+async function openDocument(document: OpenApiDocument): Promise<OpenApiDocument> {
+  const secrets = await inSteps(secretsOfDocument(document))
+  const text = JSON.stringify(publicPart(document))
+  return JSON.parse(secrets.length > 0 ? withoutSecrets(text, secrets) : text)
+}
+
 /** What the document describes, or the part of it that the agent wants. */
 async function modelFor({ tables: wanted }: JsonObject, { specification }: ToolContext): Promise<DataModel> {
-  const model = readDataModel(await specification.document())
+  const model = readDataModel(await openDocument(await specification.document()))
   if (wanted === undefined) return model
   const { entities, leftOut } = model
   const names = new Set(listOf(wanted).map((name) => tableKey(String(name))))

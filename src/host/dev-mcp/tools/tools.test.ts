@@ -145,3 +145,37 @@ test('a mock server answers what the document says by now', async () => {
   writeFileSync(path, JSON.stringify(answering('another')))
   await vi.waitFor(async () => expect(await word()).toBe('another'), { timeout: 10_000, interval: 200 })
 })
+
+test('no agent reads the secrets of a document, wherever it repeats them', async () => {
+  const properties = {
+    password: { type: 'string', example: 'Tr0ub4dor&3' },
+    memo: { type: 'string', example: 'in with Tr0ub4dor&3' },
+  }
+  const document = {
+    openapi: '3.1.0',
+    info: { title: 'Shop', version: '1' },
+    paths: {
+      '/users': {
+        get: {
+          responses: {
+            200: {
+              description: 'All',
+              content: {
+                'application/json': {
+                  schema: { type: 'array', items: { $ref: '#/components/schemas/User' } },
+                },
+              },
+            },
+          },
+        },
+      },
+    },
+    components: { schemas: { User: { type: 'object', properties } } },
+  }
+  const call = await agentTools(engine, written(document))
+  const schema = await call('get_schema', { name: 'User' })
+  expect(schema).toContain('in with [redacted]')
+  const script = await call('datamodel_deployment_script', {})
+  expect(script).toContain('INSERT INTO')
+  expect(schema + script).not.toContain('Tr0ub4')
+})
