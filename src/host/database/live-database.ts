@@ -41,7 +41,10 @@ export class LiveDatabase {
 
   async listTables(): Promise<LiveTableName[]> {
     const { rows } = await this.#use((session) => session.read(session.catalogue.tables))
-    const tables = rows.map(([schema, name]) => tableName(schema, name))
+    const tables = rows.map(([schema, name, collation]) => ({
+      ...tableName(schema, name),
+      ...(collation && { otherCollation: String(collation) }),
+    }))
     // Who has tables of their own does not mean those that others let them see.
     const own = tables.filter(({ schema }) => schema === undefined)
     this.#tables = own.length > 0 ? own : tables
