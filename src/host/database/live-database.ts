@@ -1,3 +1,4 @@
+import { isText } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import type { LiveRow } from '../../bridge/services/database'
 import {
@@ -43,7 +44,7 @@ export class LiveDatabase {
     const { rows } = await this.#use((session) => session.read(session.catalogue.tables))
     const tables = rows.map(([schema, name, collation]) => ({
       ...tableName(schema, name),
-      ...(collation && { otherCollation: String(collation) }),
+      ...(isText(collation) && { otherCollation: collation }),
     }))
     // Who has tables of their own does not mean those that others let them see.
     const own = tables.filter(({ schema }) => schema === undefined)
