@@ -1,3 +1,4 @@
+import type { TextChange } from '../../base/text-change'
 import type { ReferredFiles } from '../../openapi/references/referred-files'
 import type { Answer } from '../answers'
 import { type Ask, field, operationsOver, same, waitsForPerson } from '../invoker'
@@ -36,6 +37,11 @@ export interface DiskChange {
   error?: string
 }
 
+/** What makes a text, of this many characters, of the one that lies on the disk. */
+export interface ChangeOnDisk extends TextChange {
+  length: number
+}
+
 export interface StorageInfo {
   workspaceYaml: { path: string; sizeBytes: number }
   documents: { id: string; name: string; path: string | null; exists: boolean; sizeBytes: number }[]
@@ -66,10 +72,13 @@ export interface WorkspaceRequests {
   'workspace:import-document': (ask: { name: string; value?: string; usageContext?: unknown }) => Answer<{
     document: WorkspaceDocument
   }>
-  /** `name` proposes a file name for a document without a path. */
+  /**
+   * `name` proposes a file name for a document without a path. A change in the place of the text is one of the state
+   * `hash`; when that is gone, the answer is "text_needed".
+   */
   'workspace:save-document': (ask: {
     id: string
-    value: string
+    value: string | ChangeOnDisk
     hash: string | null
     name?: string
   }) => Answer<{

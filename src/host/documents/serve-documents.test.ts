@@ -91,6 +91,20 @@ test('a save replaces only the text that the edits began with', async () => {
   expect(await readFile(path, 'utf8')).toBe('mine')
 })
 
+test('a change is saved as the text that it makes, and asks for that when the file is another', async () => {
+  const { ask, open } = start()
+  const { id, path, hash } = await open('pets.yaml', '\uFEFFä: 1\r\nb: 2\r\n')
+  const change = { start: 3, end: 4, inserted: 'drei', length: 15 }
+  const save = (value: typeof change, base: string | null) =>
+    ask('workspace:save-document', { id, value, hash: base })
+  expect(await save({ ...change, length: 14 }, hash)).toMatchObject({ code: 'text_needed' })
+  const { document } = await save(change, hash)
+  expect(await readFile(path, 'utf8')).toBe('\uFEFFä: drei\r\nb: 2\r\n')
+  await writeFile(path, 'theirs')
+  expect(await save(change, document!.hash)).toMatchObject({ code: 'text_needed' })
+  expect(await readFile(path, 'utf8')).toBe('theirs')
+})
+
 // Other programs write in one go here: on a busy machine half of it could lie there long enough to be told.
 test.each<[string, (path: string) => unknown, Partial<DiskChange>]>([
   ['written in place', (path) => writeFileSync(path, 'theirs'), { value: 'theirs', missing: false }],

@@ -115,6 +115,30 @@ test('names are written as the live database does', () => {
   ])
 })
 
+test('names that others write in one word are the same', () => {
+  const live = table('useraccounts', { id: 'bigint', username: 'varchar(255)', address_1: 'varchar(255)' })
+  const text = { type: 'string' }
+  const UserAccount = { properties: { id, userName: text, address1: text } }
+  const { migrationPlan } = reconcileDataModel({
+    doc: { components: { schemas: { UserAccount } } },
+    liveTables: [live],
+  })
+  expect(migrationPlan).toEqual([])
+})
+
+test('a new column can point to a new table whose texts are sorted otherwise', () => {
+  const collation = 'CHARACTER SET utf8mb4 COLLATE utf8mb4_bin'
+  const live = { ...table('posts', { id: 'bigint' }), otherCollation: collation }
+  const schemas = {
+    Post: { properties: { id, word: ref('Word') } },
+    Word: { properties: { id: { type: 'string' } } },
+  }
+  const { migrationPlan } = reconcileDataModel({ doc: { components: { schemas } }, liveTables: [live] })
+  expect(migrationPlan.flatMap(({ sql }) => sql)).toContain(
+    `ALTER TABLE \`posts\` ADD COLUMN \`word\` VARCHAR(255) ${collation} NULL`,
+  )
+})
+
 test('a table keeps the key that it has, whatever the schema calls it', () => {
   const text = { type: 'string' }
   const schemas = {

@@ -4,7 +4,14 @@ import { columnDefinition, createTableText } from './create-tables'
 import { type DialectId, sqlDialects } from './dialects'
 import { sqlComment } from './sql-comment'
 import { integerSize } from './sql-types'
-import { fitsLiveType, longestRow, rowBytes, type StoredColumn, storedColumns } from './stored-columns'
+import {
+  fitsLiveType,
+  isText,
+  longestRow,
+  rowBytes,
+  type StoredColumn,
+  storedColumns,
+} from './stored-columns'
 import type { TablePlan } from './table-plan'
 
 /** Brings a live table towards its entity without taking anything away. Without end marks. */
@@ -90,7 +97,7 @@ const nullability = ({ isNullable }: StoredColumn, live?: LiveColumn) =>
   (live?.nullable ?? isNullable) ? 'NULL' : 'NOT NULL'
 
 const collationOf = ({ type, collation }: StoredColumn, live?: LiveColumn) =>
-  /CHAR|TEXT|ENUM/i.test(type) ? (collation ?? live?.collation) : undefined
+  isText(type) ? (collation ?? live?.collation) : undefined
 
 /** The column keeps its keys: no database takes them with a change, or it makes second ones. */
 const changeColumn: Record<DialectId, (name: string, stored: StoredColumn, live?: LiveColumn) => string> = {
