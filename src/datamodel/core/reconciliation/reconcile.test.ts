@@ -126,6 +126,22 @@ test('names that others write in one word are the same', () => {
   expect(migrationPlan).toEqual([])
 })
 
+test('a column whose type changes keeps its comment, and no default of the old type', () => {
+  const live = table('posts', { id: 'bigint', words: 'varchar(20)', seen: 'timestamp' })
+  live.columns[1]!.attributes = "DEFAULT '' COMMENT 'How long'"
+  live.columns[2]!.attributes = 'DEFAULT current_timestamp() ON UPDATE current_timestamp()'
+  const Post = { properties: { id, words: id, seen: id } }
+  const { migrationPlan } = reconcileDataModel({
+    doc: { components: { schemas: { Post } } },
+    liveTables: [live],
+  })
+  const changes = migrationPlan.flatMap(({ sql }) => sql).map((text) => /MODIFY.*/.exec(text)?.[0])
+  expect(changes).toEqual([
+    "MODIFY COLUMN `words` BIGINT NULL COMMENT 'How long'",
+    'MODIFY COLUMN `seen` BIGINT NULL',
+  ])
+})
+
 test('a new column can point to a new table whose texts are sorted otherwise', () => {
   const collation = 'CHARACTER SET utf8mb4 COLLATE utf8mb4_bin'
   const live = { ...table('posts', { id: 'bigint' }), otherCollation: collation }
