@@ -336,3 +336,19 @@ test('an index that is unique over two columns makes neither of them unique', ()
   }
   expect([uniqueIndexes(['note', 'id']), uniqueIndexes(['note'])]).toEqual([1, 0])
 })
+
+test('a reference that is part of a longer foreign key needs no index of its own', () => {
+  const liveTables = [
+    table('customers', { id: 'bigint', name: 'text' }),
+    table('orders', { id: 'bigint', customer: 'bigint', note: 'text' }),
+  ]
+  const liveIndexes = [{ table: 'orders', columns: ['note', 'customer'], unique: false }]
+  const indexes = (
+    liveForeignKeys: { table: string; column: string; refTable: string; refColumn: string }[],
+  ) =>
+    reconcileDataModel({ doc, liveTables, liveIndexes, liveForeignKeys })
+      .migrationPlan.flatMap(({ sql }) => sql)
+      .filter((line) => line.includes('CREATE INDEX')).length
+  const key = { table: 'orders', column: 'customer', refTable: 'customers', refColumn: 'id' }
+  expect([indexes([]), indexes([key])]).toEqual([1, 0])
+})
