@@ -240,12 +240,12 @@ function readColumn(table: string, column: unknown, taken: ReadonlySet<string>):
     type: type as DesignColumn['type'],
     ...(format !== undefined && { format: format as string }),
     ...(maxLength !== undefined && { maxLength: maxLength as number }),
-    primaryKey,
-    nullable,
-    unique,
+    primaryKey: primaryKey as boolean,
+    nullable: nullable as boolean,
+    unique: unique as boolean,
     // Its target is looked up when all tables are known.
     ...(references !== undefined && references !== null && { references: references as string }),
-    description,
+    description: description as string,
   }
 }
 
