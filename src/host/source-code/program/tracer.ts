@@ -152,7 +152,10 @@ export class Tracer implements Following {
     if (/^(?:go|rust|java)$/.test(module.language)) {
       for (const one of code.body) {
         if (one.is !== 'let' || typeof one.to !== 'string') continue
-        module.later.set(one.to, () => this.#statements.declared(one, scope))
+        module.later.set(one.to, () => {
+          const steps = Math.max(mostOfFile, this.#most - this.#steps)
+          return this.limited(steps, () => this.#statements.declared(one, scope), this.#matters)
+        })
       }
     } else {
       const frame: Frame = { returned: [], given: [] }
@@ -244,6 +247,18 @@ export class Tracer implements Following {
 
   holds(test: Expression, scope: Scope): boolean | undefined {
     return this.#statements.holds(test, scope)
+  }
+
+  get isCertain(): boolean {
+    return this.#statements.doubts === 0
+  }
+
+  isEmpty(one: Expression, scope: Scope): boolean {
+    return this.#expressions.isEmpty(one, scope)
+  }
+
+  isSettled(one: Expression, scope: Scope): boolean {
+    return this.#expressions.isSettled(one, scope)
   }
 
   assign(to: Expression, value: Value, scope: Scope): void {
