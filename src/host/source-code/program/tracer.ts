@@ -1,6 +1,6 @@
 import { errorText } from '../../../base/error-text'
 import { isRecord } from '../../../base/record'
-import type { Expression, FunctionCode, Pattern, Statement } from '../code'
+import { type Expression, type FunctionCode, named, type Pattern, type Statement } from '../code'
 import { Calls } from './calls'
 import { Contract } from './contract'
 import { Expressions } from './expressions'
@@ -185,6 +185,11 @@ export class Tracer implements Following {
     for (const one of [...module.scope.names.values()]) {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
+    for (const [name, code] of module.methods) {
+      if (!isNew(code) || !this.#namesAddress(module, code)) continue
+      const self = this.instance({ type: named(name.split('.')[0]!), module })
+      follow({ is: 'function', code, scope: module.scope, self })
+    }
     for (const type of module.types.values()) {
       if (type.code.sort !== 'class') continue
       const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed)
@@ -194,6 +199,11 @@ export class Tracer implements Following {
         if (isNew(code)) follow({ is: 'function', code, scope: module.scope, self })
       }
     }
+  }
+
+  /** Of the many methods of a program, those that add routes say where. */
+  #namesAddress({ path }: Module, { line, lastLine }: FunctionCode): boolean {
+    return /["`](?:[A-Z]+ )?\/[\w{-]/.test(this.program.excerpt(path, line, lastLine))
   }
 
   /** What answers requests is followed for each of them, and not before. */

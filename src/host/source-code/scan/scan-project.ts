@@ -364,7 +364,11 @@ function contractsOf(
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
-  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(
-    ({ isRefused, replies }) => !isRefused && replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
-  )
+  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
+}
+
+/** Whether the code does more with a method than to refuse it. */
+function isAnswered({ isRefused, replies }: Contract): boolean {
+  const says = (status: RegExp) => replies.some((reply) => status.test(reply.status))
+  return !isRefused && (says(/^[12d]/) || (says(/^(?!404|405|501)/) && !says(/^405/)))
 }
