@@ -31,7 +31,7 @@ import { Schemas } from '../types/schemas'
 import { type BasedRoute, serversAt, shareServers, withoutBase } from './base-path'
 import { inUse, nameOnce, openReferences, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
-import { openSignIns, signsIn } from './sign-in'
+import { isHidden, openSignIns, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
 
@@ -115,6 +115,8 @@ class Findings {
   /** The code that adds each operation, the code that answers it, and what that calls. */
   readonly #words = new Map<string, string>()
   readonly #frameworks = new Set<string>()
+  /** Those before which somebody may stand whom we don't know. */
+  readonly #hidden = new Set<ScanOperation>()
   #fresh: { method: string; path: string }[] = []
 
   constructor(
@@ -174,7 +176,7 @@ class Findings {
       const words = new Map(added.map(([reference, one]) => [one, this.#words.get(reference) ?? '']))
       // One program may be closed, and its neighbour open to all.
       const programs = groupBy([...words.keys()], ({ origin }) => programAround(this.program, origin!.file))
-      for (const own of programs.values()) openSignIns(own, (one) => words.get(one)!)
+      for (const own of programs.values()) openSignIns(own, (one) => words.get(one)!, this.#hidden)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
@@ -233,8 +235,10 @@ class Findings {
     return handler && { file: handler.scope.module.path, line: handler.code.line }
   }
 
-  #operation(operation: ScanOperation, { route }: FoundRoute, { called }: Contract): void {
+  #operation(operation: ScanOperation, found: FoundRoute, contract: Contract): void {
     const { method, path } = operation
+    const { route } = found
+    if (isHidden(found, contract)) this.#hidden.add(operation)
     const reference = formatOperationRef(method, path)
     // With a slash at its end or without one, it is the same for people.
     const other = path.endsWith('/') ? path.slice(0, -1) : `${path}/`
@@ -255,7 +259,7 @@ class Findings {
     const above = Math.min(...(handler?.code.marks ?? []).map(({ line }) => line))
     const marks =
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
-    const words = [added, marks, this.#sources[reference] ?? '', ...called]
+    const words = [added, marks, this.#sources[reference] ?? '', ...contract.called]
     this.#words.set(reference, words.join('\n'))
   }
 
