@@ -67,10 +67,11 @@ function answer({ contract }: Reading, value: Value, status?: string): void {
 /** `decorators = [login_required]` in a class, or in one above it, stands above all of its handlers. */
 const aboveAll = ({ tracer, route }: Reading, owner: Value): string[] =>
   ['decorators', 'method_decorators'].flatMap((name) =>
-    itemsOf(tracer.member(owner, name, route.module)).map((one) =>
-      one.is === 'function' ? one.code.name : one.is === 'outside' ? one.path.replace(/^\w+\./, '') : '',
-    ),
+    itemsOf(tracer.member(owner, name, route.module)).map(nameOf),
   )
+
+const nameOf = (one: Value): string =>
+  one.is === 'function' ? one.code.name : one.is === 'outside' ? one.path.replace(/^\w+\./, '') : ''
 
 /** What stands above a handler may ask who sends the request. */
 function noteSignIn(reading: Reading, owner?: Value): void {
@@ -79,6 +80,8 @@ function noteSignIn(reading: Reading, owner?: Value): void {
   const marks = [
     ...(handler.is === 'function' ? handler.code.marks.map(({ name }) => name) : []),
     ...(owner ? aboveAll(reading, owner) : []),
+    // `login_required(view)`
+    ...route.handlers.slice(0, -1).map(nameOf),
   ]
   if (marks.some((name) => /jwt_required|token_required|token_auth/.test(name)))
     contract.signedIn('bearerAuth')
@@ -106,6 +109,8 @@ const addRoute = (
           return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
         })
       : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
+  // What was put around a class of handlers, on some way or on all.
+  const around = one.is === 'type' ? allOf(handler).filter(({ is }) => is !== 'type') : []
   for (const [of, answering] of all) {
     const owner = one.is === 'type' ? one : undefined
     router.add({
@@ -115,7 +120,7 @@ const addRoute = (
         path,
         module,
         line,
-        handlers: [answering],
+        handlers: [...around, answering],
         read: (reading) => read(reading, owner),
       },
     })

@@ -165,6 +165,7 @@ class Findings {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
     const found = withoutBase(routers.routes())
+    if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {
       const { module, line } = one.route
@@ -181,6 +182,17 @@ class Findings {
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
+  }
+
+  /** A macro of the program's own may make routes of what only it understands. */
+  #tellMacros(modules: ReadonlySet<Module>, read: ReadonlySet<Module>): void {
+    for (const module of modules) {
+      const source = this.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+      const at = source.search(ofMacro)
+      if (at < 0 || read.has(module)) continue
+      const line = source.slice(0, at).split('\n').length
+      this.fail({ file: module.path, line }, 'A macro of this program makes routes here. They were not read.')
+    }
   }
 
   /** Whatever fails there costs that and a finding, never the rest. */
@@ -303,6 +315,9 @@ class Findings {
   }
 }
 
+/** `"/users" => get(list)` */
+const ofMacro = /"[^"\n]*"\s*=>\s*\[?\s*(?:get|post|put|patch|delete)\(/
+
 /** Pages that show the documentation, and what every server answers to browsers, are no operations of the API. */
 function isNoOperation({ route, path }: FoundRoute): boolean {
   const isForeign = route.handlers.every((one) => one.is === 'outside')
@@ -372,7 +387,9 @@ function contractsOf(
 }
 
 /** Whether the code does more with a method than to refuse it. */
-function isAnswered({ isRefused, replies }: Contract): boolean {
+function isAnswered({ isRefused, replies, method, methodsNamed }: Contract): boolean {
   const says = (status: RegExp) => replies.some((reply) => status.test(reply.status))
-  return !isRefused && (says(/^[12d]/) || (says(/^(?!404|405|501)/) && !says(/^405/)))
+  if (isRefused || !says(/^(?!404|405|501)/)) return false
+  // Who has an answer for this method speaks of it; what stands before it answers all alike.
+  return says(/^[12d]/) || !says(/^405/) || methodsNamed.has(method)
 }
