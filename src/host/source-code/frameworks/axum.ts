@@ -88,7 +88,10 @@ const layersIn = (value: Value): Value[] =>
 const layered: Native = (call) => {
   // What lies around a router lies around what it has so far.
   const outer = Routers.of(call.tracer).make(style, Routers.of(call.tracer).apps.has(routerOf(call)))
-  outer.add({ is: 'guards', guards: call.args.flatMap(layersIn) }, { is: 'router', path: '', router: routerOf(call) })
+  outer.add(
+    { is: 'guards', guards: call.args.flatMap(layersIn) },
+    { is: 'router', path: '', router: routerOf(call) },
+  )
   return routerValue(router, outer)
 }
 

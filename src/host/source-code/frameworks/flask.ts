@@ -91,6 +91,16 @@ function noteSignIn(reading: Reading, owner?: Value): void {
     contract.gaps.add('auth-unknown')
 }
 
+/** `login_required(UserView.as_view('users'))`: the class, and what was put around it on some way or on all. */
+function opened(handler: Value): { one: Value; around: Value[] } {
+  const all = allOf(handler)
+  const type = all.find(({ is }) => is === 'type')
+  if (type) return { one: type, around: all.filter((other) => other !== type) }
+  const one = oneOf(handler)
+  const inner = one.is === 'outside' && one.args?.[0] ? opened(one.args[0]) : undefined
+  return inner?.one.is === 'type' ? { ...inner, around: [one, ...inner.around] } : { one, around: [] }
+}
+
 const addRoute = (
   router: Router,
   path: string,
@@ -100,7 +110,7 @@ const addRoute = (
   line: number,
   method?: string,
 ) => {
-  const one = oneOf(handler)
+  const { one, around } = opened(handler)
   const methods = itemsOf(named.get('methods')).flatMap((of) => plainTextOf(of) ?? [])
   const all: [string, Value][] =
     one.is === 'type'
@@ -109,8 +119,6 @@ const addRoute = (
           return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
         })
       : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
-  // What was put around a class of handlers, on some way or on all.
-  const around = one.is === 'type' ? allOf(handler).filter(({ is }) => is !== 'type') : []
   for (const [of, answering] of all) {
     const owner = one.is === 'type' ? one : undefined
     router.add({
@@ -177,6 +185,12 @@ const register: Native = (call) => {
   routerOf(call).add({ is: 'router', path: pathIn(said), router: one.data, isPlaced: said !== undefined })
   return unknown
 }
+
+/** It stays known of a class of handlers what was put around it. */
+const guarding =
+  (name: string): Native =>
+  ({ args }) =>
+    args[0]?.is === 'type' ? outside(`flask.${name}`, { args, data: name }) : args[0]
 
 const body =
   (mediaType: string, schema?: JsonObject) =>
@@ -248,6 +262,8 @@ export const flask: Framework = {
       },
     }),
     'flask.decorator': decorated,
+    'flask_jwt_extended.jwt_required()': guarding('jwt_required'),
+    'flask_login.login_required': guarding('login_required'),
     // `UserView.as_view('users')` is the class again.
     as_view: ({ self }) => self ?? unknown,
     'flask.views.MethodView.as_view': ({ self }) => self ?? unknown,

@@ -179,10 +179,7 @@ export const builtins: Knowledge = {
           ? shaped({ type: 'string' })
           : text(parts.join(textOf(args[0]) ?? ','))
       },
-      ...each(
-        'some every Any All any AnyAsync isEmpty is_empty indexOf',
-        gives({ type: 'boolean' }),
-      ),
+      ...each('some every Any All any AnyAsync isEmpty is_empty indexOf', gives({ type: 'boolean' })),
       ...each('includes contains Contains', ({ self, args }: Call) => contains(self, args[0])),
       ...each('size Count CountAsync LongCount len count', gives({ type: 'integer' })),
     }),

@@ -1,6 +1,6 @@
 import { type Argument, type Expression, named } from '../code'
-import type { Following, Frame } from './following'
 import { isMethod } from './contract'
+import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
@@ -123,7 +123,8 @@ export class Expressions {
         const sides = parts.map((part) => this.#compared(part, scope))
         const [left, right] = sides.map(plainTextOf)
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
-        if (sides.some((part) => part.is === 'text' && part.isSure)) this.tracer.contract.compares(left, right)
+        if (sides.some((part) => part.is === 'text' && part.isSure))
+          this.tracer.contract.compares(left, right)
         // What a variable holds here may have changed on a way that was not taken.
         else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope)))
           return shaped({ type: 'boolean' })
@@ -195,7 +196,8 @@ export class Expressions {
     const value = this.evaluate(one, scope)
     const first = oneOf(value)
     if (first.is === 'text' && first.isSure) return first
-    const isText = value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'string'
+    const isText =
+      value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'string'
     return isText && this.isEmpty(one, scope) ? text('') : value
   }
 

@@ -37,7 +37,9 @@ export function isHidden({ guards, isAdrift, route }: FoundRoute, { isFollowed }
   const answer = oneOf(route.handlers.at(-1))
   const before = [...guards, ...route.handlers.slice(0, -1)]
   const isForeign = answer.is === 'outside' && !answer.path.endsWith('()')
-  return Boolean(isAdrift) || !(isFollowed || isForeign) || before.some((guard) => allOf(guard).some(isStranger))
+  return (
+    Boolean(isAdrift) || !(isFollowed || isForeign) || before.some((guard) => allOf(guard).some(isStranger))
+  )
 }
 
 /** What a framework remembers something of was understood by it. */
