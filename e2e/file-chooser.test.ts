@@ -82,8 +82,11 @@ test('a Postman collection chosen for a tool becomes a document with its request
   await page.evaluate(() => location.assign('#/docs'))
   await page.locator('.kr-docs-tool ::-p-aria([name="Import file"])').click()
   await page.waitForSelector('.kr-import-file input:focus')
-  const [chooser] = await Promise.all([page.waitForFileChooser(), page.keyboard.press('Enter')])
-  await chooser.accept([path])
+  const chosen = page.waitForFileChooser()
+  // A key overtakes the wish to catch the chooser; an answer of the page comes after it.
+  await page.evaluate(() => document.title)
+  await page.keyboard.press('Enter')
+  await (await chosen).accept([path])
   await page.waitForSelector('.kr-docs-tool [data-op-section] ::-p-text(Orders)')
   expect(readFileSync(path, 'utf8')).toContain('_postman_id')
 })

@@ -115,8 +115,14 @@ const isTextOrAbsent = (value: unknown) => value === undefined || typeof value =
 type StoredRevision = DocumentRevision & { snapshot?: string; beforeSnapshot?: string }
 
 /** Whether a stored record is one of these: it is worth to be written anew. */
-export const holdsDocuments = (stored: unknown): boolean =>
+export const holdsDocuments = (stored: unknown): stored is object =>
   listOf(recordOf(stored).revisions).some((revision) => isText(recordOf(revision).snapshot))
+
+/** The record with what each step has changed in place of the documents. */
+export const withoutDocuments = (stored: object): object => ({
+  ...stored,
+  revisions: withSteps(listOf(recordOf(stored).revisions).filter(isRevision)),
+})
 
 function withSteps(revisions: StoredRevision[]): DocumentRevision[] {
   let last: string | undefined
