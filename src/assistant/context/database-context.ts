@@ -1,5 +1,6 @@
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
-import { modelOf, savedDesign } from '../../datamodel/designs/saved-model'
+import { modelOf } from '../../datamodel/core/design/model-of'
+import { savedDesign } from '../../datamodel/designs/saved-model'
 
 /** The live tables behind an API, with some of their rows, where the user lets the assistant see them. */
 export async function buildDatabaseContext(

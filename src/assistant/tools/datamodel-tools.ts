@@ -2,13 +2,14 @@ import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { captureCatalogSnapshot } from '../../datamodel/connections/catalog-snapshot'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
+import { modelOf, originOf } from '../../datamodel/core/design/model-of'
 import { markdownReport } from '../../datamodel/core/reconciliation/markdown-report'
 import { mermaidErDiagram } from '../../datamodel/core/reconciliation/mermaid-diagram'
 import { reconcileDataModel } from '../../datamodel/core/reconciliation/reconcile'
 import type { MigrationStep } from '../../datamodel/core/reconciliation/reconciliation'
 import { deploymentScript } from '../../datamodel/core/sql/deployment-script'
 import { type DialectId, sqlDialects } from '../../datamodel/core/sql/dialects'
-import { designedDialect, modelOf, savedDesign } from '../../datamodel/designs/saved-model'
+import { designedDialect, savedDesign } from '../../datamodel/designs/saved-model'
 import {
   type AssistantTool,
   attempt,
@@ -37,8 +38,7 @@ async function parsedDocument({ readSpec }: ToolContext): Promise<JsonObject> {
 /** The tables that the user sees, and where they come from. */
 function modelFor(document: JsonObject, { documentId }: ToolContext, dialect: DialectId) {
   const design = savedDesign(documentId, dialect)
-  const model = design ? 'The design that the user has saved.' : 'Derived from the schemas of the document.'
-  return { model, ...modelOf(document, design) }
+  return { model: originOf(design), ...modelOf(document, design) }
 }
 
 /** The connected database as it is now; one that can't be read whole is no evidence, and the model is told why. */

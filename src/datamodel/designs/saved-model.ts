@@ -1,11 +1,6 @@
-import { type DatabaseDesign, designToEntities } from '../core/design/database-design'
-import { type DataModel, readDataModel } from '../core/entities/extract-entities'
+import type { DatabaseDesign } from '../core/design/database-design'
 import type { DialectId } from '../core/sql/dialects'
 import { designKey, useDataModelDesignsStore } from './designs-store'
-
-/** The tables behind a document: those that somebody has designed, or else those that it describes. */
-export const modelOf = (document: unknown, design: DatabaseDesign | undefined): DataModel =>
-  design ? { entities: designToEntities(design), leftOut: [] } : readDataModel(document)
 
 export const savedDesign = (documentId: string, dialect: DialectId): DatabaseDesign | undefined =>
   useDataModelDesignsStore.getState().designs[designKey(documentId, dialect)]?.plan

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, realpath } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join } from 'node:path'
+import { mkdir } from 'node:fs/promises'
+import { basename, dirname, isAbsolute } from 'node:path'
 import { applyTextChange } from '../../base/text-change'
 import type { Reply } from '../../bridge/contract'
 import type {
@@ -9,10 +9,17 @@ import type {
   OpenFailure,
   WorkspaceDocument,
 } from '../../bridge/services/workspace'
+import {
+  indexPathIn,
+  indexText,
+  readIndex,
+  type WorkspaceIndex,
+  whereabouts,
+  writeIndex,
+} from '../workspace-index'
 import { undoInterruptedWrites, writeUserFile } from '../write-user-file'
 import { type DiskText, encode, hashOf, readDiskText, stillStands, troubleWith } from './disk-text'
 import { watchFile } from './watch-file'
-import { indexText, readIndex, type WorkspaceIndex, writeIndex } from './workspace-index'
 
 interface OpenDocument {
   id: string
@@ -42,7 +49,7 @@ export class DocumentFiles {
 
   constructor(folder: string, onChange: (change: DiskChange) => void) {
     this.#folder = folder
-    this.indexPath = join(folder, 'workspace.yaml')
+    this.indexPath = indexPathIn(folder)
     this.#onChange = onChange
   }
 
@@ -345,13 +352,4 @@ function changeTo({ id, path }: Pick<OpenDocument, 'id' | 'path'>, disk: DiskTex
   const known =
     disk.kind === 'text' ? { value: disk.text.asPayload(), hash: disk.hash } : { value: null, hash: null }
   return { id, path: path ?? '', ...known, missing: disk.kind === 'missing' }
-}
-
-/** The same file has the same whereabouts, whatever links lead to it. */
-async function whereabouts(path: string): Promise<string> {
-  try {
-    return await realpath(path)
-  } catch {
-    return path
-  }
 }
