@@ -1,4 +1,5 @@
 import type { TextChange } from '../../base/text-change'
+import type { ReferredFiles } from '../../openapi/references/referred-files'
 import type { Answer } from '../answers'
 import { type Ask, field, operationsOver, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
@@ -56,6 +57,8 @@ export interface WorkspaceRequests {
   }>
   'workspace:load-document': (ask: { id: string }) => Answer<{ document: WorkspaceDocument }>
   /** `title` makes a new document; `id` registers an unsaved draft again under that id. */
+  /** The files that a document on the disk refers to, as parts of it. */
+  'workspace:read-beside': (ask: { id: string; references: string[] }) => Answer<ReferredFiles>
   'workspace:create-document': (ask: {
     title?: string
     id?: string
@@ -107,6 +110,7 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
   return {
     listDocuments: invoker('workspace:list-documents', (edited: string[] = []) => ({ lazy: true, edited })),
     loadDocument: invoker('workspace:load-document', field('id')<string>),
+    readBeside: invoker('workspace:read-beside', (id: string, references: string[]) => ({ id, references })),
     createDocument: invoker('workspace:create-document', same<{ title?: string; id?: string }>),
     openDocuments: invoker('workspace:open-documents'),
     openPaths: invoker('workspace:open-paths', (paths: string | string[]) => ({

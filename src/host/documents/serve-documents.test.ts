@@ -3,6 +3,15 @@ import { chmod, lstat, mkdir, readdir, readFile, rm, stat, symlink, writeFile } 
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { DiskChange } from '../../bridge/services/workspace'
+import type { OpenApiDocument } from '../../openapi/document'
+import { operationsOf } from '../../openapi/operations-of'
+import { parseYaml } from '../../openapi/parse-spec'
+import {
+  outerReferences,
+  type ReferredFiles,
+  withReferredFiles,
+} from '../../openapi/references/referred-files'
+import { dereference } from '../../openapi/references/resolve-reference'
 import { hostForTests } from '../test/host-for-tests'
 import { serveDocuments } from './serve-documents'
 
@@ -237,4 +246,27 @@ test('a damaged index is set aside, an unreadable one is no empty workspace', as
   const locked = start()
   await mkdir(join(locked.home, 'workspace.yaml'))
   expect(await locked.ask('workspace:list-documents', { lazy: true })).toMatchObject({ success: false })
+})
+
+test('a document brings along the files that it refers to', async () => {
+  const { ask, home, open } = start()
+  await mkdir(join(home, 'paths'))
+  const list = "get: {summary: List, responses: {200: {$ref: '../api.yaml#/components/responses/Pets'}}}"
+  await writeFile(join(home, 'paths/pets.yaml'), list)
+  await writeFile(join(home, 'pet.json'), '{"type": "string"}')
+  const text = `openapi: 3.1.0
+paths: {/pets: {$ref: ./paths/pets.yaml}, /gone: {$ref: gone.yaml}, /own: {get: {}}}
+components: {schemas: {Pet: {$ref: pet.json}}, examples: {Key: {$ref: pet.json}}}`
+  const { id } = await open('api.yaml', text)
+  const document = parseYaml(text) as OpenApiDocument
+  const references = outerReferences(document)
+  expect(references).toEqual(['./paths/pets.yaml', 'gone.yaml', 'pet.json'])
+  const answer = await ask('workspace:read-beside', { id, references })
+  const whole = withReferredFiles(document, answer as ReferredFiles)
+  expect(operationsOf(whole).map(({ path, operation }) => [path, operation])).toEqual([
+    ['/pets', { summary: 'List', responses: { 200: { $ref: '#/components/responses/Pets' } } }],
+    ['/own', {}],
+  ])
+  expect(dereference({ $ref: '#/components/schemas/Pet' }, whole)).toEqual({ type: 'string' })
+  expect(whole.components!.examples).toEqual({ Key: { $ref: 'pet.json' } })
 })

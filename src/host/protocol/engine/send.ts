@@ -141,13 +141,19 @@ class Reader {
   }
 }
 
+/** One of them that is given without a value stays away. */
 function withDefaults(header: Field[]): Field[] {
   const defaults = [
     { key: 'Accept', value: '*/*' },
     { key: 'User-Agent', value: 'Korrindal' },
     { key: 'Accept-Encoding', value: knownEncodings },
   ]
-  return [...defaults.filter(({ key }) => !headerOf(header, key.toLowerCase())), ...header]
+  const isTakenAway = ({ key, value }: Field) =>
+    !value.trim() && headerOf(defaults, key.toLowerCase()) !== undefined
+  return [
+    ...defaults.filter(({ key }) => !headerOf(header, key.toLowerCase())),
+    ...header.filter((field) => !isTakenAway(field)),
+  ]
 }
 
 const aboutBody = /^content-/i
