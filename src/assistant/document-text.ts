@@ -22,6 +22,12 @@ export const documentState = (conversation: Conversation): DocumentState => ({
   ...conversation.revision.specRevision,
 })
 
+/** The text as others see it; nothing as long as it is not read. */
+export function loadedText({ documentId }: Conversation): string | undefined {
+  const document = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
+  return document?.loaded === false ? undefined : document?.value
+}
+
 /** Whether somebody can still work on what the conversation is about: nothing, where no document was open. */
 export function isAtHand({ documentId }: Conversation): boolean {
   const { documents, activeId } = useDocumentStore.getState()

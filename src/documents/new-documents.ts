@@ -4,6 +4,7 @@ import { granted } from '../bridge/answers'
 import type { WorkspaceDocument as HostDocument } from '../bridge/services/workspace'
 import { i18n } from '../locales/i18n'
 import { newSpecSkeleton } from '../openapi/edit/new-spec-skeleton'
+import { isLineDown } from '../platform/line-state'
 import type { DocumentState, DocumentStore } from './document-state'
 import { firstOpen, mergeOpenedDocuments, type WorkspaceDocument } from './workspace-document'
 import { workspaceHost } from './workspace-host'
@@ -19,6 +20,12 @@ export function newDocuments(
     set(({ documents }) => ({ documents: [...documents, document], activeId: document.id }))
     say(null)
   }
+
+  /** A host that can't be reached just now learns of a new document when that is saved. */
+  const unregistered = () => ({
+    ...{ id: newId(), path: null, hash: null, closed: false, dirty: true },
+    ...(workspaceHost() && { recoveryPending: true }),
+  })
 
   const showOpened = (opened: HostDocument[]) => {
     // A document that is being edited must not be taken for a clean one.
@@ -36,13 +43,12 @@ export function newDocuments(
       const name = title || i18n.t('common.untitledApi')
       try {
         const host = workspaceHost()
-        if (host) {
+        if (host && !isLineDown()) {
           const answer = await host.createDocument({ title: name })
           if (!answer.success) return say(answer.error)
           append({ ...answer.document, closed: false, dirty: true })
         } else {
-          const value = newSpecSkeleton(name)
-          append({ id: newId(), name, value, path: null, hash: null, closed: false, dirty: true })
+          append({ ...unregistered(), name, value: newSpecSkeleton(name) })
         }
       } catch (error) {
         say(String(error))
@@ -82,17 +88,17 @@ export function newDocuments(
       await started()
       try {
         const host = workspaceHost()
-        let document: HostDocument = { id: newId(), name, value, path: null, hash: null }
-        if (host) {
+        let document: WorkspaceDocument = { ...unregistered(), name, value }
+        if (host && !isLineDown()) {
           // The text stays here: to send it there and back would hold up the page.
           const answer = await host.importDocument({ name })
           if (!answer.success) {
             say(answer.error)
             return { ok: false, ...(answer.code && { code: answer.code }), error: answer.error }
           }
-          document = { ...answer.document, value }
+          document = { ...answer.document, value, closed: false, dirty: true }
         }
-        append({ ...document, closed: false, dirty: true })
+        append(document)
         return { ok: true, documentId: document.id }
       } catch (error) {
         say(String(error))

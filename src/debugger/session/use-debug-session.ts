@@ -17,7 +17,7 @@ import { type SessionTarget, sessionKeyOf } from './session-target'
  */
 export function useDebugSession(target: SessionTarget): DebugSession | undefined {
   const key = sessionKeyOf(target)
-  const document = useActiveSpec((spec) => (spec.documentId === target.documentId ? spec.document : null))
+  const document = useActiveSpec((spec) => (spec.documentId === target.documentId ? spec.whole : null))
   const live = useMemo(() => openDebugSession(target, document), [key, document])
   useEffect(() => {
     // An operation that has gone stays as it was: somebody may be typing.

@@ -6,6 +6,7 @@ import type { Failure } from '../../bridge/answers'
 import type { KeptRecord } from '../../bridge/services/records'
 import { newSpecSkeleton } from '../../openapi/edit/new-spec-skeleton'
 import { fileErrorText } from '../file-error-text'
+import { referredFiles } from '../files-beside'
 import type { Caller, Host } from '../host'
 import { DocumentFiles } from './document-files'
 
@@ -26,6 +27,9 @@ export function serveDocuments(host: Host, belongings: Belongings): DocumentFile
 
   host.handle('workspace:list-documents', ({ edited }) => answer(() => files.list(edited)))
   host.handle('workspace:load-document', ({ id }) => guarded(() => files.load(id)))
+  host.handle('workspace:read-beside', ({ id, references }) =>
+    answer(async () => referredFiles(references, await files.pathOf(id))),
+  )
   host.handle('workspace:create-document', ({ title, id }) =>
     answer(async () => {
       const document = await files.register(id)

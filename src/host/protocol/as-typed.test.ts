@@ -211,14 +211,17 @@ curl -b 'a=1; b="x y"; c' HOST
 curl -b 'a=1; b="x y"' HOST
 curl --path-as-is HOST/a/../b//
 curl -H "X-Q: a\"b" -H 'X-S: a'"'"'b' -I HOST
+curl -H 'Accept:' -H 'User-Agent:' -H 'X-Empty;' HOST
 `
   .trim()
   .split('\n')
 
 test.skipIf(!isInstalled)('a command that is pasted into the address sends what it says', async () => {
   const { host, requests: recorded } = await startRecorder()
-  const heard = () => recorded.splice(0).map((request) => comparable(request, {}))
   for (const written of commands) {
+    const names = Array.from(written.matchAll(/-H ["']([\w-]+)/g), ([, name]) => [name, ''])
+    const heard = () =>
+      recorded.splice(0).map((request) => comparable(request, { headers: Object.fromEntries(names) }))
     const command = written.replace('HOST', `http://${host}`)
     await promisify(execFile)('bash', ['-c', command.replace('curl', 'curl --silent --noproxy "*"')])
     const theirs = heard()

@@ -124,6 +124,8 @@ test.each([
   `throw new Error('No token: ', { cause }); type: isNew ? 'password' : 'text'`,
   `'password' => 'required|string|max:255', 'api_key' => 'encrypted'; t('login.password')`,
   '/// <param name="token">The token to use.</param>',
+  `"secret": ["username", "home_folder"], 'token' => 'test', "name": "token", "value": "NOT_APPLICABLE"`,
+  '// host=h,user=u,password=db,port=1',
   `headers: { Authorization: \`Bearer \${token}\`, 'Authorization' => "Token {$this->token}" }`,
   `git+ssh://git@github.com/a/b.git postgres://\${USER}:\${PASSWORD}@db postgres://%s:%s@%s`,
   'token_url: https://a.test/oauth2/token\nsecret_file: /run/secrets/key\nuse --token to sign in',
