@@ -8,6 +8,7 @@ import { secretsOfDocument } from '../openapi/secrets/secrets-of-document'
 import { useDebouncedValue } from '../platform/files/use-debounced-value'
 import { keepsSecrets } from '../platform/secrets-of-page'
 import { openSpecReader } from '../platform/spec-reader'
+import { whenRead } from './active-document/active-spec'
 import { useDocumentStore, useFrozenDocuments } from './use-document-store'
 import { activeDocument } from './workspace-document'
 import { workspaceHost } from './workspace-host'
@@ -33,6 +34,7 @@ export async function readDocument(id: string): Promise<OpenApiDocument> {
 /** What a text says, read-only. Of a long one that is neither JSON nor YAML: null. */
 export async function readText(text: string): Promise<unknown> {
   if (text.length < longText) return readSpec(text).document
+  await whenRead(text)
   const known = recallSpec(text)
   if (known) return known.document
   return new Promise((done) => {
