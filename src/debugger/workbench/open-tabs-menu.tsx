@@ -30,7 +30,14 @@ export function OpenTabsMenu(props: OpenTabsMenuProps) {
         </>
       }
       className="kr-open-tabs"
-      trigger={<IconButton icon={<ChevronDown />} label={t('tabs.showOpenTabs')} />}
+      trigger={
+        <IconButton
+          icon={<ChevronDown />}
+          label={t('tabs.showOpenTabs')}
+          // Among few tabs the arrow keys are faster.
+          tabIndex={props.tabs.length > 3 ? 0 : -1}
+        />
+      }
     >
       {(close) => <TabList {...props} close={close} />}
     </Popover>
