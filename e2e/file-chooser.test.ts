@@ -80,9 +80,10 @@ test('a Postman collection chosen for a tool becomes a document with its request
   const item = [{ name: 'Orders', request: { method: 'GET', url: 'https://api.example.com/orders' } }]
   writeFileSync(path, JSON.stringify({ info: { name: 'Shop', _postman_id: '1' }, item }))
   await page.evaluate(() => location.assign('#/docs'))
-  await page.locator('.kr-docs-tool ::-p-aria([name="Import file"])').click()
-  await page.waitForSelector('.kr-import-file input:focus')
-  const [chooser] = await Promise.all([page.waitForFileChooser(), page.keyboard.press('Enter')])
+  const [chooser] = await Promise.all([
+    page.waitForFileChooser(),
+    page.locator('.kr-docs-tool ::-p-aria([name="Open file"])').click(),
+  ])
   await chooser.accept([path])
   await page.waitForSelector('.kr-docs-tool [data-op-section] ::-p-text(Orders)')
   expect(readFileSync(path, 'utf8')).toContain('_postman_id')
