@@ -1,4 +1,4 @@
-import { useAiBackend } from '../ai/ai-backend'
+import { hasModel, useAiBackend } from '../ai/ai-backend'
 import { createAiChatClient } from '../ai/create-chat-client'
 import { resolveReplyLocale } from '../ai/reply-languages'
 import { newId } from '../base/id'
@@ -26,7 +26,7 @@ export function createMenu(conversation: Conversation) {
   }
   const readDocument = () => readText(documentState(conversation).text).catch(() => null)
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
-    ...buildCapabilityCard(suggestion, document, { desktop: isDesktop() }, i18n.t),
+    ...buildCapabilityCard(suggestion, document, { desktop: isDesktop(), hasModel: hasModel() }, i18n.t),
     links: officialLinks(),
   })
 
@@ -45,6 +45,9 @@ export function createMenu(conversation: Conversation) {
     if (messages.length === 1 && !hasBegun(messages)) void menu.greet()
   }
   i18n.on('languageChanged', greetAgain)
+  const stopFollowing = useAiBackend.subscribe(({ backend }, before) => {
+    if (backend?.kind !== before.backend?.kind) greetAgain()
+  })
 
   const menu = {
     /** Begins a conversation with it. */
@@ -57,7 +60,10 @@ export function createMenu(conversation: Conversation) {
       if (document === null) greetOnceReadable()
     },
 
-    end: () => i18n.off('languageChanged', greetAgain),
+    end() {
+      i18n.off('languageChanged', greetAgain)
+      stopFollowing()
+    },
 
     async show() {
       append(await greetingLine(), [menuOf(await readDocument())])

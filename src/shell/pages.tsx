@@ -1,34 +1,17 @@
-import { type ComponentType, lazy, useState } from 'react'
 import { prefetchDebugWorkbench } from '../debugger/prefetch-debug-workbench'
 import { openSettings } from '../platform/open-settings'
+import { lazyView } from '../ui-kit/lazy-view'
 import { SidebarFoot } from '../workspace/sidebar-foot'
 import { toolPages } from '../workspace/tool-pages'
 
-/**
- * A page whose code loads on demand. Code that has already arrived shows at once: behind a placeholder React would
- * hold the page back for a third of a second.
- */
-function pageOf(load: () => Promise<ComponentType>) {
-  let loaded: ComponentType | undefined
-  const fetch = async () => {
-    loaded = await load()
-    return { default: loaded }
-  }
-  const Later = lazy(fetch)
-  function Page() {
-    const [Content] = useState(() => loaded ?? Later)
-    return <Content />
-  }
-  return Object.assign(Page, { fetch })
-}
-
-export const QualityPage = pageOf(async () => {
+export const QualityPage = lazyView(async () => {
   const { QualityPage } = await import('../review/quality-page')
-  return () => <QualityPage foot={<SidebarFoot onSettings={openSettings} />} />
+  return { default: () => <QualityPage foot={<SidebarFoot onSettings={openSettings} />} /> }
 })
-export const WorkspacePage = pageOf(
-  async () => (await import('../workspace/page/workspace-page')).WorkspacePage,
-)
+export const WorkspacePage = lazyView(async () => {
+  const { WorkspacePage } = await import('../workspace/page/workspace-page')
+  return { default: WorkspacePage }
+})
 
 /** The workspace page picks its tool by the path. */
 export const workspacePaths = ['/spec', '/environment', ...toolPages.map(({ path }) => path)]

@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { PromoteScratchDialog } from '../../debugger/add-request/promote-scratch-dialog'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
@@ -20,10 +20,11 @@ import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { KeepAlive } from '../../ui-kit/keep-alive'
+import { lazyView } from '../../ui-kit/lazy-view'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
 import { WorkspaceBody } from './workspace-body'
 
-const TestDrawer = lazy(prefetchDebugWorkbench)
+const TestDrawer = lazyView(prefetchDebugWorkbench)
 
 interface WorkspaceViewProps {
   documentId: string

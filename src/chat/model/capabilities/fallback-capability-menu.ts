@@ -36,22 +36,26 @@ export function fallbackCapabilityMenu(
   } else offer('design.extend', text('extendTitle'), { detail: text('extendDetail') })
   offer('design.yaml', text('editYaml'))
   const readable = endpoints.filter(({ method }) => method === 'GET')
-  for (const { id, summary } of (readable.length > 0 ? readable : endpoints).slice(0, 3)) {
+  const isTestFirst = count === 1 || place.hasModel === false
+  for (const [at, { id, summary }] of (readable.length > 0 ? readable : endpoints).slice(0, 3).entries()) {
     offer('test.single', summary ?? text('testRef', { ref: id }), {
       refs: [id],
-      ...(count === 1 && { recommended: true }),
+      ...(isTestFirst && at === 0 && { recommended: true }),
     })
   }
   if (count > 1) {
-    offer('scenario.plan', text('planScenarioTitle'), {
-      detail: text('planScenarioDetail'),
-      recommended: true,
-      ...byModel,
-    })
     const refs = suggestedChain(endpoints)
+    const offerPlan = () =>
+      offer('scenario.plan', text('planScenarioTitle'), {
+        detail: text('planScenarioDetail'),
+        ...(!isTestFirst && { recommended: true }),
+        ...byModel,
+      })
+    if (!isTestFirst) offerPlan()
     if (refs.length > 1) {
       offer('scenario.run', text('runSuggested'), { refs, badge: text('stepsBadge', { count: refs.length }) })
     }
+    if (isTestFirst) offerPlan()
   }
   offer('docs.open', text('browseDocs'), { detail: text('browseDocsDetail') })
   offer('docs.generate', text('improveDocs'), { detail: text('improveDocsDetail'), ...byModel })
