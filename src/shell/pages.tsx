@@ -1,4 +1,4 @@
-import { prefetchDebugWorkbench } from '../debugger/prefetch-debug-workbench'
+import { TestDrawer } from '../debugger/lazy-test-drawer'
 import { openSettings } from '../platform/open-settings'
 import { lazyView } from '../ui-kit/lazy-view'
 import { SidebarFoot } from '../workspace/sidebar-foot'
@@ -22,7 +22,7 @@ const fetchAhead = (load: () => Promise<unknown>) => load().catch(() => {})
 /** Fetches the page that the address names, while the settings are still being read. */
 export async function fetchFirstPage(): Promise<void> {
   const path = location.hash.slice(1).split('?')[0]!
-  if (path === '/test') void fetchAhead(prefetchDebugWorkbench)
+  if (path === '/test') void fetchAhead(TestDrawer.fetch)
   if (workspacePaths.includes(path)) await fetchAhead(WorkspacePage.fetch)
 }
 

@@ -1,4 +1,4 @@
-import { prefetchDebugWorkbench } from '../debugger/prefetch-debug-workbench'
+import { TestDrawer } from '../debugger/lazy-test-drawer'
 import { OpenApiSchemaEditor } from '../editor'
 import { LocalizedSpecleaf } from '../reference/translated/localized-specleaf'
 import { fetchWhileIdle } from '../ui-kit/lazy-view'
@@ -8,7 +8,7 @@ import { toolPages } from './tool-pages'
 export const fetchTools = () =>
   fetchWhileIdle([
     LocalizedSpecleaf.fetch,
-    prefetchDebugWorkbench,
+    TestDrawer.fetch,
     ...toolPages.flatMap(({ Body }) => Body?.fetch ?? []),
     OpenApiSchemaEditor.fetch,
   ])

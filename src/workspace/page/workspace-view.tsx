@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { PromoteScratchDialog } from '../../debugger/add-request/promote-scratch-dialog'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
-import { prefetchDebugWorkbench } from '../../debugger/prefetch-debug-workbench'
+import { TestDrawer } from '../../debugger/lazy-test-drawer'
 import { saveOperation } from '../../debugger/save-operation'
 import type { TabNode } from '../../debugger/tabs/open-tabs'
 import { selectedTab } from '../../debugger/tabs/selected-tab'
@@ -20,11 +20,8 @@ import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { KeepAlive } from '../../ui-kit/keep-alive'
-import { lazyView } from '../../ui-kit/lazy-view'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
 import { WorkspaceBody } from './workspace-body'
-
-const TestDrawer = lazyView(prefetchDebugWorkbench)
 
 interface WorkspaceViewProps {
   documentId: string
