@@ -19,6 +19,9 @@ export function fallbackCapabilityMenu(
   /** Marks what can't be done without one. */
   const byModel = { badge: t('aiModel.title') }
 
+  /** Nobody listens to a description without a model. */
+  const canDescribe = place.hasModel !== false
+
   const groups = new Map<string, CapabilityItem[]>()
   let made = 0
   const offer = (action: ButtonAction, title: string, more: Partial<CapabilityItem> = {}) => {
@@ -32,11 +35,14 @@ export function fallbackCapabilityMenu(
   }
 
   if (count === 0) {
-    offer('design.extend', text('firstTitle'), { detail: text('firstDetail'), recommended: true })
+    offer('design.extend', text('firstTitle'), {
+      ...(canDescribe && { detail: text('firstDetail') }),
+      recommended: true,
+    })
   } else offer('design.extend', text('extendTitle'), { detail: text('extendDetail') })
   offer('design.yaml', text('editYaml'))
   const readable = endpoints.filter(({ method }) => method === 'GET')
-  const isTestFirst = count === 1 || place.hasModel === false
+  const isTestFirst = count === 1 || !canDescribe
   for (const [at, { id, summary }] of (readable.length > 0 ? readable : endpoints).slice(0, 3).entries()) {
     offer('test.single', summary ?? text('testRef', { ref: id }), {
       refs: [id],
@@ -74,7 +80,7 @@ export function fallbackCapabilityMenu(
             groups: text('groupCount', { count: subjects }),
           })
         : text('greetingEmpty', { title }),
-    subtitle: text(count > 0 ? 'subtitlePick' : 'subtitleDescribe'),
+    ...(canDescribe && { subtitle: text(count > 0 ? 'subtitlePick' : 'subtitleDescribe') }),
     groups: Array.from(groups, ([id, items]) => ({ id, items })),
     fallback: true,
   }
