@@ -23,7 +23,7 @@ test.each(PROTOCOLS)(
     expect(isTouched(target)).toBe(true)
 
     const other = open()
-    other.store.getState().setAuth({ type: 'bearer', bearer: { token: 't' } })
+    other.store.getState().setAuth({ type: 'bearer', token: 't' })
     expect(isTouched(other.target)).toBe(true)
   },
 )
