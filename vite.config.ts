@@ -40,6 +40,26 @@ const recognitionParts = [
   '@tesseract.js-data/chi_sim/4.0.0_best_int/chi_sim.traineddata.gz',
 ].map((path) => resolve(import.meta.dirname, 'node_modules', path))
 
+/** The code of all tools, for a page whose line may break (src/shell/fetch-all-code.ts). */
+const codeList: Plugin = {
+  name: 'code-list',
+  generateBundle: {
+    // Chunks of nothing but styles are gone by then.
+    order: 'post',
+    handler(_, bundle) {
+      const wanted = Object.values(bundle).filter(
+        (file) =>
+          /^assets\/.*\.(js|css)$/.test(file.fileName) &&
+          // Texts of other languages, and one worker that is larger than all tools together.
+          !(file.type === 'chunk' && file.facadeModuleId?.includes('/locales/')) &&
+          !file.fileName.includes('ts.worker'),
+      )
+      const source = JSON.stringify(wanted.map(({ fileName }) => fileName))
+      this.emitFile({ type: 'asset', fileName: 'code.json', source })
+    },
+  },
+}
+
 // A library's note to a compiler that we don't use, and tables that tell users nothing.
 const checks = { moduleLevelDirective: false, bundlerTimings: false }
 
@@ -47,7 +67,7 @@ const checks = { moduleLevelDirective: false, bundlerTimings: false }
 export default defineConfig({
   root: resolve(import.meta.dirname, 'src'),
   publicDir: false,
-  plugins: [react(), paintAfterScript, textRecognition],
+  plugins: [react(), paintAfterScript, textRecognition, codeList],
   worker: { format: 'es', rolldownOptions: { checks } },
   // A package that only a worker uses would be found late, and the page be loaded anew.
   optimizeDeps: { entries: ['*.html', '**/*.worker.ts'] },

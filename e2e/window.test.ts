@@ -4,12 +4,13 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import { type AddressInfo, connect, createServer as createTunnel, type Socket } from 'node:net'
 import { join } from 'node:path'
-import puppeteer, { type BrowserContext, type Page } from 'puppeteer-core'
+import puppeteer, { type Browser, type BrowserContext, type Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket as SocketOfNode } from 'ws'
 import { needBrowser } from '../scripts/browser.mjs'
 import { type App, isAlive, kill, openApp, processOf, temporaryHome } from './app'
 import { documentStoreOf } from './document-store'
+import { patienceMs } from './patience'
 import { freePort } from './servers/free-port'
 
 /** The port behind the window's constant address, as its command line tells it. */
@@ -428,6 +429,13 @@ async function startWithoutDisplay(home: string, env: Record<string, string> = {
   }
 }
 
+/** A tab of the user's own browser. */
+async function newPage(place: Browser | BrowserContext): Promise<Page> {
+  const page = await place.newPage()
+  page.setDefaultTimeout(patienceMs)
+  return page
+}
+
 test('without a display a link opens the application once, and a look at it does not use it up', async () => {
   const program = await startWithoutDisplay(temporaryHome(), { KORRINDAL_PORT: '0' })
   const { host, port, pathname } = new URL(program.link)
@@ -436,7 +444,7 @@ test('without a display a link opens the application once, and a look at it does
   const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
   onTestFinished(() => browser.close())
   const visit = async (address: string, context: BrowserContext) => {
-    const page = await context.newPage()
+    const page = await newPage(context)
     await page.goto(address)
     await page.waitForFunction(() => document.querySelector('#root > *') || location.pathname === '/enter')
     return page
@@ -481,7 +489,7 @@ test('a line that breaks comes back, and a browser that was let in stays in when
 
   const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
   onTestFinished(() => browser.close())
-  const page = await browser.newPage()
+  const page = await newPage(browser)
   await page.goto(address.href)
   await page.waitForSelector('button')
   isCut = true
@@ -506,7 +514,7 @@ test('a browser tab opens the file itself, and a second one takes over with ever
   const program = await startWithoutDisplay(home, { KORRINDAL_PORT: '0' })
   const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
   onTestFinished(() => browser.close())
-  const first = await browser.newPage()
+  const first = await newPage(browser)
   await first.goto(program.link)
   await first.locator('::-p-aria([name="Open file"])').click()
   await first.locator('button::-p-text(OpenAPI / Swagger)').click()
@@ -517,7 +525,7 @@ test('a browser tab opens the file itself, and a second one takes over with ever
   await expect.poll(async () => (await store.state()).documents).toMatchObject([{ path }])
   const { id } = (await store.state()).documents[0]!
 
-  const second = await browser.newPage()
+  const second = await newPage(browser)
   await second.goto(new URL('/', program.link).href)
   const button = await second.waitForSelector('::-p-aria([name="Continue here"])')
   await store.type(id, '# typed in the first tab')
@@ -534,7 +542,7 @@ test('a browser tab opens the file itself, and a second one takes over with ever
 test('two data folders share a port and a browser, and each finds its unsaved work again', async () => {
   const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
   onTestFinished(() => browser.close())
-  const page = await browser.newPage()
+  const page = await newPage(browser)
   const homes = [temporaryHome(), temporaryHome()]
   let port = '0'
   for (const visit of [0, 1, 2, 3]) {
@@ -580,7 +588,7 @@ test('whoever has the port after the program has ended can read nothing of what 
   const { origin, port } = new URL(program.link)
   const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
   onTestFinished(() => browser.close())
-  const page = await browser.newPage()
+  const page = await newPage(browser)
   await page.goto(program.link)
   await page.waitForFunction(() => document.querySelector('#root > *'))
   await page.evaluate(() => location.assign('#/workspace'))

@@ -1,5 +1,6 @@
 // Finds the Chromium-family browser that shows the window.
 import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { installOnDebian } from './debian.mjs'
 
@@ -14,8 +15,11 @@ const names = [
 ]
 
 const installed = {
-  darwin: ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'].map(
-    (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+  // Whoever may not install for everybody has them at home.
+  darwin: ['/Applications', join(homedir(), 'Applications')].flatMap((folder) =>
+    ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'].map(
+      (name) => `${folder}/${name}.app/Contents/MacOS/${name}`,
+    ),
   ),
   win32: [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA]
     .filter(Boolean)

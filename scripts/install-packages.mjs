@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { rmSync, statfsSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 /** Ends with the sentence that helps unless the folder's disk has so many megabytes left. */
 export function needRoom(folder, megabytes) {
@@ -24,7 +24,8 @@ export async function installPackages(root, { isFresh, isSmall }) {
   )
   // Else the environment decides whether tests get theirs.
   const which = isSmall ? '--omit=dev' : '--include=dev'
-  const args = [
+  const command = [
+    ...npm,
     isFresh ? 'ci' : 'install',
     which,
     '--no-fund',
@@ -32,7 +33,7 @@ export async function installPackages(root, { isFresh, isSmall }) {
     '--loglevel=error',
     ...impatient,
   ]
-  const { code, said, isStopped } = await runToItsEnd(npm, args, root)
+  const { code, said, isStopped } = await runToItsEnd(command, root)
   if (isStopped) process.exit(130)
   if (code === 0) return
   // Half of the packages are of no use, and fill a disk that may be full.
@@ -47,19 +48,26 @@ export async function installPackages(root, { isFresh, isSmall }) {
   process.exit(1)
 }
 
-export const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+/**
+ * How npm is started. On Windows its command is a script of a shell, which would stand between us: it passes on no signal,
+ * and Node warns of it.
+ */
+export const npm = process.platform === 'win32' ? [process.execPath, npmScript()] : ['npm']
+
+function npmScript() {
+  const { npm_execpath: starter = '' } = process.env
+  // Who was started by another package manager has its name there.
+  if (starter.endsWith('npm-cli.js')) return starter
+  return join(dirname(process.execPath), 'node_modules', 'npm', 'bin', 'npm-cli.js')
+}
 
 /**
  * Who stops it wants the prompt back, where npm would first install to its end. It can be killed, as the next start
  * begins anew; but whoever returned before its end would start again in the middle of it.
  */
-async function runToItsEnd(command, args, cwd) {
+async function runToItsEnd([program, ...args], cwd) {
   let isStopped = false
-  const child = spawn(command, args, {
-    cwd,
-    stdio: ['ignore', 'inherit', 'pipe'],
-    shell: process.platform === 'win32',
-  })
+  const child = spawn(program, args, { cwd, stdio: ['ignore', 'inherit', 'pipe'] })
   const stop = () => {
     isStopped = true
     child.kill('SIGKILL')
@@ -72,7 +80,7 @@ async function runToItsEnd(command, args, cwd) {
   })
   const code = await new Promise((resolve) => {
     child.on('error', (error) => {
-      said += `${command} can't be started: ${error.message}`
+      said += `${program} can't be started: ${error.message}`
       resolve(1)
     })
     child.on('close', resolve)

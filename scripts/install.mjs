@@ -55,13 +55,9 @@ programs until you allow it: xattr -dr com.apple.quarantine .
 /** A package for another system, if it is the one that the lock file knows. */
 function download(name, { version, integrity }, folder) {
   mkdirSync(folder, { recursive: true })
+  const [program, ...args] = [...npm, 'pack', `${name}@${version}`, '--json']
   const [packed] = JSON.parse(
-    execFileSync(npm, ['pack', `${name}@${version}`, '--json'], {
-      cwd: folder,
-      encoding: 'utf8',
-      stdio: ['ignore', 'pipe', 'ignore'],
-      shell: process.platform === 'win32',
-    }),
+    execFileSync(program, args, { cwd: folder, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }),
   )
   if (packed.integrity !== integrity) throw new Error(`${name} is not the package of the lock file.`)
   const file = join(folder, packed.filename)

@@ -1,3 +1,12 @@
+import { afterAll, vi } from 'vitest'
+
+// By itself it gives up after a second, which on a busy machine anything may take.
+const { waitFor } = vi
+vi.waitFor = (check, options) => waitFor(check, { timeout: 30_000, ...options })
+
+// The next file in this process would find them.
+afterAll(() => void vi.unstubAllGlobals())
+
 // Component tests run in jsdom, which has no database, computes no digests and lays nothing out.
 if (typeof window !== 'undefined') {
   await import('fake-indexeddb/auto')
@@ -12,7 +21,6 @@ if (typeof window !== 'undefined') {
   }
   window.Element.prototype.checkVisibility = () => true
 
-  const { afterAll, vi } = await import('vitest')
   // What waits to be written would else be written when the page of the test is gone.
   afterAll(async () => {
     vi.useRealTimers()

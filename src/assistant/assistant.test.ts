@@ -7,6 +7,7 @@ import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
 import type { ScenarioFixCard } from '../chat/model/cards'
 import { cardsOf } from '../chat/model/change-cards'
+import { goBack } from '../documents/active-document/edit-document'
 import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
 import { type LiveConversation, openConversation } from './live-conversation'
@@ -435,4 +436,38 @@ test('a changed plan asks for what it needs besides, and keeps what was typed be
   await asksFor('city')
   fill({ city: 'Bonn' })
   await vi.waitFor(() => expect(isReady()).toBe(true))
+})
+
+test('a card follows what its user undoes and redoes elsewhere', async () => {
+  const statuses = () => cardsOf(state().messages, 'patch').map(({ status }) => status)
+  const go = async (direction: 'undo' | 'redo', times = 1) => {
+    for (let each = 0; each < times; each++) expect(goBack('shop', direction)).toBe(true)
+    await Promise.resolve()
+  }
+  await ask('A shop', { cards: [endpoint('/a'), endpoint('/b')], plan: [{ method: 'get', path: '/a' }] })
+  apply('Add /a')
+  apply('Add /b')
+  await status('planComplete')
+  const complete = text()
+  await go('undo')
+  expect(statuses()).toEqual(['applied', 'pending'])
+  await go('undo')
+  expect(statuses()).toEqual(['pending', 'pending'])
+  expect(card('API design complete')).toBeUndefined()
+  await go('redo', 2)
+  expect([text(), statuses()]).toEqual([complete, ['applied', 'applied']])
+
+  // What this button takes back, the editor does again.
+  act('patch', 'Add /b', 'inspect')
+  chat.revertDiff()
+  expect(statuses()).toEqual(['applied', 'pending'])
+  await go('undo')
+  expect([text(), statuses()]).toEqual([complete, ['applied', 'applied']])
+
+  await go('undo', 2)
+  expect(statuses()).toEqual(['pending', 'pending'])
+  apply('Add /b')
+  expect(statuses()).toEqual(['pending', 'applied'])
+  edit(`${text()}x-ours: 1\n`)
+  expect(statuses()).toEqual(['pending', 'applied'])
 })

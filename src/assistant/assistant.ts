@@ -4,6 +4,7 @@ import type { ChatActions } from '../chat/conversation/chat-actions'
 import type { Conversation } from '../chat/conversation/conversation'
 import { isRunning, type QueuedSend } from '../chat/conversation/conversation-state'
 import type { ToolConfirmCard } from '../chat/model/cards'
+import { useDocumentStore } from '../documents/use-document-store'
 import { parseOperationRef } from '../openapi/operation-ref'
 import { goTo } from '../platform/navigation'
 import { openExternal } from '../platform/open-external'
@@ -64,6 +65,8 @@ export function createAssistant(
     ...{ onStart: nextStep.cancel, onAnswered: nextStep.offerCompletion },
   })
   const proposals = createProposals(conversation, stage, nextStep)
+  // Whoever changes the document may have more to do at once.
+  const unfollow = useDocumentStore.subscribe(() => queueMicrotask(proposals.follow))
   const answerTool = (card: ToolConfirmCard, isApproved: boolean) =>
     void (tools && confirmTool(conversation, tools, card, isApproved, (text) => ask(text)))
 
@@ -105,6 +108,7 @@ export function createAssistant(
     ...{ applyPatch: proposals.apply, revertDiff: proposals.revertShown, scenarios },
     async begin(isStored) {
       if (!isStored) return menu.greet()
+      proposals.follow()
       reopen(conversation)
       scenarios.restore()
     },
@@ -128,6 +132,7 @@ export function createAssistant(
     doMessageAction: (id) => doMessageAction(id, { stage, scenarios }),
     end() {
       nextStep.cancel()
+      unfollow()
       store.setState({ queued: null })
       scenarios.end()
       menu.end()

@@ -15,7 +15,7 @@ import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
 import { buildApiInventory } from '../openapi/inventory/build-inventory'
 import { isDesktop } from '../platform/is-desktop'
-import { documentState } from './document-text'
+import { documentText } from './document-text'
 import { officialLinks } from './official-links'
 
 /** The menu of what can be done with the document of a conversation. */
@@ -25,7 +25,7 @@ export function createMenu(conversation: Conversation) {
     if (!isRunning(store.getState(), 'request'))
       store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
   }
-  const readDocument = () => readText(documentState(conversation).text).catch(() => null)
+  const readDocument = () => readText(documentText(conversation)).catch(() => null)
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
     ...buildCapabilityCard(suggestion, document, { desktop: isDesktop(), hasModel: hasModel() }, i18n.t),
     links: officialLinks(),

@@ -3,14 +3,15 @@ import type { FromWindow } from './line'
 
 /** What is sent, with one text that may also be a blob of its JSON: the page needs no time for that, however long. */
 export type WithLongText<Payload, Name extends keyof Payload> = Omit<Payload, Name> & {
-  [Text in Name]: string | Blob
+  [Text in Name]: Payload[Text] | Blob
 }
 
 /** The host reads the blob as the text. */
 export const asPayload = <Payload, Name extends keyof Payload>(request: WithLongText<Payload, Name>) =>
   request as unknown as Payload
 
-const longText = 250_000
+/** Shorter ones are sent as they are. */
+export const longText = 250_000
 
 /** A text as a request may carry it. */
 export async function asLongText(text: string): Promise<string | Blob> {

@@ -1,10 +1,16 @@
 import { useDeferredValue, useMemo } from 'react'
 import { type ActiveSpec, useActiveSpec } from '../documents/active-document/active-spec'
 import type { DatabaseDesign } from './core/design/database-design'
+import { modelOf } from './core/design/model-of'
 import { type TableOverrides, withTableNames } from './core/entities/entity'
-import { modelOf } from './designs/saved-model'
 
-const nothing: ActiveSpec = { documentId: null, document: null, isBroken: false, isReading: true }
+const nothing: ActiveSpec = {
+  documentId: null,
+  document: null,
+  whole: null,
+  isBroken: false,
+  isReading: true,
+}
 
 /** The tables of the active document, or those of its saved design. */
 export function useModel(design: DatabaseDesign | undefined, tableNames: TableOverrides) {

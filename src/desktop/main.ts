@@ -17,6 +17,7 @@ import { hostname, type PageServer, type PageServerOptions, servePage } from './
 import { createQuit } from './quit'
 import { saveDownload } from './save-download'
 import { Session } from './session'
+import { writeTaskbarEntry } from './taskbar-entry'
 import { keepPlace, readPlace } from './window-place'
 
 const built = join(dirname(fileURLToPath(import.meta.url)), '..')
@@ -161,6 +162,10 @@ From another machine, run this there first. The same link then works in its brow
     // What drives the window is loaded while the browser starts.
     window = import('./app-window').then((loaded) => loaded.AppWindow.open(browser, options))
     await Promise.all([window, services()])
+    if (process.platform === 'linux' && !headless)
+      await writeTaskbarEntry().catch((error: unknown) =>
+        console.warn('[window] no icon for taskbars:', errorText(error)),
+      )
   } catch (error) {
     console.error(`Korrindal could not be opened: ${errorText(error)}`)
     await end(1)

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { holdEdit } from '../base/held-edits'
 import type { Answer } from '../bridge/answers'
 import type { Services } from '../bridge/services'
@@ -137,6 +137,23 @@ test.each<[string, Awaited<ReturnType<Host['saveDocument']>>, object]>([
   expect(await state().save('pets')).toBe(false)
   expect(state()).toMatchObject(expected)
   expect(document()).toMatchObject({ value: 'two', dirty: true, hash: 'h1' })
+})
+
+test('of a long text only the change is sent, and the whole when the host has another', async () => {
+  const text = 'a: 1\n'.repeat(60_000)
+  const { state, host, document } = await started([{ value: text }])
+  const sent = () => host.saveDocument.mock.calls.map(([{ value }]) => value)
+  state().update('pets', `b: 2\n${text}`)
+  await state().save('pets')
+  state().update('pets', `b: 3\n${text}`)
+  host.saveDocument.mockResolvedValueOnce({ success: false, code: 'text_needed', error: '' })
+  expect(await state().save('pets')).toBe(true)
+  expect(sent()).toEqual([
+    { start: 0, end: 0, inserted: 'b: 2\n', length: text.length + 5 },
+    { start: 3, end: 4, inserted: '3', length: text.length + 5 },
+    expect.any(Blob),
+  ])
+  expect(document()).toMatchObject({ dirty: false, error: undefined })
 })
 
 test('the first save takes the name of the file that was chosen', async () => {
@@ -291,6 +308,29 @@ test('without a host, documents are made here and files can not be opened by pat
   ])
   const error = 'Native file opening is unavailable.'
   expect(await state().openPaths(['/a'])).toEqual({ failures: [{ path: '/a', error }] })
+})
+
+test('a document can be made while the line is down, and the host learns of it when it is saved', async () => {
+  const { state, host, document } = await started([])
+  let isDown = false
+  let tell = () => {}
+  const onChange = (callback: () => void) => {
+    tell = callback
+    return () => {}
+  }
+  vi.stubGlobal('lineApi', { isDown: () => isDown, onChange })
+  onTestFinished(() => void vi.stubGlobal('lineApi', undefined))
+  host.createDocument.mockReturnValueOnce(new Promise(() => {}))
+  const begun = state().create()
+  await expect.poll(() => host.createDocument.mock.calls).toHaveLength(1)
+  isDown = true
+  tell()
+  await begun
+  const { documentId } = (await state().importText('Shop', 'shop')) as { documentId: string }
+  expect(state().documents).toHaveLength(2)
+  expect(await state().save(documentId)).toBe(true)
+  expect(host.createDocument.mock.calls).toEqual([[{ title: 'Untitled API' }], [{ id: documentId }]])
+  expect(document(documentId)).toMatchObject({ path: `/${documentId}.yaml`, dirty: false })
 })
 
 test('edits to a file that the host has lost sight of are there after the start', async () => {

@@ -53,7 +53,7 @@ export function documentTexts(
       say(errorText(error), 'save_failed')
       return false
     }
-    const outcome = await writeDocument(document)
+    const outcome = await writeDocument(document, baselines.get(id))
     const current = find(id)
     switch (outcome.kind) {
       case 'saved': {

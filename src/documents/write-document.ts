@@ -1,8 +1,11 @@
 import { errorText } from '../base/error-text'
 import { textBlob } from '../base/text-blob'
-import { asLongText } from '../bridge/long-text'
+import { changeBetween } from '../base/text-change'
+import { asLongText, longText } from '../bridge/long-text'
+import type { ChangeOnDisk } from '../bridge/services/workspace'
 import { i18n } from '../locales/i18n'
 import { downloadFile } from '../platform/files/download'
+import type { Baseline } from './document-rules'
 import type { DiskChange, WorkspaceDocument } from './workspace-document'
 import { type WorkspaceHost, workspaceHost } from './workspace-host'
 
@@ -13,11 +16,15 @@ export type WriteOutcome =
   | { kind: 'canceled' }
   | { kind: 'failed'; error: string }
 
-/** Writes a document to its file, or to one that the user chooses; without a host it is downloaded. Never rejects. */
-export async function writeDocument(document: WorkspaceDocument): Promise<WriteOutcome> {
+/**
+ * Writes a document to its file, or to one that the user chooses; without a host it is downloaded. Never rejects.
+ *
+ * @param onDisk the state that the edits began with, as far as it is known
+ */
+export async function writeDocument(document: WorkspaceDocument, onDisk?: Baseline): Promise<WriteOutcome> {
   const host = workspaceHost()
   try {
-    return await (host ? writeToDisk(host, document) : download(document))
+    return await (host ? writeToDisk(host, document, onDisk) : download(document))
   } catch (error) {
     return { kind: 'failed', error: errorText(error) }
   }
@@ -26,9 +33,13 @@ export async function writeDocument(document: WorkspaceDocument): Promise<WriteO
 async function writeToDisk(
   host: WorkspaceHost,
   { id, value, path, hash, name }: WorkspaceDocument,
+  onDisk?: Baseline,
 ): Promise<WriteOutcome> {
-  const text = await asLongText(value)
-  const answer = await host.saveDocument({ id, value: text, hash, ...(!path && { name }) })
+  const save = (text: string | Blob | ChangeOnDisk) =>
+    host.saveDocument({ id, value: text, hash, ...(!path && { name }) })
+  const change = hash !== null && onDisk?.hash === hash ? smallChange(onDisk.value, value) : undefined
+  let answer = await save(change ?? (await asLongText(value)))
+  if (change && !answer.success && answer.code === 'text_needed') answer = await save(await asLongText(value))
   if (!answer.success) {
     const isTaken = answer.code === 'document_already_open'
     return { kind: 'failed', error: isTaken ? i18n.t('workspace.saveTargetOpen') : answer.error }
@@ -40,6 +51,13 @@ async function writeToDisk(
     throw new Error('Save did not return a valid document. Your edits have been retained.')
   }
   return { kind: 'saved', file, ...(answer.warning && { warning: answer.warning }) }
+}
+
+/** A few lines of a long text: its way to the host may be slow, and the rest lies there already. */
+function smallChange(before: string, after: string): ChangeOnDisk | undefined {
+  if (after.length < longText) return undefined
+  const change = changeBetween(before, after)
+  return change.inserted.length < longText ? { ...change, length: after.length } : undefined
 }
 
 export async function download({

@@ -1,6 +1,7 @@
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { errorText } from '../base/error-text'
 import type { Failure } from '../bridge/answers'
 import type { FolderEntry, FolderListing } from '../bridge/services/shell'
@@ -72,15 +73,26 @@ async function places(): Promise<FolderListing['places']> {
       ? [...'CDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => ({ name: `${letter}:`, path: `${letter}:\\` }))
       : [{ name: '/', path: '/' }]
   const wanted = [{ name: basename(home) || home, path: home }, ...known, ...disks]
-  const there = await Promise.all(
-    wanted.map(({ path }) =>
-      stat(path).then(
+  const there = await Promise.all(wanted.map(({ path }) => Promise.race([isFolder(path), pause(patienceMs)])))
+  return wanted.filter((_, index) => there[index])
+}
+
+/** A network drive that is away answers after half a minute. */
+const patienceMs = 500
+/** Each question takes one of the few threads that read the disk until it is answered, so none is asked twice. */
+const asked = new Map<string, Promise<boolean>>()
+
+function isFolder(path: string): Promise<boolean> {
+  const answer =
+    asked.get(path) ??
+    stat(path)
+      .then(
         (found) => found.isDirectory(),
         () => false,
-      ),
-    ),
-  )
-  return wanted.filter((_, index) => there[index])
+      )
+      .finally(() => asked.delete(path))
+  asked.set(path, answer)
+  return answer
 }
 
 const failure = (error: unknown): Failure => ({

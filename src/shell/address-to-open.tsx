@@ -31,7 +31,14 @@ export function AddressToOpen() {
       }
     >
       <p>{t('hostQuestions.openAddress.text')}</p>
-      <a href={address} target="_blank" rel="noreferrer" dir="ltr" style={{ overflowWrap: 'anywhere' }}>
+      <a
+        href={address}
+        target="_blank"
+        rel="noreferrer"
+        dir="ltr"
+        style={{ overflowWrap: 'anywhere' }}
+        onClick={close}
+      >
         {address}
       </a>
     </Modal>

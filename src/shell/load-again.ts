@@ -1,3 +1,5 @@
+import { untilReachable } from '../ui-kit/chunk-reload'
+
 const key = 'korrindal.loaded-again'
 const pauseMs = 1000
 /** What fails for another reason would fail for ever. */
@@ -7,11 +9,8 @@ const mostTimes = 10
 export async function loadAgainWhenReachable(): Promise<void> {
   const times = Number(sessionStorage.getItem(key))
   if (times >= mostTimes) return
-  for (;;) {
-    await new Promise((done) => setTimeout(done, pauseMs))
-    const answer = await fetch('/', { cache: 'no-store' }).catch(() => undefined)
-    if (answer?.ok) break
-  }
+  await new Promise((done) => setTimeout(done, pauseMs))
+  await untilReachable()
   sessionStorage.setItem(key, String(times + 1))
   location.reload()
 }

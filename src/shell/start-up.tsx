@@ -14,6 +14,7 @@ import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
 import { useThemeStore } from '../ui-kit/theme/theme-store'
 import { AppRoot } from './app-root'
+import { fetchAllCode } from './fetch-all-code'
 import { receiveQuestions } from './host-questions/waiting-questions'
 import { returnToLastPlace } from './last-place'
 import { hasLoaded, loadAgainWhenReachable } from './load-again'
@@ -60,6 +61,7 @@ export async function startUp() {
     )
     // Later, so that the code of the next page doesn't hold up the first.
     setTimeout(fetchNextPage, 1000)
+    void fetchAllCode()
   } catch (error) {
     console.error('[korrindal-startup] boot failed', error)
     root.render(<StartupFailureScreen failure={error} />)

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import logo from './app-logo.svg'
+import logo from '../base/app-logo.svg'
 
 export function AppLogo(props: ComponentProps<'img'>) {
   return <img src={logo} alt="" width={24} height={24} draggable={false} {...props} />

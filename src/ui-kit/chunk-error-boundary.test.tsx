@@ -7,9 +7,11 @@ import { ChunkErrorBoundary } from './chunk-error-boundary'
 import { isChunkLoadError } from './chunk-reload'
 
 const reload = vi.fn()
+const fetch = vi.fn()
 
 beforeEach(() => {
   vi.stubGlobal('location', { reload })
+  vi.stubGlobal('fetch', fetch.mockResolvedValue({ status: 200 }))
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 afterEach(() => {
@@ -41,26 +43,45 @@ function open(load: () => Promise<{ default: () => string }>) {
     </ChunkErrorBoundary>,
   )
 }
+const patience = { timeout: 10_000 }
+const reloads = (times: number) => vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(times), patience)
 const missing = () => Promise.reject(new Error('Importing a module script failed.'))
 
 test('a missing part reloads the page once, however late it fails, until it has shown itself', async () => {
   open(missing)
   await screen.findByText('Updating to the latest version…')
-  expect(reload).toHaveBeenCalledTimes(1)
+  await reloads(1)
 
   open(missing)
   const button = await screen.findByRole('button', { name: 'Reload' })
   expect(reload).toHaveBeenCalledTimes(1)
   await userEvent.click(button)
-  expect(reload).toHaveBeenCalledTimes(2)
+  await reloads(2)
 
   open(missing)
   await screen.findByText('Updating to the latest version…')
+  await reloads(3)
   open(async () => ({ default: () => 'Tool' }))
   await screen.findByText('Tool')
   open(missing)
   await screen.findByText('Updating to the latest version…')
-  expect(reload).toHaveBeenCalledTimes(4)
+  await reloads(4)
+})
+
+test('while the line is down the page stays, and loads anew only for a part that is still wanted', async () => {
+  fetch.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  open(missing)
+  await screen.findByText('The connection to Korrindal is interrupted')
+  expect(reload).not.toHaveBeenCalled()
+  await reloads(1)
+
+  sessionStorage.clear()
+  fetch.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  open(missing)
+  await screen.findByText('The connection to Korrindal is interrupted')
+  cleanup()
+  await vi.waitFor(() => expect(sessionStorage).toHaveLength(0), patience)
+  expect(reload).toHaveBeenCalledTimes(1)
 })
 
 test('any other failure stays on its card, or on the one of the caller', async () => {

@@ -3,7 +3,7 @@ import { Component, type ReactNode, Suspense, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { i18n } from '../locales/i18n'
 import { Button } from './button'
-import { forgetChunkReload, isChunkLoadError, markChunkReload, retryChunkScope } from './chunk-reload'
+import { forgetChunkReload, isChunkLoadError, markChunkReload, untilReachable } from './chunk-reload'
 import { EmptyState } from './empty-state'
 import { Spinner } from './spinner'
 import './chunk-error-boundary.css'
@@ -21,13 +21,14 @@ export interface ChunkErrorBoundaryProps {
 }
 
 interface State {
-  kind: 'none' | 'failed' | 'reloading'
+  kind: 'none' | 'failed' | 'reloading' | 'cut-off'
   message: string
   shows?: unknown
 }
 
 export class ChunkErrorBoundary extends Component<ChunkErrorBoundaryProps, State> {
   override state: State = { kind: 'none', message: '' }
+  #isGone = false
 
   static getDerivedStateFromProps({ shows }: ChunkErrorBoundaryProps, state: State): State | null {
     if (shows === state.shows) return null
@@ -42,15 +43,32 @@ export class ChunkErrorBoundary extends Component<ChunkErrorBoundaryProps, State
   }
 
   override componentDidCatch(error: unknown) {
-    if (!isChunkLoadError(error) || !markChunkReload(this.props.scope)) return
+    if (isChunkLoadError(error) && markChunkReload(this.props.scope)) void this.#reload()
+  }
+
+  override componentDidMount() {
+    this.#isGone = false
+  }
+
+  override componentWillUnmount() {
+    this.#isGone = true
+  }
+
+  async #reload() {
     this.setState({ kind: 'reloading' })
-    location.reload()
+    await untilReachable(() => this.setState({ kind: 'cut-off' }))
+    // Whoever works somewhere else by now is not to be disturbed.
+    if (this.#isGone) forgetChunkReload(this.props.scope)
+    else location.reload()
   }
 
   override render() {
     const { scope, shows, loading, fallback, children } = this.props
     const { kind, message } = this.state
-    const retry = () => retryChunkScope(scope)
+    const retry = () => {
+      forgetChunkReload(scope)
+      void this.#reload()
+    }
     switch (kind) {
       case 'none':
         if (loading === undefined) return children
@@ -62,6 +80,8 @@ export class ChunkErrorBoundary extends Component<ChunkErrorBoundaryProps, State
         )
       case 'reloading':
         return <Reloading />
+      case 'cut-off':
+        return <CutOff />
       case 'failed':
         if (fallback) return fallback(retry, message)
         return shows === undefined || isChunkLoadError(message) ? (
@@ -90,6 +110,14 @@ function Reloading() {
       title={t('baseUi.chunk.updatingTitle')}
       description={t('baseUi.chunk.updatingDescription')}
     />
+  )
+}
+
+/** Its code comes with the line. */
+function CutOff() {
+  const { t } = useTranslation()
+  return (
+    <EmptyState icon={<CloudOff />} title={t('shell.line.down')} description={t('shell.line.downText')} />
   )
 }
 

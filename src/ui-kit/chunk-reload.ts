@@ -47,7 +47,21 @@ export function forgetChunkReload(scope: string): void {
   }
 }
 
-export function retryChunkScope(scope: string): void {
-  forgetChunkReload(scope)
-  location.reload()
+const pauseMs = 1000
+
+/**
+ * Resolves when the page could be loaded anew. While the line is down the browser's own page would take its place, and
+ * that of all that is open.
+ */
+export async function untilReachable(onWait?: () => void): Promise<void> {
+  while (!(await isReachable())) {
+    onWait?.()
+    await new Promise((done) => setTimeout(done, pauseMs))
+  }
 }
+
+const isReachable = () =>
+  fetch('/', { cache: 'no-store' }).then(
+    ({ status }) => status < 500,
+    () => false,
+  )

@@ -1,5 +1,6 @@
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
-import { modelOf, savedDesign } from '../../datamodel/designs/saved-model'
+import { modelOf } from '../../datamodel/core/design/model-of'
+import { savedDesign } from '../../datamodel/designs/saved-model'
 
 /** The live tables behind an API, with some of their rows, where the user lets the assistant see them. */
 export async function buildDatabaseContext(
@@ -9,6 +10,6 @@ export async function buildDatabaseContext(
   const { aiContextEnabled, status, activeProfile, ensureAiContext } = useDatabaseConnectionStore.getState()
   if (!aiContextEnabled || status !== 'connected') return undefined
   const design = savedDesign(documentId, activeProfile()?.dialect ?? 'mysql')
-  const names = modelOf(document, design).entities.flatMap(({ tableName, name }) => [tableName, name])
+  const names = modelOf(document, design?.plan).entities.flatMap(({ tableName, name }) => [tableName, name])
   return (await ensureAiContext(names)) || undefined
 }

@@ -12,9 +12,10 @@ export const politeness = [
 export const phrases: Record<ShortReply, string> = {
   'apply all': [
     'apply all|accept all|approve all|confirm all|yes to all|all good',
+    'do it all|do them all|apply them all|apply everything|do both|apply both|all of them|both of them|both',
     '全部应用|应用全部|全部接受|接受全部|全部同意|全部确认|全部确定|全部批准|都同意|都应用|都确定|都确认|都批准|全都应用|全都同意|全都确认',
     '全部套用|套用全部|全部確認|全部確定|都套用|都確定|都確認',
-    'alle anwenden|alles anwenden|alle übernehmen|alles übernehmen|ja zu allem|ja,? alle',
+    'alle anwenden|alles anwenden|alle übernehmen|alles übernehmen|ja zu allem|ja,? alle|mach alles|beide|beides',
     'aplicar todo|aplica todo|aceptar todo|sí a todo|tout appliquer|applique tout|tout accepter|oui à tout',
     'applica tutto|accetta tutto|sì a tutto|aplicar tudo|aceitar tudo|sim para tudo',
     'すべて適用|全て適用|全部適用|すべて適用して|모두 적용|전부 적용|모두 적용해|모두 적용해줘',

@@ -3,19 +3,31 @@ import { phrases, politeness, type ShortReply, toolPhrases } from './short-phras
 /** Longer texts say more than yes or no. */
 const longest = 40
 
-const filler = `(?:[\\s,.!?~¡¿，。！？、:：;；।،؟]|${politeness})*`
+const between = `(?:[\\s,.!?~¡¿，。！？、:：;；।،؟]|${politeness})`
 
-/** Matches a text that is one of the phrases and politeness. */
-function only(phrases: string): RegExp {
+const anyOf = (phrases: string): string => {
   const longestFirst = phrases.split('|').sort((one, other) => other.length - one.length)
-  return new RegExp(`^${filler}(?:${longestFirst.join('|')})${filler}$`, 'i')
+  return `(?:${longestFirst.join('|')})`
 }
 
-const kinds = (['apply all', 'reject all', 'yes', 'no'] as const).map(
-  (kind) => [kind, only(phrases[kind])] as const,
-)
+/** Matches a text that is one of the phrases and politeness. */
+const only = (phrases: string): RegExp => new RegExp(`^${between}*${anyOf(phrases)}${between}*$`, 'i')
 
-const toolPhrase = only(toolPhrases)
+const yes = anyOf(phrases.yes)
+
+/** The same, also with a mere yes before or after it: "Yes, go ahead". */
+const withYes = (phrases: string): RegExp =>
+  new RegExp(`^${between}*(?:${yes}${between}+)*${anyOf(phrases)}(?:${between}+${yes})*${between}*$`, 'i')
+
+const kinds = [
+  ['apply all', withYes(phrases['apply all'])],
+  ['reject all', only(phrases['reject all'])],
+  ['yes', withYes(phrases.yes)],
+  // Two may say the opposite: "Don't stop".
+  ['no', only(phrases.no)],
+] as const
+
+const toolPhrase = withYes(toolPhrases)
 
 const normalized = (text: string): string =>
   text.normalize('NFKC').toLowerCase().replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replace(/\s+/g, ' ').trim()

@@ -4,6 +4,7 @@ import type { ConversationState } from '../../chat/conversation/conversation-sta
 import type { ChatCard, PatchCard } from '../../chat/model/cards'
 import { changeCards, findCard } from '../../chat/model/change-cards'
 import { withTurns } from '../../chat/model/conversation-memory'
+import { followText, standingProposals, type TakenBack } from '../../chat/model/proposal/followed-text'
 import {
   applyPendingProposal,
   type PendingPatch,
@@ -17,7 +18,7 @@ import { markTaskAccepted, markTaskRejected } from '../../chat/model/working-tas
 import { changeText } from '../../documents/active-document/edit-document'
 import { i18n } from '../../locales/i18n'
 import { readSpecTree } from '../../openapi/parse-spec'
-import { documentState } from '../document-text'
+import { documentState, loadedText } from '../document-text'
 import type { Stage } from '../stage'
 import type { NextStep } from './next-step'
 
@@ -26,6 +27,8 @@ export type Proposals = ReturnType<typeof createProposals>
 /** What the user makes of the proposals of a conversation. Text, revisions, cards, task and memory keep in step. */
 export function createProposals(conversation: Conversation, stage: Stage, nextStep: NextStep) {
   const { store, revision, documentId } = conversation
+  /** What the editor can do again, as it can undo what was applied. */
+  let takenBack: readonly TakenBack[] = []
 
   function read(): ProposalState {
     const { pendingPatches, appliedDiffs, workingTask } = store.getState()
@@ -145,22 +148,61 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
       const key = hints[outcome.code] ?? 'diffNoLonger'
       return stage.setState({ revertHint: i18n.t(`aiChat.host.${key}`) })
     }
-    const { state: next, reopened } = outcome
-    const digest = revertedDigest(next.pending.get(cardId)!.ops)
+    const gone = standingProposals(state).filter((standing) => standing.cardId === cardId)
+    takenBack = [...gone, ...takenBack]
+    adoptWithout(outcome.state, state.spec, [cardId], outcome.reopened)
+  }
+
+  /** They wait again, as do those that had to give way to them. */
+  function adoptWithout(next: ProposalState, spec: string, gone: string[], reopened: string[]) {
+    const digests = gone.map((cardId) => revertedDigest(next.pending.get(cardId)!.ops)).join('\n')
     adopt(next, {
-      spec: state.spec,
-      note: `${digest}; the document was rolled back and that proposal is pending again. Do not re-apply it without an explicit user request.`,
+      spec,
+      note: `${digests}; the document was rolled back and that proposal is pending again. Do not re-apply it without an explicit user request.`,
       decide: (card) => (reopened.includes(card.cardId ?? '') ? withStatus(card, 'pending') : card),
       change: ({ patchErrors }) => ({
         patchErrors: new Map([...patchErrors].filter(([id]) => !reopened.includes(id))),
         status: () => i18n.t('aiChat.status.reverted'),
       }),
     })
-    nextStep.takeBack(cardId)
-    stage.setState({ diffView: null, revertHint: '' })
+    for (const cardId of gone) nextStep.takeBack(cardId)
+    if (gone.includes(stage.getState().diffView?.cardId ?? '')) {
+      stage.setState({ diffView: null, revertHint: '' })
+    }
   }
 
-  return { apply, reject, revertShown, read, fail }
+  /** The user may undo in the editor what was applied here, and redo it: the cards say what is true. */
+  function follow() {
+    const text = loadedText(conversation)
+    if (text === undefined) return
+    const { appliedDiffs } = store.getState()
+    // To read the state takes a moment at 13 MB, and this is asked with every edit.
+    const isUndone = [...appliedDiffs.values()].some(({ base }) => base === text)
+    if (!isUndone && !takenBack.some(({ diff }) => diff.result === text)) return
+    const state = read()
+    const followed = followText(state, takenBack)
+    if (!followed) return
+    const { state: next, undone, redone } = followed
+    takenBack = followed.takenBack
+    if (undone.length > 0) {
+      const gone = undone.map(({ cardId }) => cardId)
+      const others = undone.flatMap(({ diff }) => [...(diff.superseded?.keys() ?? [])])
+      return adoptWithout(next, state.spec, gone, [...gone, ...others])
+    }
+    const again = new Map(redone.map(({ cardId, diff }) => [cardId, diff]))
+    const superseded = new Set(redone.flatMap(({ diff }) => [...(diff.superseded?.keys() ?? [])]))
+    adopt(next, {
+      ...{ spec: state.spec, note: redone.map(({ diff }) => appliedDigest(diff.ops)).join('\n') },
+      decide(card) {
+        if (again.has(card.cardId ?? '')) return withStatus(card, 'applied')
+        return superseded.has(card.cardId ?? '') ? withStatus(card, 'superseded') : card
+      },
+      change: () => ({ status: () => i18n.t('aiChat.status.readyNext') }),
+    })
+    closePreview([...again.keys(), ...superseded])
+  }
+
+  return { apply, reject, revertShown, follow, read, fail }
 }
 
 const hints: Record<string, string> = { 'changed-after': 'revertChanged', 'pending-open': 'revertPending' }

@@ -83,6 +83,8 @@ export interface ProtocolResponse {
   size: number
   /** Where redirects have led. */
   url: string
+  /** Where the request was sent at first, if redirects have led elsewhere. */
+  redirectedFrom?: string
   durationMs: number
 }
 

@@ -1,3 +1,5 @@
+import type { TextChange } from '../../base/text-change'
+import type { ReferredFiles } from '../../openapi/references/referred-files'
 import type { Answer } from '../answers'
 import { type Ask, field, operationsOver, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
@@ -35,6 +37,11 @@ export interface DiskChange {
   error?: string
 }
 
+/** What makes a text, of this many characters, of the one that lies on the disk. */
+export interface ChangeOnDisk extends TextChange {
+  length: number
+}
+
 export interface StorageInfo {
   workspaceYaml: { path: string; sizeBytes: number }
   documents: { id: string; name: string; path: string | null; exists: boolean; sizeBytes: number }[]
@@ -50,6 +57,8 @@ export interface WorkspaceRequests {
   }>
   'workspace:load-document': (ask: { id: string }) => Answer<{ document: WorkspaceDocument }>
   /** `title` makes a new document; `id` registers an unsaved draft again under that id. */
+  /** The files that a document on the disk refers to, as parts of it. */
+  'workspace:read-beside': (ask: { id: string; references: string[] }) => Answer<ReferredFiles>
   'workspace:create-document': (ask: {
     title?: string
     id?: string
@@ -63,16 +72,23 @@ export interface WorkspaceRequests {
   'workspace:import-document': (ask: { name: string; value?: string; usageContext?: unknown }) => Answer<{
     document: WorkspaceDocument
   }>
-  /** `name` proposes a file name for a document without a path. */
+  /**
+   * `name` proposes a file name for a document without a path. A change in the place of the text is one of the state
+   * `hash`; when that is gone, the answer is "text_needed".
+   */
   'workspace:save-document': (ask: {
     id: string
-    value: string
+    value: string | ChangeOnDisk
     hash: string | null
     name?: string
   }) => Answer<{
     document?: { path: string; hash: string; name: string }
     conflict?: DiskChange
     warning?: string
+  }>
+  /** Keeps the text of a file with what is not saved, in parts, unless it has changed since. */
+  'workspace:store-text': (ask: { id: string; hash: string }) => Answer<{
+    pieces: { key: string; length: number }[]
   }>
   'workspace:remove-document': (ask: { id: string }) => Answer
   /** `value` only when the disk text was taken over. */
@@ -98,6 +114,7 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
   return {
     listDocuments: invoker('workspace:list-documents', (edited: string[] = []) => ({ lazy: true, edited })),
     loadDocument: invoker('workspace:load-document', field('id')<string>),
+    readBeside: invoker('workspace:read-beside', (id: string, references: string[]) => ({ id, references })),
     createDocument: invoker('workspace:create-document', same<{ title?: string; id?: string }>),
     openDocuments: invoker('workspace:open-documents'),
     openPaths: invoker('workspace:open-paths', (paths: string | string[]) => ({
@@ -112,6 +129,7 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
       (request: WithLongText<Ask<WorkspaceRequests, 'workspace:save-document'>, 'value'>) =>
         asPayload(request),
     ),
+    storeText: invoker('workspace:store-text', same<Ask<WorkspaceRequests, 'workspace:store-text'>>),
     removeDocument: invoker('workspace:remove-document', field('id')<string>),
     updateBaseline: invoker(
       'workspace:update-baseline',

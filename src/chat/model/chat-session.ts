@@ -4,6 +4,7 @@ import type { EndpointLocation } from '../../openapi/move-operation'
 import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { ChatCard } from './cards'
 import { type DocumentRevision, mostRevisions, stepBetween } from './document-revisions'
+import type { PlannedEndpoint } from './reply/endpoint-plan'
 
 /** What the next message is about. */
 export interface ChatQuote {
@@ -63,7 +64,7 @@ export interface ChatSession {
   memory: ConversationMemory
   workingTask?: WorkingTask
   /** The operations that are to be designed. */
-  plan?: EndpointLocation[]
+  plan?: PlannedEndpoint[]
   /** The document that the conversation last saw. */
   specVersion?: number
   specFingerprint?: string
@@ -115,8 +116,14 @@ const isTextOrAbsent = (value: unknown) => value === undefined || typeof value =
 type StoredRevision = DocumentRevision & { snapshot?: string; beforeSnapshot?: string }
 
 /** Whether a stored record is one of these: it is worth to be written anew. */
-export const holdsDocuments = (stored: unknown): boolean =>
+export const holdsDocuments = (stored: unknown): stored is object =>
   listOf(recordOf(stored).revisions).some((revision) => isText(recordOf(revision).snapshot))
+
+/** The record with what each step has changed in place of the documents. */
+export const withoutDocuments = (stored: object): object => ({
+  ...stored,
+  revisions: withSteps(listOf(recordOf(stored).revisions).filter(isRevision)),
+})
 
 function withSteps(revisions: StoredRevision[]): DocumentRevision[] {
   let last: string | undefined

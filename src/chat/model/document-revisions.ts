@@ -63,6 +63,9 @@ export function stepBetween(before: MarkedText, after: MarkedText): TextStep {
 const textBefore = (text: string, { start, before, after }: TextStep): string =>
   text.slice(0, start) + before + text.slice(start + after.length)
 
+const textAfter = (text: string, { start, before, after }: TextStep): string =>
+  text.slice(0, start) + after + text.slice(start + before.length)
+
 /** What a card has changed in the document. */
 export interface AppliedDiff extends Proposal {
   base: string
@@ -84,12 +87,15 @@ export function appliedDiffs(
   const decided = new Set<string>()
   let { text, fingerprint } = current
   for (const { kind, cardId, step, ops = [], summary = 'Applied change' } of revisions.toReversed()) {
-    const isKnown = step?.to === fingerprint
-    const base = step && isKnown ? textBefore(text, step) : step?.before
-    const result = step && isKnown ? text : step?.after
-    if (step && isKnown) {
-      text = base!
+    let [base, result] = [step?.before, step?.after]
+    if (step?.to === fingerprint) {
+      result = text
+      base = text = textBefore(text, step)
       fingerprint = step.from
+      // Somebody has undone it since.
+    } else if (step?.from === fingerprint) {
+      base = text
+      result = textAfter(text, step)
     }
     if (!cardId || decided.has(cardId)) continue
     decided.add(cardId)

@@ -29,6 +29,7 @@ test.each<[string, EntityColumn, unknown[]]>([
   ['a short text', column('code', { maxLength: 2 }), ['A1', 'A2']],
   ['a pattern', column('plate', { limits: { pattern: '^[A-Z]{2}-\\d{3}$' } }), ['AB-456', 'AB-457']],
   ['a limit', column('seats', { jsonType: 'integer', limits: { minimum: 2, multipleOf: 2 } }), [2, 4]],
+  ['a secret', column('password', { example: 'hunter2-4711' }), ['Example password', 'Example password 2']],
   ['a list', column('tags', { jsonType: 'array' }), [null, null]],
 ])('sample values of %s', (_, column, expected) => {
   expect(sampleRows({ columns: [column] }, 2).rows.flat()).toEqual(expected)

@@ -1,5 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import { exampleMaker } from '../../openapi/example-value/example-maker'
+import { asRemoved } from '../../openapi/secrets/stand-in'
+import { publicExample } from '../../openapi/secrets/value'
 import type { DataModelEntity, EntityColumn } from './entities/entity'
 
 export type SampleValue = string | number | boolean | null
@@ -27,14 +29,18 @@ export function sampleRows({ columns }: Pick<DataModelEntity, 'columns'>, count 
 }
 
 function shownValues(column: EntityColumn, count: number): SampleValue[] {
-  const { example, defaultValue, jsonType, format } = column
+  const { name, example, defaultValue, jsonType, format } = column
   const given = [example, defaultValue].find((value) => value !== undefined && value !== null)
-  if (isPlain(given)) return [given]
+  if (isPlain(given) && isOpen(name, given)) return [given]
   if (column.primaryKey && jsonType === 'integer') return Array.from({ length: count }, (_, row) => row + 1)
   if (column.refEntityId !== undefined) return [3, 4, 5, 1, 2]
   const isShown = ['string', 'integer', 'number', 'boolean'].includes(jsonType)
   return isShown && format !== 'binary' && format !== 'byte' ? columnValues(column, count) : [null]
 }
+
+/** Rows are copied and saved as files: no secret may stand in one. */
+const isOpen = (name: string, value: string | number | boolean): boolean =>
+  publicExample(value, asRemoved, name) === value
 
 const isPlain = (value: unknown): value is string | number | boolean =>
   ['string', 'number', 'boolean'].includes(typeof value)
@@ -52,7 +58,7 @@ export function columnValues(column: EntityColumn, count: number): SampleValue[]
     ...(maxLength !== undefined && { maxLength }),
     ...(enumValues && enumValues.length > 0 && { enum: enumValues }),
     description,
-    ...(isPlain(example) && { example }),
+    ...(isPlain(example) && isOpen(name, example) && { example }),
   }
   const wanted = { type: 'array', items, uniqueItems: true, minItems: count, maxItems: count }
   const values = exampleMaker({}).valueFor(wanted, { name }) as SampleValue[]

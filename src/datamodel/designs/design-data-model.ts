@@ -1,15 +1,17 @@
 import type { AiChatClient, RepairPhase } from '../../ai/model/chat-client'
 import { languageDirective } from '../../ai/model/language-rule'
-import { atOnce } from '../../base/steps'
-import { parseSpecCached } from '../../openapi/parse-spec'
+import { isRecord } from '../../base/record'
+import { inSteps } from '../../base/steps'
+import { readText } from '../../documents/read-document'
+import { i18n } from '../../locales/i18n'
 import { publicPart } from '../../openapi/secrets/document'
 import { secretsOfDocument } from '../../openapi/secrets/secrets-of-document'
 import { publicSpecText } from '../../openapi/secrets/spec-text'
 import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { type DatabaseDesign, validateDatabaseDesign } from '../core/design/database-design'
 import { DatabaseDesignPrompt } from '../core/design/database-design-prompt'
-import { buildSchemaSourceIndex } from '../core/design/schema-source-index'
-import { tableSource } from '../core/design/table-source'
+import { buildSchemaSourceIndex, type SchemaSourceEntry } from '../core/design/schema-source-index'
+import { documentSource, mostReferencedSource } from '../core/design/table-source'
 
 export interface DesignRequest {
   /** The text of the document. */
@@ -28,46 +30,50 @@ export interface DesignRequest {
 }
 
 const longestSpec = 180_000
-/** How many times longer a document can be than what tables are made of. */
-const mostProse = 20
 const patienceMs = 120_000
 
 const repairInstruction =
   'Return the complete corrected database design JSON matching the original contract. Fix every validation error; preserve all tables.'
 
-/** The document without its secrets; of a long one only what tables are made of. */
-function sourceOf(spec: string) {
-  if (spec.length <= longestSpec) {
-    return { spec: publicSpecText(spec), sourceIndex: buildSchemaSourceIndex(spec) }
-  }
-  // Nobody has to wait for what never gets short enough.
-  const document = spec.length > mostProse * longestSpec ? undefined : parseSpecCached(spec)
-  const source = JSON.stringify(tableSource(publicPart(document))) ?? spec
-  if (source.length > longestSpec) {
-    throw new Error(
-      'API document exceeds the database design context limit (180 KB), also without its descriptions and examples. Split the document before generating.',
-    )
-  }
-  return { spec: withoutSecrets(source, atOnce(secretsOfDocument(document))) }
+/** What a model gets of the document, and what is to be said of that. */
+interface Source {
+  ask: { spec: string; sourceIndex?: SchemaSourceEntry[] }
+  omission?: string
 }
 
-/** Asks for the tables behind an API: the model's text, which `validateDatabaseDesign` reads. */
+/** The document without its secrets; of a long one only what tables are made of, as far as there is room. */
+async function sourceOf(spec: string): Promise<Source> {
+  if (spec.length <= longestSpec) {
+    return { ask: { spec: publicSpecText(spec), sourceIndex: buildSchemaSourceIndex(spec) } }
+  }
+  const document = await readText(spec)
+  if (!isRecord(document)) throw new Error(i18n.t('database.quick.invalidSpec'))
+  const secrets = await inSteps(secretsOfDocument(document))
+  const textOf = (source: unknown) => withoutSecrets(JSON.stringify(publicPart(source)), secrets)
+  const whole = await inSteps(documentSource(document))
+  if (JSON.stringify(whole).length <= longestSpec) return { ask: { spec: textOf(whole) } }
+  const { source, shown, all } = await inSteps(mostReferencedSource(document, longestSpec))
+  return {
+    ask: { spec: textOf(source) },
+    omission: i18n.t('database.design.omission', { shown, all }),
+  }
+}
+
+/** Asks for the tables behind an API. What could not be sent stands first among the assumptions. */
 export async function designDataModel(
   client: AiChatClient,
   { language, signal, onProgress, ...given }: DesignRequest,
-): Promise<string> {
+): Promise<{ design: DatabaseDesign; omission?: string }> {
   const rule = languageDirective(language)
-  const ask = { ...given, ...sourceOf(given.spec) }
-  return client.inTask((task) =>
+  const { ask, omission } = await sourceOf(given.spec)
+  signal.throwIfAborted()
+  const design = await client.inTask((task) =>
     task.requestWithRepair(
       [
         { role: 'system', content: DatabaseDesignPrompt + rule },
-        { role: 'user', content: JSON.stringify(ask) },
+        { role: 'user', content: JSON.stringify({ ...given, ...ask }) },
       ],
-      (reply) => {
-        validateDatabaseDesign(reply)
-        return reply
-      },
+      validateDatabaseDesign,
       repairInstruction + rule,
       signal,
       patienceMs,
@@ -75,4 +81,8 @@ export async function designDataModel(
       onProgress,
     ),
   )
+  if (!omission) return { design }
+  // A design that is refined has it already.
+  const others = design.assumptions.filter((assumption) => assumption !== omission)
+  return { design: { ...design, assumptions: [omission, ...others] }, omission }
 }

@@ -7,7 +7,6 @@ import { isRecord, isText } from '../../base/record'
 import { readText } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { i18n } from '../../locales/i18n'
-import { validateDatabaseDesign } from '../core/design/database-design'
 import type { DialectId } from '../core/sql/dialects'
 import { designDataModel } from './design-data-model'
 import { designFailureText } from './design-failure-text'
@@ -23,9 +22,11 @@ interface DesignRuns {
   running: Readonly<Record<string, DesignRun | undefined>>
   /** Why the last one has failed. */
   errors: Readonly<Record<string, string>>
+  /** What the last one could not heed. */
+  omissions: Readonly<Record<string, string>>
 }
 
-export const useDesignRuns = create<DesignRuns>()(() => ({ running: {}, errors: {} }))
+export const useDesignRuns = create<DesignRuns>()(() => ({ running: {}, errors: {}, omissions: {} }))
 
 const controllers = new Map<string, AbortController>()
 /** What was last sent for each design: the same text isn't sent again by itself, whatever came of it. */
@@ -74,11 +75,13 @@ export async function runDesign(documentId: string, dialect: DialectId): Promise
     const { designs, save } = useDataModelDesignsStore.getState()
     const currentDesign = designs[key]?.plan
     const language = resolveReplyLanguage()
-    const reply = await designDataModel(createAiChatClient(), {
+    const { design, omission = '' } = await designDataModel(createAiChatClient(), {
       ...{ spec, dialect, instructions: '', ...(currentDesign && { currentDesign }) },
       ...{ language, signal, onProgress },
     })
-    if (!signal.aborted) save(key, validateDatabaseDesign(reply), spec)
+    if (signal.aborted) return
+    save(key, design, spec)
+    useDesignRuns.setState(({ omissions }) => ({ omissions: { ...omissions, [key]: omission } }))
   } catch (error) {
     if (!signal.aborted) setError(key, designFailureText(error))
   } finally {

@@ -34,6 +34,7 @@ export function QuickSql({ documentId, dialect, onDialect, onAdvanced }: QuickSq
   const saved = useDataModelDesignsStore(({ designs }) => designs[key])
   const run = useDesignRuns(({ running }) => running[key])
   const error = useDesignRuns(({ errors }) => errors[key])
+  const omission = useDesignRuns(({ omissions }) => omissions[key])
   const hasNoText = useFrozenDocuments((state) => isBlank(activeDocument(state)?.value ?? ''))
   const isStale = useIsStale(saved)
   const isBusy = run !== undefined
@@ -62,6 +63,7 @@ export function QuickSql({ documentId, dialect, onDialect, onAdvanced }: QuickSq
       {saved && <Upkeep storeKey={key} saved={saved} isBusy={isBusy} isStale={isStale} />}
       {run && <DesignProgress run={run} onCancel={() => stopDesign(key)} />}
       {error && <Notice variant="danger">{error}</Notice>}
+      {omission && !isBusy && <Notice variant="info">{omission}</Notice>}
       {saved ? (
         <VersionHistory saved={saved} dialect={dialect} storeKey={key} isBusy={isBusy} isStale={isStale} />
       ) : (

@@ -6,7 +6,6 @@ import { RepairFailedError } from '../../ai/model/chat-client'
 import { resolveReplyLanguage } from '../../ai/reply-languages'
 import { captureCatalogSnapshot } from '../connections/catalog-snapshot'
 import { useConnectedProfile } from '../connections/use-connected-profile'
-import { validateDatabaseDesign } from '../core/design/database-design'
 import type { LiveTable } from '../core/live/live-table'
 import { type DesignRequest, designDataModel } from './design-data-model'
 import { designFailureText } from './design-failure-text'
@@ -22,8 +21,8 @@ type DraftRequest = Pick<DesignRequest, 'spec' | 'instructions' | 'currentDesign
 const longestCatalog = 120_000
 
 /** What a design can be made from. */
-const outline = ({ columns, ...table }: LiveTable) => ({
-  ...table,
+const outline = ({ schema, name, columns }: LiveTable) => ({
+  ...{ schema, name },
   columns: columns.map(({ name, dataType, nullable, isPrimaryKey }) => ({
     ...{ name, dataType, nullable, isPrimaryKey },
   })),
@@ -61,13 +60,13 @@ export function useDraftRequest(onDraft: (draft: Draft, isSound: boolean) => voi
     setBusy(true)
     setError('')
     try {
-      const reply = await designDataModel(createAiChatClient(), {
+      const { design } = await designDataModel(createAiChatClient(), {
         ...given,
         ...(currentDesign && { currentDesign }),
         ...(withCatalog && (await readCatalog(given.dialect, signal))),
         ...{ language: resolveReplyLanguage(), signal },
       })
-      if (!signal.aborted) onDraft(draftOf(validateDatabaseDesign(reply)), true)
+      if (!signal.aborted) onDraft(draftOf(design), true)
     } catch (failure) {
       if (signal.aborted) return
       setError(designFailureText(failure))

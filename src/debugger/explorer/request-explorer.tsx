@@ -56,7 +56,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
   const labels = useTreeLabels()
   const location = useDocumentLocation()
   const isBroken = useActiveSpec((state) => state.isBroken)
-  const document = useDeferredValue(useActiveSpec((state) => state.document))
+  const document = useDeferredValue(useActiveSpec((state) => state.whole))
   const requests = useScratchRequestStore((state) => state.byDocument[documentId])
   const nodes = useMemo(
     () => (document ? explorerTree(document, requests ?? [], t, readRequestNames(documentId)) : []),

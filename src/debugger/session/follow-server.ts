@@ -48,7 +48,12 @@ export function followServer(
       if (hasChanged) sync()
     }),
     useVariablesStore.subscribe((state, before) => {
-      if (state.servers !== before.servers || state.activeServerId !== before.activeServerId) sync()
+      if (
+        state.servers !== before.servers ||
+        state.activeServerId !== before.activeServerId ||
+        state.variables !== before.variables
+      )
+        sync()
     }),
   ]
   return {

@@ -57,8 +57,12 @@ test('requests of a collection go out as it says', async () => {
         name: 'Show',
         request: {
           url: {
-            raw: '{{api}}/orders/{{order}}/{{step}}?wsdl',
-            query: [field('wsdl', null as never), field('off', '1', { disabled: true })],
+            raw: '{{api}}/orders/{{order}}/{{step}}?at={{step}}&wsdl',
+            query: [
+              field('at', '{{step}}'),
+              field('wsdl', null as never),
+              field('off', '1', { disabled: true }),
+            ],
           },
           header: [field('Accept', 'text/x')],
         },
@@ -80,6 +84,6 @@ test('requests of a collection go out as it says', async () => {
     'POST /v1/orders (*/*, Bearer abc-123) {"n": 1}}',
     'POST /v1/orders (*/*, Bearer abc-123, s1, a=b) {"n": [1]}',
     'POST /v1/orders (*/*) {"password": "hunter2-x"}',
-    'GET /v1/orders/7/a%20b?wsdl (text/x, Bearer abc-123) ',
+    'GET /v1/orders/7/a%20b?at=a%20b&wsdl (text/x, Bearer abc-123) ',
   ])
 })

@@ -175,6 +175,38 @@ test('a request follows the environment, and its own choice over that', async ()
   expect(state().url).toBe('http://test.example/base/x')
 })
 
+test('a request goes where the variable "baseUrl" of its document leads, also one that was saved before', async () => {
+  const baseUrl = (value: string) => [
+    { id: 'b', name: 'baseUrl', value, scope: 'collection', enabled: true, serverId: 'document:d' } as const,
+  ]
+  const { open, variables } = await page(true)
+  variables.setState({ variables: baseUrl('https://a.example/v1') })
+  const { state, tracker, saveDebug, validServers } = Object.assign(open({}), {
+    validServers: open({}).servers(),
+  })
+  expect([state().url, validServers.length]).toEqual(['https://a.example/v1/x', 1])
+  for (const [value, url] of [
+    ['localhost:3000/', 'http://localhost:3000/x'],
+    // Not to the document's server while somebody types.
+    ['http://', 'http://localhost:3000/x'],
+    ['http://b.example/v2', 'http://b.example/v2/x'],
+  ] as const) {
+    variables.setState({ variables: baseUrl(value) })
+    expect([state().url, tracker.check()]).toEqual([url, false])
+  }
+  variables.setState({ servers: [{ id: 'e', name: '', url: 'http://e.example' }], activeServerId: 'e' })
+  expect(state().url).toBe('http://e.example/x')
+  state().setBody('mine')
+  expect(saveDebug()).toBe(true)
+
+  const later = await page(true)
+  later.variables.setState({ variables: baseUrl('http://c.example') })
+  const again = later.open({})
+  expect(pick(again.state(), 'body', 'url')).toEqual(['mine', 'http://c.example/x'])
+  later.variables.setState({ variables: [] })
+  expect(again.state().url).toBe('https://a.example/v1/x')
+})
+
 const response = { status: 200, headers: {}, body: '{"id":9007199254740993}', durationMs: 3 }
 
 test('a copied address or command lands in the fields of the request', async () => {

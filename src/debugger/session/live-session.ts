@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand'
+import { inBraces } from '../../base/names-in-braces'
 import { forgetDebugDraft, readDebugDraft } from '../../documents/requests/debug-drafts'
 import { readNamedRequests } from '../../documents/requests/named-requests'
 import { useVariablesStore } from '../../documents/variables/variables-store'
@@ -11,12 +12,13 @@ import { documentedRequests } from '../../request/model/documented-requests'
 import { followDocument } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
 import { realAddress } from '../../request/model/real-address'
-import { isValidBaseUrl, withMovedPath } from '../../request/model/request-url'
+import { requestServers } from '../../request/model/request-servers'
+import { isValidBaseUrl, relativeRequestPath, withMovedPath } from '../../request/model/request-url'
 import { parameterKey } from '../../request/model/saved-debug-request'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
-import { environmentRows, environmentsFor, type ServerRow } from '../../request/model/server-rows'
+import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { homeOfDocument, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
@@ -69,10 +71,10 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   })
 
   const environments = () => environmentsFor(target.documentId, useVariablesStore.getState())
-  const servers = () => [
-    ...environmentRows(environments().servers),
-    ...found.getState().servers.filter(({ url }) => url.trim() && isValidBaseUrl(url)),
-  ]
+  const servers = () => {
+    const documented = found.getState().servers.filter(({ url }) => url.trim() && isValidBaseUrl(url))
+    return requestServers(target.documentId, useVariablesStore.getState(), documented)
+  }
   const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
 
   const home = () => {
@@ -86,7 +88,16 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
   const server = followServer(store, protocol, servers, environments, tracker)
-  const draft = keepDraft({ store, tracker, target: () => target, saved: operationOf(saved), build })
+  /** One that follows its server may find it elsewhere when it is opened again. */
+  const asKept = (state: RequestState) => {
+    const path = relativeRequestPath(state.url, baseUrl())
+    const follows = 'path' in target && state.serverOverrideId === null && path !== state.url
+    return operationOf(follows ? { ...state, url: inBraces('baseUrl') + path } : state)
+  }
+  const draft = keepDraft({
+    ...{ store, tracker, target: () => target },
+    ...{ saved: asKept(saved), build: () => asKept(store.getState()) },
+  })
   const auth = keepAuth(store, () => target, found.getState)
   const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected
   const unsubscribe = store.subscribe((state, before) => {

@@ -12,13 +12,14 @@ import type { DebugDraft } from '../../request/model/debug-draft'
 import { type DocumentedRequest, followDocument } from '../../request/model/follow-document'
 import { protocolConfigOf } from '../../request/model/grpc-call-kind'
 import { operationRequest, specServerRows } from '../../request/model/operation-request'
+import { requestServers } from '../../request/model/request-servers'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { runnerSettingsFrom } from '../../request/model/runner-settings'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
 import { initialRequest } from '../../request/model/sending/initial-request'
 import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
 import type { RequestState } from '../../request/model/sending/request-state'
-import { environmentRows, environmentsFor, type ServerRow } from '../../request/model/server-rows'
+import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { openingAuth } from './keep-auth'
 import { journalKeyOf, type SessionTarget } from './session-target'
@@ -43,10 +44,7 @@ function scratchOperation(id: string): DescribedOperation | undefined {
 /** Makes requests of what is kept of them, as the document is now; without a draft the one that it describes. */
 function requestReader(target: SessionTarget, { doc, op, servers }: Found) {
   const protocol = operationProtocol(op)
-  const { servers: profiles, activeServerId } = environmentsFor(
-    target.documentId,
-    useVariablesStore.getState(),
-  )
+  const variables = useVariablesStore.getState()
   const settings = runnerSettingsFrom(settingsService.getSettings())
   const described =
     'scratchId' in target
@@ -73,8 +71,8 @@ function requestReader(target: SessionTarget, { doc, op, servers }: Found) {
       isSaved: 'scratchId' in target || draft?.request?.url !== undefined,
       config: { ...protocolConfigOf(op, protocol), ...draft?.protocol?.[`x-${protocol}`] },
       auth,
-      servers: [...environmentRows(profiles), ...servers],
-      activeServerId,
+      servers: requestServers(target.documentId, variables, servers),
+      activeServerId: environmentsFor(target.documentId, variables).activeServerId,
     })
   }
 }

@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react'
 import { createStore, useStore } from 'zustand'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useVariablesStore } from '../../documents/variables/variables-store'
+import { ownBaseUrl } from '../../request/model/request-servers'
 import type { DebugSession } from './debug-session'
 import type { LiveSession } from './live-session'
 import { protocolShapeOf } from './model/protocol-shape'
@@ -16,7 +17,7 @@ import { type SessionTarget, sessionKeyOf } from './session-target'
  */
 export function useDebugSession(target: SessionTarget): DebugSession | undefined {
   const key = sessionKeyOf(target)
-  const document = useActiveSpec((spec) => (spec.documentId === target.documentId ? spec.document : null))
+  const document = useActiveSpec((spec) => (spec.documentId === target.documentId ? spec.whole : null))
   const live = useMemo(() => openDebugSession(target, document), [key, document])
   useEffect(() => {
     // An operation that has gone stays as it was: somebody may be typing.
@@ -33,6 +34,7 @@ function useView(key: string, live: LiveSession | undefined): DebugSession | und
   const parsed = useStore(live?.found ?? nothing)
   const profiles = useVariablesStore((state) => state.servers)
   const activeServerId = useVariablesStore((state) => state.activeServerId)
+  const ownBase = useVariablesStore(({ variables }) => live && ownBaseUrl(live.documentId, variables))
   const overrideId = useStore(live?.store ?? nothing, (state) => state?.serverOverrideId)
   const serverId = useStore(live?.store ?? nothing, (state) => state?.serverId)
   const callKind = useStore(live?.store ?? nothing, (state) => state?.protocolConfig.callKind)
@@ -55,5 +57,5 @@ function useView(key: string, live: LiveSession | undefined): DebugSession | und
       duplexGrpc: isGrpc && isDuplex(callKind ?? ''),
       serverStreamingGrpc: isGrpc && callKind === 'server_streaming',
     }
-  }, [key, live, parsed, profiles, activeServerId, overrideId, serverId, callKind])
+  }, [key, live, parsed, profiles, activeServerId, ownBase, overrideId, serverId, callKind])
 }

@@ -15,7 +15,7 @@ const said = (text: unknown) => (typeof text === 'string' && text.trim()) || und
 
 /** How a tab presents itself, as the document and the quick request stand now. */
 export function useTabFace({ node, scratchId = '' }: WorkspaceTab): TabFace {
-  const document = useActiveSpec((state) => state.document)
+  const document = useActiveSpec((state) => state.whole)
   const scratch = useScratchRequestStore((state) => findScratchRequest(state, scratchId))
   if (scratch) {
     const { title, protocol, request } = scratch

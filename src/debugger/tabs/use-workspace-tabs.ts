@@ -16,13 +16,13 @@ export function useWorkspaceTabs(documentId: string, mode: string) {
   useEffect(() => actions.followMode(mode), [mode])
 
   // Operations may have gone since the tabs were stored. Later on a tab outlives its operation: somebody may be typing.
-  const isParsed = useActiveSpec((spec) => spec.document !== null)
+  const isParsed = useActiveSpec((spec) => spec.whole !== null)
   const isChecked = useRef(false)
   useEffect(() => {
-    const { document } = getActiveSpec()
-    if (isChecked.current || !document) return
+    const { whole } = getActiveSpec()
+    if (isChecked.current || !whole) return
     isChecked.current = true
-    actions.closeLost(document)
+    actions.closeLost(whole)
   }, [isParsed])
 
   return {

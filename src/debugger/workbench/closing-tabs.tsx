@@ -34,7 +34,7 @@ export function useClosingTabs(
   const sessionOf = (tab: WorkspaceTab) => {
     const target = targetOf(tab)
     // A quick request needs no document.
-    return openDebugSession(target, getActiveSpec().document ?? ('scratchId' in target ? {} : null))
+    return openDebugSession(target, getActiveSpec().whole ?? ('scratchId' in target ? {} : null))
   }
 
   function forgetEdits(tab: WorkspaceTab) {

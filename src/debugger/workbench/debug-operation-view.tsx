@@ -92,7 +92,7 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
 function NoOperation() {
   const { t } = useTranslation()
   const isBroken = useActiveSpec((spec) => spec.isBroken)
-  const isRead = useActiveSpec((spec) => spec.document !== null)
+  const isRead = useActiveSpec((spec) => spec.whole !== null)
   if (isBroken) return <BrokenText />
   if (!isRead) return null
   return (

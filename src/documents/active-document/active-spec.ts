@@ -11,6 +11,7 @@ import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
 import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { useDocumentStore } from '../use-document-store'
 import { activeDocument } from '../workspace-document'
+import { forgetFilesBeside, withFilesBeside } from './files-beside'
 import './forget-texts'
 
 /** The document on the screen as all views read it: one parse serves them all. */
@@ -21,13 +22,15 @@ export interface ActiveSpec {
    * before there was any.
    */
   document: OpenApiDocument | null
+  /** The same with the files that it refers to: for whoever reads it and changes nothing. Null until they are read. */
+  whole: OpenApiDocument | null
   /** The text as it stands can't be parsed. */
   isBroken: boolean
   /** A newer text is being read. */
   isReading: boolean
 }
 
-const nothing = { document: null, isBroken: false, isReading: false }
+const nothing = { document: null, whole: null, isBroken: false, isReading: false }
 const store = create<ActiveSpec>()(() => ({ documentId: null, ...nothing }))
 
 export const getActiveSpec = store.getState
@@ -111,8 +114,37 @@ function show(document: unknown, text: string) {
   if (text !== followedText) return
   if (!isRecord(document)) return store.setState({ isBroken: true, isReading: false })
   lastSpec = { text, document }
-  store.setState({ document, isBroken: false, isReading: false })
+  store.setState({ document, whole: wholeOf(document), isBroken: false, isReading: false })
 }
+
+/** Settles when the text is not being read for the screen any more. `recallSpec` knows then what it says. */
+export async function whenRead(text: string): Promise<void> {
+  const isBeingRead = () => text === followedText && getActiveSpec().isReading
+  if (!isBeingRead()) return
+  await new Promise<void>((done) => {
+    const stop = onActiveSpec(() => {
+      if (isBeingRead()) return
+      stop()
+      done()
+    })
+  })
+}
+
+/** Until a new file has been read, what it says is missing; the rest is there. */
+function wholeOf(document: OpenApiDocument): OpenApiDocument | null {
+  const { documentId } = getActiveSpec()
+  return (
+    withFilesBeside(documentId!, document, () => {
+      const now = getActiveSpec()
+      if (now.documentId === documentId && now.document) store.setState({ whole: wholeOf(now.document) })
+    }) ?? null
+  )
+}
+
+globalThis.window?.addEventListener('focus', () => {
+  const { document } = getActiveSpec()
+  if (document && forgetFilesBeside()) store.setState({ whole: wholeOf(document) })
+})
 
 useDocumentStore.subscribe(follow)
 follow()

@@ -11,6 +11,7 @@ import { goTo, shownPath } from '../../platform/navigation'
 import { useViewModeStore } from '../../platform/panels/view-mode-store'
 import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { type ActiveSpec, getActiveSpec, onActiveSpec } from './active-spec'
+import { readFilesBeside } from './files-beside'
 
 interface ProblemStore {
   problems: readonly DocumentProblem[]
@@ -27,9 +28,9 @@ export const useDocumentProblems = createFrozenSelector(store)
 const pause = 600
 let timer: ReturnType<typeof setTimeout> | undefined
 
-function follow({ document, documentId }: ActiveSpec, before?: ActiveSpec) {
+function follow({ document, whole, documentId }: ActiveSpec, before?: ActiveSpec) {
   if (documentId !== before?.documentId) store.setState({ problems: [], asked: undefined })
-  if (document === before?.document) return
+  if (document === before?.document && whole === before?.whole) return
   clearTimeout(timer)
   if (document) timer = setTimeout(() => void look(document), pause)
 }
@@ -38,13 +39,23 @@ follow(getActiveSpec())
 
 async function look(document: NonNullable<ActiveSpec['document']>) {
   const isCurrent = () => getActiveSpec().document === document
-  const found = await inSteps(until(documentProblems(document), isCurrent))
-  if (!found) return
+  const all = await inSteps(until(documentProblems(document), isCurrent))
+  const found = all && (await withoutFoundFiles(all))
+  if (!found || !isCurrent()) return
   const { problems } = store.getState()
   // The marks in the text move with it: only others have to be found anew.
   const isSame =
     found.length === problems.length && found.every((problem, at) => isSameProblem(problem, problems[at]))
   if (!isSame) store.setState({ problems: found })
+}
+
+/** Only of the files beside a document can be said whether they are there. */
+async function withoutFoundFiles(problems: DocumentProblem[]): Promise<DocumentProblem[]> {
+  const outside = [...new Set(problems.flatMap(({ outside }) => outside ?? []))]
+  const { documentId } = getActiveSpec()
+  if (outside.length === 0 || !documentId) return problems
+  const { references } = await readFilesBeside(documentId, outside)
+  return problems.filter(({ outside }) => !outside || (references[outside] ?? outside) === outside)
 }
 
 function* until<Result>(work: Steps<Result>, isWanted: () => boolean): Steps<Result | undefined> {

@@ -5,12 +5,11 @@ import { isSecretName } from '../../base/secret-name'
 import { secretValues } from '../../request/model/secret-variables'
 import { environmentUrl } from '../../request/model/server-rows'
 import { type EnvironmentProfile, isSecretVariable, type Variable } from '../../request/model/variables'
+import { namesBaseUrl } from '../variables/one-base-url'
 
 export const largestEnvironmentFile = 2_097_152
 const mostValues = 2000
 const longestName = 200
-
-const namesBaseUrl = (name: string): boolean => name === 'baseUrl' || name === 'base_url'
 
 /** An address that may be shown: without user name and password. */
 function isOpenUrl(text: string): boolean {

@@ -34,7 +34,7 @@ export interface ConvertedImport {
   converted?: Converted
 }
 
-const longestSource = 2_000_000
+export const longestSource = 2_000_000
 
 /**
  * Turns a file of any supported format into an OpenAPI 3.2 document; one that has faults stays as it is. Every failure is

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
+import { isLineDown } from '../../platform/line-state'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { Modal } from '../../ui-kit/modal'
@@ -60,8 +61,8 @@ export function ImportDialogHost() {
   useEffect(() => () => download.current?.abort(), [])
 
   function close() {
-    // An import that has begun goes on to its end; only a download can be left.
-    if (isBusy && !download.current) return
+    // An import that has begun goes on to its end; only a download can be left. But nobody knows how long a break lasts.
+    if (isBusy && !download.current && !isLineDown()) return
     download.current?.abort()
     setMode('closed')
   }
@@ -90,6 +91,7 @@ export function ImportDialogHost() {
         return failure.name ? `${failure.name}: ${text}` : text
       })
       setError({ title: texts.join('；') })
+      setMode((shown) => (shown === 'closed' ? 'sources' : shown))
       return
     }
     const notice = importNotice(outcome, t)

@@ -58,7 +58,8 @@ export async function importFiles(files: readonly File[], address?: string): Pro
         error instanceof ImportFailed || error instanceof ImportSpecError ? error.code : 'unsupported'
       const reason =
         code === 'open' || code === 'convert' || code === 'validate' ? errorText(error) : undefined
-      const refusal = error instanceof ImportFailed ? error.refusal : undefined
+      const known = error instanceof ImportFailed ? error.refusal : undefined
+      const refusal = known ?? (code === 'too_large' ? tooLarge : undefined)
       outcome.failures.push({ name, code, ...(reason && { reason }), ...(refusal && { refusal }) })
     }
   }
@@ -99,7 +100,7 @@ async function importFile(file: File, address?: string): Promise<{ name: string;
     if (failure) throw new ImportFailed('open', failure.error)
     return { name: file.name, warnings: [] }
   }
-  if (isLarge) throw new ImportFailed('too_large', '', whyRefused(start.slice(0, 4)) ?? tooLarge)
+  if (isLarge) throw new ImportFailed('too_large', '', whyRefused(start.slice(0, 4)))
   // Collections come with environments beside them.
   if (detected.format === 'unknown' && isPostmanEnvironment(text)) {
     return { name: importEnvironment(text).name, warnings: [] }

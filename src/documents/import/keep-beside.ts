@@ -1,4 +1,5 @@
 import { newId } from '../../base/id'
+import { namesInBraces } from '../../base/names-in-braces'
 import { textOf } from '../../base/record'
 import { inSteps, mapInSteps } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -14,7 +15,7 @@ import { fromSource, withPasted } from '../../request/model/pasted-request'
 import { isAbsoluteUrl } from '../../request/model/request-url'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
 import { serverOf } from '../../request/model/sending/request-server'
-import { serverRows } from '../../request/model/server-rows'
+import { type ServerRow, serverRows } from '../../request/model/server-rows'
 import { homeOfDocument } from '../../request/model/variables'
 import { operationAuthKey, readStoredAuth, signInKeyOf, storeAuth } from '../requests/auth-storage'
 import { writeDebugDraft } from '../requests/debug-drafts'
@@ -36,7 +37,12 @@ export async function readyBeside(
   { requests, variables }: KeptBeside,
 ): Promise<(documentId: string) => void> {
   const groups = groupBy(requests, ({ path, method }) => `${method} ${path}`)
-  const operations = await inSteps(mapInSteps(groups.values(), (group) => keptOperation(document, group)))
+  // Where requests name their server, one with an address of its own is not meant to move along.
+  const nameServer = requests.some(({ source }) => namesInBraces(source.url).includes('baseUrl'))
+  const [main] = nameServer ? [] : serverRows(document.servers, 'doc-server-')
+  const operations = await inSteps(
+    mapInSteps(groups.values(), (group) => keptOperation(document, group, main)),
+  )
   return (documentId) => {
     keepVariables(documentId, variables)
     for (const { place, requests } of operations) {
@@ -60,12 +66,16 @@ function keepVariables(documentId: string, variables: KeptBeside['variables']): 
   useVariablesStore.setState((state) => ({ variables: [...state.variables, ...added] }))
 }
 
-function keptOperation(document: OpenApiDocument, group: readonly KeptRequest[]): KeptOperation {
+/** @param main the server whose requests move with the environment */
+function keptOperation(
+  document: OpenApiDocument,
+  group: readonly KeptRequest[],
+  main: ServerRow | undefined,
+): KeptOperation {
   const [{ path, method }] = group as [KeptRequest]
   const { operation } = findOperation(document, { path, method })!
   const { url, parameters, body, bodyType } = operationRequest(document, { path, method })!
   const documented = { summary: textOf(operation.summary), method, body, bodyType, parameters }
-  const [main] = serverRows(document.servers, 'doc-server-')
   const requests = group.map(({ label, source }): NamedRequest => {
     const brought = fromSource(source)
     const { auth, requestMethod, ...fields } = withPasted({ parameters, values: {}, url }, brought, path)

@@ -1,6 +1,6 @@
 import { type ParseError, parse } from 'jsonc-parser'
 import { isRecord } from '../../base/record'
-import { MAX_IMPORT_BYTES } from './import-format'
+import { longestSource } from './convert-import'
 
 /** Why a file can't be imported, and what would work, as the texts "import.refused.…" say it. */
 export interface Refusal {
@@ -8,7 +8,8 @@ export interface Refusal {
   values?: Record<string, number>
 }
 
-export const tooLarge: Refusal = { kind: 'limit', values: { limit: MAX_IMPORT_BYTES / 1024 ** 2 } }
+/** Documents have no limit. */
+export const tooLarge: Refusal = { kind: 'limit', values: { limit: longestSource / 1_000_000 } }
 
 /** What a text is that is none of the formats we know; undefined when nobody can tell. */
 export function whyRefused(text: string): Refusal | undefined {

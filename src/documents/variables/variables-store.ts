@@ -12,6 +12,7 @@ import {
 } from '../../request/model/variables'
 import { namesSigningIn } from '../requests/auth-storage'
 import { browserEnvironmentStorage, hostEnvironmentStorage, withoutSecrets } from './environment-storage'
+import { withOneBaseUrl } from './one-base-url'
 
 export interface VariablesState {
   servers: EnvironmentProfile[]
@@ -94,6 +95,11 @@ export const useVariablesStore = create<VariablesStore>()(
     },
   ),
 )
+
+useVariablesStore.subscribe((state, before) => {
+  const change = withOneBaseUrl(state, before)
+  if (change) useVariablesStore.setState(change)
+})
 
 /** Rejects when the latest changes are not on the disk. */
 export const flushEnvironmentStorage = async (): Promise<void> => {

@@ -3,6 +3,7 @@ import { copyFile, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises
 import { join } from 'node:path'
 import type { TextMap } from '../../bridge/answers'
 import { conversationTitle } from '../../bridge/conversation-title'
+import { holdsDocuments, withoutDocuments } from '../../chat/model/chat-session'
 import { readIfThere } from '../read-if-there'
 import { openVault, type Vault } from '../vault'
 import { writeWhole } from '../write-whole'
@@ -48,7 +49,15 @@ export class ConversationFiles {
   async read(id: string): Promise<unknown> {
     const entry = (await this.#index()).get(id)
     if (!entry) return null
-    return (await readRecord(join(this.#folder, entry.file), await openVault(this.#home))).session
+    const { session } = await readRecord(join(this.#folder, entry.file), await openVault(this.#home))
+    if (!holdsDocuments(session)) return session
+    // The page would wait long for 40 MB.
+    const slim = withoutDocuments(session)
+    const isAsRead = (index: Index) => index.get(id)?.file === entry.file
+    this.change({ upserts: { [id]: slim }, removed: [] }, isAsRead).catch((error) =>
+      console.error('[conversations] One could not be written anew:', error),
+    )
+    return slim
   }
 
   async readAll(): Promise<Record<string, unknown>> {
@@ -56,9 +65,11 @@ export class ConversationFiles {
     return Object.fromEntries(await Promise.all(ids.map(async (id) => [id, await this.read(id)])))
   }
 
-  change({ upserts, removed }: ConversationChanges): Promise<void> {
+  /** @param isWanted asked when its turn comes */
+  change({ upserts, removed }: ConversationChanges, isWanted = (_: Index) => true): Promise<void> {
     const changed = this.#changing.then(async () => {
       const index = await this.#index()
+      if (!isWanted(index)) return
       const next: Index = new Map(index)
       for (const id of removed) next.delete(id)
       await mkdir(this.#folder, { recursive: true, mode: 0o700 })

@@ -91,3 +91,18 @@ test('a damaged index is made again from the conversations that can be read', as
   await start(home).ask('chat-sessions:patch', { upserts: {}, removed: ['a'] })
   expect(await readdir(folder)).toContain(`${c.file}.damaged`)
 })
+
+test('an old conversation comes without the documents that it holds, and is stored without them', async () => {
+  const { ask, home } = start()
+  const [before, after] = ['a: 1\n', 'a: 2\n'].map((line) => line + '# long\n'.repeat(1000))
+  const step = { revisionId: 'r', timestamp: 1, version: 1, kind: 'apply', cardId: 'c' }
+  const old = { ...session('Change a'), revisions: [{ ...step, beforeSnapshot: before, snapshot: after }] }
+  await ask('chat-sessions:patch', { upserts: { a: old }, removed: [] })
+  const read = await ask('chat-sessions:read-session', { id: 'a' })
+  expect(read.session).toMatchObject({ revisions: [{ cardId: 'c', step: { start: 0 } }] })
+  expect(JSON.stringify(read).length).toBeLessThan(1000)
+  // It waits until the former is written.
+  await ask('chat-sessions:patch', { upserts: { b: session('Hi') }, removed: [] })
+  const again = start(home)
+  expect((await again.ask('chat-sessions:read')).sessions).toEqual({ a: read.session, b: session('Hi') })
+})

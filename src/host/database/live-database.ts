@@ -1,3 +1,4 @@
+import { isText } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import type { LiveRow } from '../../bridge/services/database'
 import {
@@ -41,7 +42,10 @@ export class LiveDatabase {
 
   async listTables(): Promise<LiveTableName[]> {
     const { rows } = await this.#use((session) => session.read(session.catalogue.tables))
-    const tables = rows.map(([schema, name]) => tableName(schema, name))
+    const tables = rows.map(([schema, name, collation]) => ({
+      ...tableName(schema, name),
+      ...(isText(collation) && { otherCollation: collation }),
+    }))
     // Who has tables of their own does not mean those that others let them see.
     const own = tables.filter(({ schema }) => schema === undefined)
     this.#tables = own.length > 0 ? own : tables

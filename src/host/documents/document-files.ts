@@ -1,12 +1,26 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, realpath } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join } from 'node:path'
+import { mkdir } from 'node:fs/promises'
+import { basename, dirname, isAbsolute } from 'node:path'
+import { applyTextChange } from '../../base/text-change'
 import type { Reply } from '../../bridge/contract'
-import type { DiskChange, OpenFailure, WorkspaceDocument } from '../../bridge/services/workspace'
+import type {
+  ChangeOnDisk,
+  DiskChange,
+  OpenFailure,
+  WorkspaceDocument,
+} from '../../bridge/services/workspace'
+import type { FileText } from '../file-text'
+import {
+  indexPathIn,
+  indexText,
+  readIndex,
+  type WorkspaceIndex,
+  whereabouts,
+  writeIndex,
+} from '../workspace-index'
 import { undoInterruptedWrites, writeUserFile } from '../write-user-file'
 import { type DiskText, encode, hashOf, readDiskText, stillStands, troubleWith } from './disk-text'
 import { watchFile } from './watch-file'
-import { indexText, readIndex, type WorkspaceIndex, writeIndex } from './workspace-index'
 
 interface OpenDocument {
   id: string
@@ -36,7 +50,7 @@ export class DocumentFiles {
 
   constructor(folder: string, onChange: (change: DiskChange) => void) {
     this.#folder = folder
-    this.indexPath = join(folder, 'workspace.yaml')
+    this.indexPath = indexPathIn(folder)
     this.#onChange = onChange
   }
 
@@ -63,6 +77,14 @@ export class DocumentFiles {
     return disk.kind === 'text'
       ? { success: true, document: record }
       : { success: false, code: disk.kind, error: disk.error }
+  }
+
+  /** The text of a file, as long as it is still the one of that hash. */
+  async textOf(id: string, hash: string): Promise<FileText> {
+    const path = await this.pathOf(id)
+    const disk = path ? await readDiskText(path) : undefined
+    if (disk?.kind !== 'text' || disk.hash !== hash) throw new Error('This file has changed.')
+    return disk.text
   }
 
   /** Knows from now on a document that has no file yet: a new one, or the page's draft of that id. */
@@ -126,14 +148,14 @@ export class DocumentFiles {
     return documents.get(this.#activeId ?? '')?.path ?? null
   }
 
-  async save(id: string, value: string, hash: string | null): Promise<Saved> {
+  async save(id: string, value: string | ChangeOnDisk, hash: string | null): Promise<Saved> {
     const document = (await this.#documents()).get(id)
     const path = document?.path
     return path ? this.#inTurn(document, () => this.#write(document, path, value, hash)) : unknownDocument
   }
 
   /** The first save of a document, to a file that the user has chosen. */
-  async saveAs(id: string, value: string, path: string): Promise<Saved> {
+  async saveAs(id: string, value: string | ChangeOnDisk, path: string): Promise<Saved> {
     const documents = await this.#documents()
     if (await this.#findByPath(path)) {
       return {
@@ -249,9 +271,16 @@ export class DocumentFiles {
   }
 
   /** Writes over the state that the text is based on, and over no other. */
-  async #write(document: OpenDocument, path: string, value: string, hash: string | null): Promise<Saved> {
+  async #write(
+    document: OpenDocument,
+    path: string,
+    value: string | ChangeOnDisk,
+    hash: string | null,
+  ): Promise<Saved> {
     const before = await readDiskText(path)
-    const bytes = encode(value, before.kind === 'text' ? before.bytes : undefined)
+    const text = typeof value === 'string' ? value : changed(before, value, hash)
+    if (text === undefined) return textNeeded
+    const bytes = encode(text, before.kind === 'text' ? before.bytes : undefined)
     const saved = (newHash: string): Saved => {
       document.known = newHash
       return { success: true, document: { path, hash: newHash, name: basename(path) } }
@@ -315,17 +344,21 @@ const unknownDocument = {
   error: 'This document is not open any more.',
 } as const
 
+const textNeeded = {
+  success: false,
+  code: 'text_needed',
+  error: 'The file is another than the one that was changed.',
+} as const
+
+/** Undefined when the change belongs to another state of the file. */
+function changed(disk: DiskText, change: ChangeOnDisk, hash: string | null): string | undefined {
+  if (disk.kind !== 'text' || disk.hash !== hash) return undefined
+  const text = applyTextChange(String(disk.text), change)
+  return text.length === change.length ? text : undefined
+}
+
 function changeTo({ id, path }: Pick<OpenDocument, 'id' | 'path'>, disk: DiskText): DiskChange {
   const known =
     disk.kind === 'text' ? { value: disk.text.asPayload(), hash: disk.hash } : { value: null, hash: null }
   return { id, path: path ?? '', ...known, missing: disk.kind === 'missing' }
-}
-
-/** The same file has the same whereabouts, whatever links lead to it. */
-async function whereabouts(path: string): Promise<string> {
-  try {
-    return await realpath(path)
-  } catch {
-    return path
-  }
 }

@@ -3,12 +3,22 @@ import { chmod, lstat, mkdir, readdir, readFile, rm, stat, symlink, writeFile } 
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { DiskChange } from '../../bridge/services/workspace'
+import type { OpenApiDocument } from '../../openapi/document'
+import { operationsOf } from '../../openapi/operations-of'
+import { parseYaml } from '../../openapi/parse-spec'
+import {
+  outerReferences,
+  type ReferredFiles,
+  withReferredFiles,
+} from '../../openapi/references/referred-files'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { serveRecords } from '../records/serve-records'
 import { hostForTests } from '../test/host-for-tests'
 import { serveDocuments } from './serve-documents'
 
 function start(folder?: string) {
   const { host, ask, folder: home } = hostForTests(folder)
-  serveDocuments(host)
+  serveDocuments(host, serveRecords(host))
   const changes: DiskChange[] = []
   host.connect((message) => {
     if ('event' in message) changes.push(message.payload as DiskChange)
@@ -80,6 +90,20 @@ test('a save replaces only the text that the edits began with', async () => {
   await rm(path)
   expect(await save('mine', null)).toMatchObject({ document: { path } })
   expect(await readFile(path, 'utf8')).toBe('mine')
+})
+
+test('a change is saved as the text that it makes, and asks for that when the file is another', async () => {
+  const { ask, open } = start()
+  const { id, path, hash } = await open('pets.yaml', '\uFEFFä: 1\r\nb: 2\r\n')
+  const change = { start: 3, end: 4, inserted: 'drei', length: 15 }
+  const save = (value: typeof change, base: string | null) =>
+    ask('workspace:save-document', { id, value, hash: base })
+  expect(await save({ ...change, length: 14 }, hash)).toMatchObject({ code: 'text_needed' })
+  const { document } = await save(change, hash)
+  expect(await readFile(path, 'utf8')).toBe('\uFEFFä: drei\r\nb: 2\r\n')
+  await writeFile(path, 'theirs')
+  expect(await save(change, document!.hash)).toMatchObject({ code: 'text_needed' })
+  expect(await readFile(path, 'utf8')).toBe('theirs')
 })
 
 // Other programs write in one go here: on a busy machine half of it could lie there long enough to be told.
@@ -223,4 +247,43 @@ test('a damaged index is set aside, an unreadable one is no empty workspace', as
   const locked = start()
   await mkdir(join(locked.home, 'workspace.yaml'))
   expect(await locked.ask('workspace:list-documents', { lazy: true })).toMatchObject({ success: false })
+})
+
+test('the text of a file is stored for edits to come, in whole characters, and not once it has changed', async () => {
+  const { ask, open } = start()
+  const text = '\uFEFF' + 'aü€😀\r\n'.repeat(200_000)
+  const { id, path, hash } = await open('large.yaml', text)
+  const { pieces } = await ask('workspace:store-text', { id, hash: hash! })
+  expect(pieces!.length).toBeGreaterThan(1)
+  const { records } = await ask('records:read', { kinds: ['text'], document: id })
+  const partOf = ({ key }: { key: string }) =>
+    records!.find((record) => record.key === `${id}/text/${key}`)?.value as string
+  expect(pieces!.map(partOf).join('') === text.slice(1)).toBe(true)
+  expect(pieces!.map(({ length }) => length)).toEqual(pieces!.map((piece) => partOf(piece).length))
+
+  await writeFile(path, 'another')
+  expect(await ask('workspace:store-text', { id, hash: hash! })).toMatchObject({ success: false })
+})
+
+test('a document brings along the files that it refers to', async () => {
+  const { ask, home, open } = start()
+  await mkdir(join(home, 'paths'))
+  const list = "get: {summary: List, responses: {200: {$ref: '../api.yaml#/components/responses/Pets'}}}"
+  await writeFile(join(home, 'paths/pets.yaml'), list)
+  await writeFile(join(home, 'pet.json'), '{"type": "string"}')
+  const text = `openapi: 3.1.0
+paths: {/pets: {$ref: ./paths/pets.yaml}, /gone: {$ref: gone.yaml}, /own: {get: {}}}
+components: {schemas: {Pet: {$ref: pet.json}}, examples: {Key: {$ref: pet.json}}}`
+  const { id } = await open('api.yaml', text)
+  const document = parseYaml(text) as OpenApiDocument
+  const references = outerReferences(document)
+  expect(references).toEqual(['./paths/pets.yaml', 'gone.yaml', 'pet.json'])
+  const answer = await ask('workspace:read-beside', { id, references })
+  const whole = withReferredFiles(document, answer as ReferredFiles)
+  expect(operationsOf(whole).map(({ path, operation }) => [path, operation])).toEqual([
+    ['/pets', { summary: 'List', responses: { 200: { $ref: '#/components/responses/Pets' } } }],
+    ['/own', {}],
+  ])
+  expect(dereference({ $ref: '#/components/schemas/Pet' }, whole)).toEqual({ type: 'string' })
+  expect(whole.components!.examples).toEqual({ Key: { $ref: 'pet.json' } })
 })

@@ -1,5 +1,5 @@
 import { mediaTypeOf } from '../../base/media-type'
-import { isRecord, recordOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { MediaType, OpenApiDocument, Schema } from '../../openapi/document'
@@ -7,6 +7,7 @@ import { type Finding, finding, statusFinding } from '../../openapi/judge/verdic
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { findOperation } from '../../openapi/operations-of'
 import { dereference } from '../../openapi/references/resolve-reference'
+import { partsOf } from '../../openapi/schemas/parts-of'
 import { currentPart } from '../../openapi/upgrade/current-part'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import { schemaProblems } from './schema-problems'
@@ -68,23 +69,27 @@ function checkBody(type: string, body: string, schema: unknown, document: OpenAp
   if (isJson && value === undefined) return [finding(name, ['It is no JSON.'])]
   if (schema === undefined) return []
   const { schema: whole, missing } = answerSchema(schema, document)
-  if (isJson) return [fits(name, whole, [value], missing)]
-  // A text is a number, too, where its schema says so.
-  const found = fits(name, whole, [body, value], missing)
-  return [
-    found.passed || (type.startsWith('text/') && isOfTexts(dereference(schema, document)))
-      ? found
-      : finding(name, [], [type]),
-  ]
+  const hasParts = isRecord(value) || Array.isArray(value)
+  if (isJson || (hasParts && isOfParts(schema, document))) return [fits(name, whole, [value], missing)]
+  // Nobody here reads tables or XML, and whatever is said of members holds for a text.
+  if (isOfParts(schema, document)) return [finding(name, [], [type])]
+  // A text may end its last line, and is a number, too, where its schema says so.
+  const found = fits(name, whole, [body, body.replace(/\r?\n$/, ''), value], missing)
+  return [found.passed || type.startsWith('text/') ? found : finding(name, [], [type])]
 }
 
-/** Whether the schema speaks of what a plain text can hold. Nobody here reads tables or XML. */
-function isOfTexts(schema: unknown): boolean {
-  const { type, enum: allowed, const: only } = recordOf(schema)
-  const types = [type ?? []].flat()
-  if (types.length > 0) return types.every((each) => each !== 'object' && each !== 'array')
-  return allowed !== undefined || only !== undefined
+/** Whether the schema wants what has members or items. */
+function isOfParts(schema: unknown, document: OpenApiDocument): boolean {
+  const parts = partsOf(schema, document)
+  const alternatives = parts.flatMap(({ anyOf, oneOf }) => [...listOf(anyOf), ...listOf(oneOf)])
+  return (
+    parts.some(namesParts) ||
+    (alternatives.length > 0 && alternatives.every((each) => partsOf(each, document).some(namesParts)))
+  )
 }
+
+const namesParts = ({ type, properties, required, items }: JsonObject): boolean =>
+  type === 'object' || type === 'array' || [properties, required, items].some((each) => each !== undefined)
 
 function checkHeaders(
   documented: object,

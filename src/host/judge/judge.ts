@@ -6,37 +6,41 @@ import { type Refusal, refusalOf } from '../../openapi/judge/refusal'
 import { type Finding, finding, type Judgement } from '../../openapi/judge/verdict'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import type { PlacedOperation } from '../../openapi/operations-of'
+import { headerOf } from '../../scenario/model/run/answer'
 import { checkAnswer } from './check-answer'
-
-/** What is known of the request beside its answer. */
-export interface AboutRequest {
-  /** Where it went: redirects may have been followed. */
-  url?: string
-  /** It carries values that nobody knows to fit what the server holds; these parameters of the path among them. */
-  guesses?: readonly string[]
-}
 
 /** Whoever asks without a right to, or too often, learns nothing of the operation, documented or not. */
 const keepsOut = [401, 403, 407, 429]
 
-/** Whether an answer is right, by the document that describes its operation. */
+/**
+ * Whether an answer is right, by the document that describes its operation.
+ *
+ * @param guesses given where the request carries values that nobody knows to fit what the server holds; it names those
+ *   parameters of the path
+ */
 export function judge(
   document: OpenApiDocument,
   placed: PlacedOperation,
   response: ProtocolResponse,
-  { url = response.url, guesses }: AboutRequest = {},
+  guesses?: readonly string[],
 ): Judgement {
-  const { status, statusText } = response
+  const { status, statusText, headers, url, redirectedFrom = url } = response
   const protocol = operationProtocol(placed.operation)
-  const refusal = refusalOf(protocol, { status, statusText, body: tryJson(response.body) })
+  const answer = { status, statusText, body: tryJson(response.body) }
+  // Few documents mark it as what it is.
+  const isGraphql = /\/graphql\/?$/i.test(placed.path)
+  const refusal = refusalOf(protocol, answer) ?? (isGraphql ? refusalOf('graphql', answer) : undefined)
   if (protocol !== 'http' && protocol !== 'sse') return { findings: [], refusal }
 
   const { findings, code } = checkAnswer(document, placed, response)
   const isWrong = findings.some(({ passed }) => !passed)
   const isRedirect = status >= 300 && status < 400 && (code === undefined || code === 'default')
-  if (isRedirect) return { findings: [], refusal: leadsTo(status, [response.headers.location].flat()[0]) }
-  if (isWrong && !isSamePlace(url, response.url)) {
-    return { findings: [], refusal: leadsTo(status, response.url) }
+  if (isRedirect) return { findings: [], refusal: leadsTo(status, headerOf(headers, 'location')) }
+  if (!isSamePlace(redirectedFrom, url)) {
+    if (isWrong) return { findings: [], refusal: { ...leadsTo(status, url), sign: url } }
+    // A page to sign in on has status 200, too.
+    const isKnown = typeof tryJson(response.body) === 'object'
+    if (!isKnown) return { findings: [...findings, finding(toJudge, [], [`It leads to ${url}.`])] }
   }
   if (code === undefined && keepsOut.includes(status)) return { findings: [], refusal }
 
@@ -46,6 +50,8 @@ export function judge(
   const isWanted = code !== undefined && !documentsSuccess(placed)
   return { findings, ...(refusal && !isWanted && { refusal }) }
 }
+
+const toJudge = 'there is something to judge'
 
 const leadsTo = (status: number, place = 'somewhere else'): Refusal => ({
   reason: `HTTP ${status}: it leads to ${place}`,
@@ -59,11 +65,10 @@ function isSamePlace(one: string, other: string): boolean {
 }
 
 function doubtAbout(status: number, guesses: readonly string[]): Finding | undefined {
-  const name = 'there is something to judge'
-  if (status === 409) return finding(name, [], ['What is there already is in the way.'])
+  if (status === 409) return finding(toJudge, [], ['What is there already is in the way.'])
   if (![404, 410].includes(status) || guesses.length === 0) return undefined
   return finding(
-    name,
+    toJudge,
     [],
     [`Nobody knows whether there is something to find: give ${guesses.join(', ')} an example that exists.`],
   )

@@ -5,6 +5,7 @@ import { ownMember } from '../../openapi/document'
 import { identifierIn } from '../../openapi/identifier-in'
 import { percentDecoded, valueAt } from '../../openapi/json-pointer'
 import type { PlacedOperation } from '../../openapi/operations-of'
+import { headerOf } from '../../scenario/model/run/answer'
 import type { SnippetRequest } from '../../snippets/request'
 
 /** What is known of a thing. */
@@ -37,7 +38,7 @@ export class Records {
     const names = request.parameters.filter((each) => each.in === 'path')
     const known: Known = {
       answer: tryJson(body),
-      location: [headers.location].flat()[0],
+      location: headerOf(headers, 'location'),
       sent: {
         ...recordOf(request.body?.value),
         ...Object.fromEntries(names.map(({ name, value }) => [name, value])),

@@ -49,7 +49,7 @@ export async function tryOperation(
   }
   const response = await send(request)
   records.learn(placed, request, response)
-  return { ...judge(document, placed, response, { guesses }), response }
+  return { ...judge(document, placed, response, guesses), response }
 }
 
 /** The request for things that are known to be there, and the names of those that nobody knows. */

@@ -203,6 +203,7 @@ curl -G -d 'q=1+2' 'HOST/s?p=0'
 curl -H 'Content-Type: application/json' -d $'{"a":"it\'s\\n"}' HOST
 curl -H 'Content-Type: application/json;charset=UTF-8' --data-raw '{"a": 1}' HOST --compressed
 curl --json '{"a":1}' -X PUT HOST
+curl -H 'Content-Type: application/x-www-form-urlencoded; charset=UTF-8' --data-raw 'q=a+b&x=1' HOST
 curl -X DELETE HOST -d '{"a":1}' -H 'Content-Type: application/json'
 curl -u me:pa:ss HOST
 curl -H 'Authorization: Token x' HOST
@@ -211,14 +212,17 @@ curl -b 'a=1; b="x y"; c' HOST
 curl -b 'a=1; b="x y"' HOST
 curl --path-as-is HOST/a/../b//
 curl -H "X-Q: a\"b" -H 'X-S: a'"'"'b' -I HOST
+curl -H 'Accept:' -H 'User-Agent:' -H 'X-Empty;' HOST
 `
   .trim()
   .split('\n')
 
 test.skipIf(!isInstalled)('a command that is pasted into the address sends what it says', async () => {
   const { host, requests: recorded } = await startRecorder()
-  const heard = () => recorded.splice(0).map((request) => comparable(request, {}))
   for (const written of commands) {
+    const names = Array.from(written.matchAll(/-H ["']([\w-]+)/g), ([, name]) => [name, ''])
+    const heard = () =>
+      recorded.splice(0).map((request) => comparable(request, { headers: Object.fromEntries(names) }))
     const command = written.replace('HOST', `http://${host}`)
     await promisify(execFile)('bash', ['-c', command.replace('curl', 'curl --silent --noproxy "*"')])
     const theirs = heard()

@@ -2,7 +2,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { folderOf, RecordFiles } from './record-files'
+import { folderOf } from '../record-place'
+import { RecordFiles } from './record-files'
 
 function open(home = mkdtempSync(join(tmpdir(), 'korrindal-records-'))) {
   onTestFinished(() => rmSync(home, { recursive: true, force: true }))

@@ -1,22 +1,11 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { KeptRecord } from '../../bridge/services/records'
+import { folderOf, placeOf, recordIn, recordsFolder } from '../record-place'
 import { eachOf } from '../some-at-once'
 import { openVault, type Vault } from '../vault'
 import { syncFolder } from '../write-whole'
-
-const hashOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32)
-
-/** The name of a document's folder. */
-export const folderOf = hashOf
-
-/** Where a record lies: its key is "<document>/<kind>" or "<document>/<kind>/<which>". */
-function placeOf(key: string): { folder: string; file: string } {
-  const [, document, kind] = /^([^/]*)\/([a-z-]+)(?:\/|$)/.exec(key) ?? []
-  if (document === undefined) throw new Error(`"${key}" names no record.`)
-  return { folder: folderOf(document), file: `${kind}.${hashOf(key)}` }
-}
 
 const unfinished = '.unfinished'
 const aside = '.unreadable'
@@ -37,7 +26,7 @@ export class RecordFiles {
 
   constructor(home: string) {
     this.#home = home
-    this.#folder = join(home, 'records')
+    this.#folder = recordsFolder(home)
     this.#removedFolder = join(home, 'removed-records')
   }
 
@@ -170,7 +159,7 @@ export class RecordFiles {
 
   async #recordIn(path: string, vault: Vault): Promise<KeptRecord | undefined> {
     try {
-      const record = JSON.parse(vault.unseal(await readFile(path, 'utf8'))) as KeptRecord
+      const record = recordIn(await readFile(path, 'utf8'), vault)
       this.#known.add(path)
       return record
     } catch {

@@ -34,9 +34,7 @@ export class ChangeReader {
       patienceMs?: number
     } = {},
   ): Promise<Changes> {
-    const paths = [...new Set([...before.ids.keys(), ...after.ids.keys()])]
-      .filter((path) => before.ids.get(path) !== after.ids.get(path) || modesOf(path, before, after))
-      .sort()
+    const paths = changedPaths(before, after)
     const keyOf = (path: string) =>
       [path, ...[before, after].flatMap(({ ids, modes }) => [ids.get(path), modes.get(path)])].join('\0')
     const unknown = paths.filter((path) => !this.#known.has(keyOf(path)))
@@ -84,6 +82,11 @@ export class ChangeReader {
     return result
   }
 }
+
+export const changedPaths = (before: CodeState, after: CodeState): string[] =>
+  [...new Set([...before.ids.keys(), ...after.ids.keys()])]
+    .filter((path) => before.ids.get(path) !== after.ids.get(path) || modesOf(path, before, after))
+    .sort()
 
 /** A change whose lines are still to come. */
 export const onlyNamed = (path: string, status: FileChange['status']): FileChange => ({

@@ -6,10 +6,12 @@ import { promisify } from 'node:util'
 import { inSteps, mapInSteps, type Steps } from '../../base/steps'
 import { splitLines } from '../../review/model/lines'
 import { projectFiles } from '../source-code/project-files'
+import { changedPaths } from './changes'
 import { type FileMode, textOfCommit } from './code-state'
 import { isSecretFile, isTestFile, textIn } from './file-text'
 import type { KnownFile, ReadOptions } from './known-file'
 import { type KnownModes, Repository, type Tracked } from './repository'
+import { stateForGit } from './working-state'
 
 /** A page that held more would have no room left for anything else. */
 const mostFiles = 50_000
@@ -39,6 +41,9 @@ export class Project {
   files: ReadonlyMap<string, KnownFile> = new Map()
   /** Folders in which something may change that belongs to the project. */
   folders: ReadonlySet<string> = new Set()
+
+  /** Other repositories that this one names the commits of. */
+  readonly #within = new Map<string, Project>()
 
   private constructor(
     readonly root: string,
@@ -116,19 +121,29 @@ export class Project {
     const folders = new Map([['', true]])
     const stamps = await inSteps(this.#look(paths, folders, modes))
     for (const [path, stamp] of stamps) {
-      if (stamp.mode === '160000') stamp.stamp = await this.#commitOf(path, paths.get(path))
+      if (stamp.mode === '160000') stamp.stamp = await this.#commitOf(path, paths.get(path), signal)
     }
     signal?.throwIfAborted()
-    this.folders = new Set([...folders].flatMap(([folder, isOwn]) => (isOwn ? [folder] : [])))
+    const own = [...folders].flatMap(([folder, isOwn]) => (isOwn ? [folder] : []))
+    const within = [...this.#within].flatMap(([path, { folders }]) =>
+      Array.from(folders, (name) => join(path, name)),
+    )
+    this.folders = new Set([...own, ...within])
     return stamps
   }
 
-  /** What another repository within this one has checked out. */
-  async #commitOf(path: string, tracked: Tracked | undefined): Promise<string> {
+  /** What another repository within this one has checked out, and whether it was edited since: both as git says it. */
+  async #commitOf(path: string, tracked: Tracked | undefined, signal?: AbortSignal): Promise<string> {
     const folder = join(this.root, path)
     if (!tracked || !existsSync(join(folder, '.git'))) return tracked?.id ?? ''
-    const head = await (await Repository.of(folder, this.repository!.signal))?.head()
-    return head?.id ?? ''
+    const project = this.#within.get(path) ?? (await Project.open(folder, this.repository!.signal))
+    this.#within.set(path, project)
+    const head = await project.repository?.head()
+    if (!head) return ''
+    await project.read({ signal })
+    const committed = await project.repository!.stateAt(head.id)
+    const isEdited = changedPaths(committed, await stateForGit(project, committed)).length > 0
+    return isEdited ? `${head.id}-dirty` : head.id
   }
 
   *#look(

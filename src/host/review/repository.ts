@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { relative } from 'node:path'
+import { isAbsolute, relative } from 'node:path'
 import { type CodeState, type FileMode, nothingYet, textOfCommit } from './code-state'
 import { largestText, textIn } from './file-text'
 import { entriesOf, GitError, git, noAnswer } from './git'
@@ -52,7 +52,9 @@ export class Repository {
     const [hash, gitFolder, top] = answer?.toString().split('\n') ?? []
     if (!gitFolder || !top) return undefined
     // Its settings may name other files than those that lie around it.
-    const isAround = !relative(await realpath(top), await realpath(folder)).startsWith('..')
+    const way = relative(await realpath(top), await realpath(folder))
+    // From one disk of Windows to another there is no relative way.
+    const isAround = !way.startsWith('..') && !isAbsolute(way)
     return isAround
       ? new Repository(folder, gitFolder, hash === 'sha256' ? 'sha256' : 'sha1', signal)
       : undefined

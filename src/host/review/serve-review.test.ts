@@ -100,8 +100,10 @@ test.each(['git', 'round'] as const)(
     const inner = projectOf({ 'a.txt': 'a\n' })
     inner.commit()
     git('init', '--quiet')
-    git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', inner.root, 'module')
+    for (const name of ['module', 'edited', 'untouched'])
+      git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', inner.root, name)
     commit()
+    write('edited/a.txt', 'b\n')
     git('-C', join(root, 'module'), 'commit', '--quiet', '--allow-empty', '--message', 'Next')
     rmSync(join(root, 'link'))
     symlinkSync('run.sh', join(root, 'link'))
@@ -137,6 +139,7 @@ test.each(['git', 'round'] as const)(
       [path, status, modes ?? (isEarlierHidden ? 'hidden' : ''), hunks.length].join(),
     )
     expect(facts).toEqual([
+      'edited,modified,,1',
       'link,modified,,1',
       'module,modified,,1',
       'new-link,added,120000,1',

@@ -1,12 +1,19 @@
 import type { CodeState } from './code-state'
 import type { KnownFile } from './known-file'
-import type { Project } from './project'
+import type { Repository } from './repository'
+
+/** A folder whose files have been read. */
+interface ReadFolder {
+  readonly files: ReadonlyMap<string, KnownFile>
+  readonly repository: Repository | undefined
+  text(path: string): Promise<string | undefined>
+}
 
 /** The files on the disk, by the hashes of their bytes. */
-export const stateByHash = (project: Project): CodeState => stateOf(project, ({ hash }) => hash)
+export const stateByHash = (project: ReadFolder): CodeState => stateOf(project, ({ hash }) => hash)
 
 /** The same as git sees them: by its own names, and with its own line ends where it would turn them into those. */
-export async function stateForGit(project: Project, commit: CodeState): Promise<CodeState> {
+export async function stateForGit(project: ReadFolder, commit: CodeState): Promise<CodeState> {
   const { files } = project
   const repository = project.repository!
   const differing = [...files].filter(
@@ -35,7 +42,7 @@ export async function stateForGit(project: Project, commit: CodeState): Promise<
 /** More would only wait in line. */
 const readAtOnce = 64
 
-const stateOf = (project: Project, idOf: (file: KnownFile, path: string) => string): CodeState => ({
+const stateOf = (project: ReadFolder, idOf: (file: KnownFile, path: string) => string): CodeState => ({
   ids: new Map([...project.files].map(([path, file]) => [path, idOf(file, path)])),
   modes: new Map([...project.files].map(([path, { mode }]) => [path, mode])),
   read: async (paths) => {

@@ -18,6 +18,9 @@ export interface Target {
   bearer?: string
 }
 
+const tokenRefused = 'Is the token still valid?'
+const tokenMissing = 'Is a token missing? With --server, it is taken from the variable BEARER_TOKEN.'
+
 type Outcome = Omit<ReportStep, 'index' | 'ref' | 'name' | 'method'>
 
 /** Sends the request that the document gives as an example, and looks whether the answer is as documented. */
@@ -40,7 +43,7 @@ export async function testOperation(
       return sender.send(sent)
     })
     const { refusal, findings, response } = trial
-    const hint = response?.status === 401 ? ' Is a token missing, or no longer valid?' : ''
+    const hint = response?.status === 401 ? ` ${bearer ? tokenRefused : tokenMissing}` : ''
     return {
       status: verdictOf(trial),
       ...(refusal && { error: `The server answers: ${refusal.reason}.${hint}` }),

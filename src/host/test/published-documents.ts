@@ -12,7 +12,7 @@ const files = [
   '@netlify/open-api/dist/swagger.json',
   '@figma/rest-api-spec/openapi/openapi.yaml',
   'rclone-openapi/openapi.json',
-  ...['3.0/json', '3.1/json'].flatMap((folder) =>
+  ...['2.0/json', '3.0/json', '3.0/json/openapi-workshop', '3.1/json'].flatMap((folder) =>
     readdirSync(join(packages, '@readme/oas-examples', folder))
       .filter((name) => name.endsWith('.json'))
       .map((name) => `@readme/oas-examples/${folder}/${name}`),

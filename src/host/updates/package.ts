@@ -97,7 +97,8 @@ export async function removeOldVersions(installation: string, running: string): 
 
 const unpack = (path: string, folder: string) =>
   new Promise<void>((resolve, reject) => {
-    const child = spawn(tar, ['-xzf', path, '-C', folder, '--strip-components=1'], { stdio: 'ignore' })
+    const args = ['-xzf', path, '-C', folder, '--strip-components=1']
+    const child = spawn(tar, args, { stdio: 'ignore', windowsHide: true })
     child.once('error', reject)
     child.once('exit', (code) =>
       code === 0 ? resolve() : reject(new Error('The update could not be unpacked.')),

@@ -15,6 +15,8 @@ export function deletePart(document: OpenApiDocument, pointer: string): OpenApiD
   if (section === undefined || name === undefined) return document
   const isOperation = section === 'paths' || section === 'webhooks'
   const place = isOperation && findOperation(document, { path: name, method: inner.at(-1) ?? '' }, section)
+  if (isOperation && inner.length > 0 && !place)
+    throw new Error('This operation stands in another file. Change it there.')
   const sharing = place ? pathsWith(document, place) : []
   if (sharing.length > 1) {
     throw new Error(

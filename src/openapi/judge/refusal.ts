@@ -1,4 +1,4 @@
-import { isRecord, listOf, textOf } from '../../base/record'
+import { isRecord, listOf, recordOf, textOf } from '../../base/record'
 import { ownMember } from '../document'
 import type { Protocol } from '../operation-protocol'
 
@@ -14,7 +14,7 @@ export interface Refusal {
   reason: string
   /** The server says that the fault is its own. */
   isFault: boolean
-  /** What in the answer says so: the status, or the name of a member of the body. */
+  /** What in the answer says so: the status, the name of a member of the body, or the address it comes from. */
   sign: string
 }
 
@@ -39,13 +39,15 @@ export function refusalOf(protocol: Protocol, { status, statusText, body }: Answ
     case 'mcp':
       return body.isError === true ? saysNo('isError', 'The tool reports an error.') : undefined
     default:
-      return undefined
+      return body.jsonrpc !== undefined && isRecord(body.error)
+        ? saysNo('error', `JSON-RPC: ${textOf(body.error.message) || 'an error'}`)
+        : undefined
   }
 }
 
 /** The answer as it would be had the server not refused: what fits only the real one expects the refusal. */
 export function withoutRefusal<Given extends Answer>(answer: Given, { sign }: Refusal): Given {
   if (String(answer.status) === sign) return { ...answer, status: 200 }
-  const { [sign]: _, ...body } = answer.body as Record<string, unknown>
+  const { [sign]: _, ...body } = recordOf(answer.body)
   return { ...answer, body }
 }

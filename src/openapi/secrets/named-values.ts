@@ -151,7 +151,7 @@ function valueAfter(text: string, start: number, end: number): NamedValue | unde
     }
     const at = end + sign.length
     const literal = literalAt(text, at)
-    if (literal) return literal
+    if (literal) return sign.trimEnd().endsWith('[') && isOneOfNames(literal, text) ? undefined : literal
     const value = bare && bareAt(text, at, bare)
     if (value && (isTold || isToldBy(sign, value, text))) return value
   }
@@ -178,6 +178,11 @@ function literalAt(text: string, start: number): NamedValue | undefined {
 /** The name was the end of a text, and this is the code that follows it: `'No token: ', { cause }`. */
 const isBetweenTexts = (value: string): boolean =>
   /^(?:[\s,:[\]{}]*$|\s*[,;)}\]](?:[\s,;)}\]]|$)|\s+[^\s\w])/.test(value)
+
+/** "secret": ["user", "home_folder"] names what is one. */
+const isOneOfNames = ({ at, text: value }: NamedValue, text: string): boolean =>
+  /^[a-z]+(?:[-_ ][a-z]+)*$/i.test(value) &&
+  /^\\*["'`]\s*,/.test(text.slice(at + value.length, at + value.length + 40))
 
 function bareAt(text: string, start: number, form: RegExp): NamedValue | undefined {
   form.lastIndex = start

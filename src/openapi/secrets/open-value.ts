@@ -17,6 +17,10 @@ const openForms = new RegExp(
     // What a form or a table demands: "required|string"
     '(?:[a-z]+(?::[\\w,]+)?\\|)+[a-z]+(?::[\\w,]+)?',
     'boolean|encrypted|function|hashed|hidden|nullable|object|required|text|undefined|yes|no',
+    // What nobody would keep secret
+    '[a-z]{2}|bar|baz|dummy|fake|foo|test|users|(?:NOT|not)[-_ ][A-Za-z]+',
+    // A template whose own quotes end the text
+    '\\{\\{ [^{}]*',
     // The beginning of what a program puts together: "Bearer "
     '.*\\s',
     // "A token is needed."

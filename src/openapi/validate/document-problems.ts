@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { type ReferenceContext, referenceContext } from '../references/context'
-import { resolveReference } from '../references/resolve-reference'
+import { type Resolution, resolveReference } from '../references/resolve-reference'
 import { clashesIn } from './clashes'
 import { defaultIssues } from './default-issues'
 import type { ValidationIssue } from './issue'
@@ -13,6 +13,8 @@ export interface DocumentProblem {
   message: string
   /** Where it stands, positions in lists included. */
   keys: readonly string[]
+  /** A reference to another file, of which the document itself knows nothing. */
+  outside?: string
 }
 
 /** More help nobody. */
@@ -21,11 +23,11 @@ const mostProblems = 500
 /** The problems of a finite document, in the order of their finding. Of one that was changed, only the new parts are read. */
 export function* documentProblems(document: JsonObject): Steps<DocumentProblem[]> {
   const problems: DocumentProblem[] = []
-  const issues = new Map<unknown, ValidationIssue | undefined>()
+  const issues = new Map<unknown, Omit<DocumentProblem, 'keys'> | undefined>()
   const issueOf = (reference: unknown) => {
     if (!issues.has(reference)) {
       const resolution = resolveReference(reference, document)
-      issues.set(reference, 'issue' in resolution ? resolution.issue : undefined)
+      issues.set(reference, 'issue' in resolution ? problemOf(resolution) : undefined)
     }
     return issues.get(reference)
   }
@@ -37,8 +39,8 @@ export function* documentProblems(document: JsonObject): Steps<DocumentProblem[]
     if (problems.length >= mostProblems) return problems
     if (referencesIn(value, context).some(issueOf)) {
       walkReferences(value, context, (reference, inner) => {
-        const message = issueOf(reference)?.message
-        if (message !== undefined) problems.push({ message, keys: [...keys, ...inner] })
+        const issue = issueOf(reference)
+        if (issue) problems.push({ ...issue, keys: [...keys, ...inner] })
       })
     }
     for (const issue of defaultIssues(value, context)) note(issue, keys)
@@ -51,6 +53,11 @@ export function* documentProblems(document: JsonObject): Steps<DocumentProblem[]
   }
   return problems
 }
+
+const problemOf = ({ issue: { message, code }, reference }: Extract<Resolution, { issue: unknown }>) => ({
+  message,
+  ...(code === 'EXTERNAL_REFERENCE_NOT_FOUND' && { outside: reference }),
+})
 
 interface Part {
   value: JsonObject

@@ -13,6 +13,7 @@ const refusal = 'Enter an HTTP or HTTPS base URL without credentials, query, or 
 
 test.each([
   ['/pets', 'https://a.example/v1/', undefined, 'https://a.example/v1/pets'],
+  ['{{baseUrl}}pets', 'https://a.example/v1/', undefined, 'https://a.example/v1/pets'],
   [
     '{{baseUrl}}/a?next={{baseUrl}}/b',
     'http://a.example',

@@ -3,10 +3,15 @@ import type { Protocol } from '../../openapi/operation-protocol'
 import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { splitUrl } from '../../openapi/server-url'
 
-/** The text with the base in place of {{baseUrl}}; undefined when it has none. */
+/**
+ * The text with the base in place of {{baseUrl}}; undefined when it has none. "{{baseUrl}}pets" was typed for a base that
+ * ends with a slash.
+ */
 const withBase = (text: string, base: string): string | undefined =>
   namesInBraces(text).includes('baseUrl')
-    ? fillBraces(text, (name) => (name === 'baseUrl' ? base : undefined))
+    ? fillBraces(text.replace(/(?<=\{\{\s*baseUrl\s*\}\})(?=\w)/g, '/'), (name) =>
+        name === 'baseUrl' ? base : undefined,
+      )
     : undefined
 
 const absoluteUrl = /^\s*(?:https?|wss?):\/\//i

@@ -30,7 +30,7 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
   const { t } = useTranslation()
   const { documentId, store, stage, sendPrepared, applyPatch, revertDiff } = conversation
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
-  const { document, isReading } = useActiveSpec((state) => state)
+  const { whole: document, isReading } = useActiveSpec((state) => state)
   const broken = useBrokenText()
   const previewSpec = usePreviewSpec(document)
   const [firstOperationId] = useState(() => readUpTo.get(documentId))

@@ -41,7 +41,7 @@ export function useSpecPreview(stage: Stage, isCovered: boolean, tab?: Workspace
   }, [isCovered])
 
   const previewRef = useRef<SpecleafHandle>(null)
-  const document = useActiveSpec((spec) => spec.document)
+  const document = useActiveSpec((spec) => spec.whole)
   const isVisual = viewMode === 'visual' && !isCovered
   const missed = useRef<object>(null)
   /** What the viewer shows until then is not what the user asked for. */

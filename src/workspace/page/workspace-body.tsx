@@ -49,9 +49,7 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
   const { stage } = conversation
   const preview = useSpecPreview(stage, isCovered, tabs.activeTab)
   const { isOpen, shownOp } = preview
-  const active = useActiveSpec(
-    ({ document }) => document && shownOp && findOperationNode(document, shownOp)?.metadata,
-  )
+  const active = useActiveSpec(({ whole }) => whole && shownOp && findOperationNode(whole, shownOp)?.metadata)
 
   const showsExplorer = useViewModeStore((state) => state.showsExplorer)
   const isChatOpen = useTroubleshootStore((state) => state.open)

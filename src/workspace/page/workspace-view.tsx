@@ -118,11 +118,11 @@ function useTestedOperation({ activeTab, openNode }: TabActions, mode: string) {
     const { path, method } = activeTab.node?.metadata ?? {}
     lookAt(path !== undefined && method ? { path, method } : undefined)
   }, [activeTab?.id])
-  const isRead = useActiveSpec((spec) => spec.document !== null)
+  const isRead = useActiveSpec((spec) => spec.whole !== null)
   useEffect(() => {
     const place = mode === 'test' && currentOperation()
-    const { document } = getActiveSpec()
-    const node = place && document && findOperationNode(document, place)
+    const { whole } = getActiveSpec()
+    const node = place && whole && findOperationNode(whole, place)
     if (node) openNode(node, 'test')
   }, [mode, isRead])
 }

@@ -57,6 +57,17 @@ test.each<[string, object, string[], string[]]>([
     ['GET /customers limit', 'GET /customers 404', 'POST /customers security'],
   ],
   [
+    'a sign-in that the document asks for',
+    {
+      paths: {
+        ...paths,
+        '/customers': { ...customers, get: { ...customers.get, security: [{ key: [] }, {}] } },
+      },
+    },
+    [],
+    ['GET /customers security key'],
+  ],
+  [
     'what holds for all',
     { info: { title: 'S', version: '1' }, security: [] },
     [],
@@ -64,4 +75,44 @@ test.each<[string, object, string[], string[]]>([
   ],
 ])('tells what goes with %s', (_, change, whole, parts) => {
   expect(lostParts(shop, { ...shop, ...change })).toEqual({ whole, parts })
+})
+
+const json = (schema: object) => ({ content: { 'application/json': { schema } } })
+const pet = (...names: string[]) => ({
+  ...{ type: 'object', properties: Object.fromEntries(names.map((name) => [name, { type: 'string' }])) },
+})
+const Pet = { $ref: '#/components/schemas/Pet' }
+const zoo = (before: object, after: object) =>
+  [before, after].map((schema) => ({
+    ...{
+      openapi: '3.1.0',
+      components: { schemas: { Pet: pet('name'), Loop: { items: { $ref: '#/components/schemas/Loop' } } } },
+    },
+    paths: { '/pets': { post: { requestBody: json(schema), responses: { 200: json(schema) } } } },
+  }))
+
+test.each<[string, object, object, string[]]>([
+  ['a property', pet('name', 'nickname'), pet('name'), ['nickname']],
+  [
+    'one far below',
+    { items: { properties: { owner: pet('id', 'name') } } },
+    { items: { properties: { owner: pet('id') } } },
+    ['owner name'],
+  ],
+  ['an allowed value', { enum: ['open', 'closed'] }, { enum: ['open'] }, ['"closed"']],
+  ['what a reference no longer brings', Pet, pet('nickname'), ['name']],
+  ['nothing, where a reference brings it', pet('name'), Pet, []],
+  ['nothing, where its parts bring it', pet('name', 'id'), { allOf: [Pet, pet('id')] }, []],
+  [
+    'nothing of circles',
+    { $ref: '#/components/schemas/Loop' },
+    { items: { $ref: '#/components/schemas/Loop' } },
+    [],
+  ],
+])('tells what goes out of a body: %s', (_, before, after, names) => {
+  const [old, now] = zoo(before, after)
+  const [inRequest, inAnswer] = ['requestBody', '200'].map((place) =>
+    names.map((name) => `POST /pets ${place} ${name}`),
+  )
+  expect(lostParts(old, now)).toEqual({ whole: [], parts: [...inRequest!, ...inAnswer!] })
 })

@@ -4,6 +4,7 @@ import type { EndpointLocation } from '../../../openapi/move-operation'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { operationsOf } from '../../../openapi/operations-of'
 import { isStandardMethod } from '../../../openapi/path-item'
+import { type BeforeAndAfter, lostFromBody, lostFromSchema } from './lost-from-schema'
 
 /** What a document had before a change and has no more, in words for a list. */
 export interface LostParts {
@@ -19,24 +20,27 @@ export interface LostParts {
  */
 export function lostParts(before: unknown, after: unknown): LostParts {
   const members = (name: string) => [ownMember(before, name), ownMember(after, name)] as const
-  const operations = operationsLost(before, after)
-  const components = componentsLost(...members('components'))
+  const documents: BeforeAndAfter = [recordOf(before), recordOf(after)]
+  const operations = operationsLost(documents)
+  const components = componentsLost(...members('components'), documents)
   const others = Object.keys(recordOf(before)).filter((name) => name !== 'paths' && name !== 'components')
   return {
     whole: [...operations.whole, ...components.whole],
     parts: [
       ...operations.parts,
       ...components.parts,
-      ...others.flatMap((name) =>
-        ownMember(after, name) === undefined ? name : below(name, missingFrom(...members(name))),
-      ),
+      ...others.flatMap((name) => {
+        if (ownMember(after, name) === undefined) return name
+        return name === 'security' ? signInLost(...members(name)) : below(name, missingFrom(...members(name)))
+      }),
     ],
   }
 }
 
 const below = (holder: string, names: string[]) => names.map((name) => `${holder} ${name}`)
 
-function operationsLost(before: unknown, after: unknown): LostParts {
+function operationsLost(documents: BeforeAndAfter): LostParts {
+  const [before, after] = documents
   const lost: LostParts = { whole: [], parts: [] }
   const [old, left] = [before, after].map((document) => recordOf(ownMember(document, 'paths')))
   if (ownMember(before, 'paths') === ownMember(after, 'paths')) return lost
@@ -45,12 +49,12 @@ function operationsLost(before: unknown, after: unknown): LostParts {
   for (const placed of operationsOf(before)) {
     const ref = refOf(placed)
     const now = kept.get(ref)
-    if (now) lost.parts.push(...below(ref, missingWithin(placed.operation, now)))
+    if (now) lost.parts.push(...below(ref, missingWithin(placed.operation, now, documents)))
     else lost.whole.push(ref)
   }
   for (const [path, item] of Object.entries(old!)) {
     const now = ownMember(left, path)
-    const ofAll = now === undefined ? [] : missingWithin(recordOf(item), recordOf(now))
+    const ofAll = now === undefined ? [] : missingWithin(recordOf(item), recordOf(now), documents)
     lost.parts.push(
       ...below(
         path,
@@ -61,27 +65,45 @@ function operationsLost(before: unknown, after: unknown): LostParts {
   return lost
 }
 
-function componentsLost(before: unknown, after: unknown): LostParts {
+function componentsLost(before: unknown, after: unknown, documents: BeforeAndAfter): LostParts {
   const lost: LostParts = { whole: [], parts: [] }
   if (before === after) return lost
   for (const [kind, members] of Object.entries(recordOf(before))) {
     const left = ownMember(after, kind)
     lost.whole.push(...missingFrom(members, left))
-    if (kind !== 'schemas' || members === left) continue
-    for (const [name, schema] of Object.entries(recordOf(members))) {
+    if (members === left) continue
+    const lostFrom = kind === 'schemas' ? lostFromSchema : lostFromBody
+    for (const [name, member] of Object.entries(recordOf(members))) {
       const now = ownMember(left, name)
-      const [old, properties] = [schema, now].map((each) => ownMember(each, 'properties'))
-      if (now !== undefined) lost.parts.push(...below(name, missingFrom(old, properties)))
+      if (now !== undefined) lost.parts.push(...below(name, lostFrom(member, now, documents)))
     }
   }
   return lost
 }
 
-/** What an operation or a path lacks, and its lists. */
-const missingWithin = (before: JsonObject, after: JsonObject): string[] => [
-  ...missingFrom(before, after),
-  ...['parameters', 'responses', 'security'].flatMap((name) => missingInside(before[name], after[name])),
-]
+/** What an operation or a path lacks, its lists, and the bodies that it has. */
+function missingWithin(before: JsonObject, after: JsonObject, documents: BeforeAndAfter): string[] {
+  if (before === after) return []
+  const { requestBody, responses } = after
+  return [
+    ...missingFrom(before, after),
+    ...['parameters', 'responses'].flatMap((name) => missingInside(before[name], after[name])),
+    // Without a list of its own, that of the document counts.
+    ...(after.security ? signInLost(before.security ?? documents[0].security, after.security) : []),
+    ...(requestBody ? below('requestBody', lostFromBody(before.requestBody, requestBody, documents)) : []),
+    ...Object.entries(recordOf(before.responses)).flatMap(([status, response]) => {
+      const now = ownMember(responses, status)
+      return now === undefined ? [] : below(status, lostFromBody(response, now, documents))
+    }),
+  ]
+}
+
+/** A list that is empty, or that has an empty choice, lets everybody in. */
+function signInLost(before: unknown, after: unknown): string[] {
+  const left = listOf(after)
+  const isOpen = left.some((choice) => Object.keys(recordOf(choice)).length === 0)
+  return below('security', missingFrom(before, isOpen ? [] : left))
+}
 
 /** Of something that is gone as a whole, its holder tells. */
 const missingInside = (before: unknown, after: unknown): string[] =>

@@ -66,17 +66,24 @@ function advance(
   const before = { text: state.spec, fingerprint: state.fingerprint }
   const step = isNew && { step: stepBetween(before, { text: spec, fingerprint: mark }) }
   const revisions = recordRevision(state.revisions, { ...revision, version, ...step })
-  const taskId = state.task?.id
+  return waitingAnew({ ...state, spec, version, fingerprint: mark, revisions }, waiting)
+}
+
+/** The state with these proposals made anew for the document as it stands. */
+export function waitingAnew(
+  state: ProposalState,
+  waiting: Iterable<readonly [string, Proposal]>,
+): ProposalState {
+  const { spec, version, fingerprint: mark, revisions, task } = state
   const renewed = (proposal: Proposal): PendingPatch => ({
     ...proposalOf(proposal),
     base: spec,
     baseVersion: version,
     baseFingerprint: mark,
     baseRevisionId: headOf(revisions),
-    ...(taskId && { taskId }),
+    ...(task?.id && { taskId: task.id }),
   })
-  const pending = new Map(Array.from(waiting, ([cardId, patch]) => [cardId, renewed(patch)]))
-  return { ...state, spec, version, fingerprint: mark, revisions, pending }
+  return { ...state, pending: new Map(Array.from(waiting, ([cardId, patch]) => [cardId, renewed(patch)])) }
 }
 
 const without = <Value>(map: ReadonlyMap<string, Value>, key: string): [string, Value][] =>

@@ -6,6 +6,7 @@ READING THE INPUT:
 - Follow local references and composition (allOf, oneOf, anyOf), and look into array items and all operation contracts.
 - "sourceIndex" only helps you to find your way. The document in "spec" is authoritative, its protocol message extensions (x-...) included. Components are neither required nor to be rewritten.
 - A long document comes without its descriptions, examples, filters and failures, and without "sourceIndex". Do not take for missing from the API what only such parts would tell.
+- Of a document that is longer still you get only the schemas that most others refer to. A reference to one that is not there becomes a column for its key, without "references"; make no table for it.
 
 MODELLING RULES:
 - Merge the read and write shapes of one entity into one table.

@@ -85,12 +85,12 @@ test.each([
 
 test('all faults are told at once, without those that only follow from others', () => {
   const faulty = [
-    table('2nd', [{ ...key, type: 'text' }, to('a', 'nowhere')]),
+    table('2nd', [{ ...key, type: 'text', description: 7 }, to('a', 'nowhere')]),
     table('t', [key, to('b', '2nd', { nullable: 'no' })], { indexes: [{ columns: ['x'], unique: true }] }),
   ]
   expect(() => validateDatabaseDesign(design(users, ...faulty))).toThrow(
     [
-      ...['Invalid or duplicate table: 2nd', '2nd.id: unsupported type.'],
+      ...['Invalid or duplicate table: 2nd', '2nd.id: unsupported type.', '2nd.id: description required.'],
       ...['t.b: explicit key, nullable and unique flags required.', 't: index references unknown columns.'],
       '2nd.a: unknown referenced table nowhere.',
     ].join('\n'),

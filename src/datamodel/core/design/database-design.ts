@@ -199,50 +199,53 @@ function readColumn(table: string, column: unknown, taken: ReadonlySet<string>):
     format !== 'binary' &&
     format !== 'byte' &&
     (maxLength === undefined || isLength(maxLength, 255))
-  demand(
-    columnTypes.some((each) => each === type),
-    `${place}: unsupported type.`,
-  )
-  demand(
+  const faults: string[] = []
+  const check = (isSound: boolean, message: string) => {
+    if (!isSound) faults.push(message)
+  }
+  const isType = columnTypes.some((each) => each === type)
+  check(isType, `${place}: unsupported type.`)
+  check(
     isFlag(primaryKey) && isFlag(nullable) && isFlag(unique),
     `${place}: explicit key, nullable and unique flags required.`,
   )
-  demand(isText(description), `${place}: description required.`)
-  demand(
+  check(isText(description), `${place}: description required.`)
+  check(
     format === undefined || columnFormats.some((each) => each === format),
     `${place}: unsupported format.`,
   )
-  demand(
-    maxLength === undefined || (type === 'string' && isLength(maxLength, 16_000)),
+  check(
+    !isType || maxLength === undefined || (type === 'string' && isLength(maxLength, 16_000)),
     `${place}: invalid length.`,
   )
-  demand(
+  check(
     !primaryKey || type !== 'integer' || format === 'int64',
     `${table}: integer primary keys must use int64 (BIGINT identity).`,
   )
-  demand(
-    !primaryKey || (!nullable && (type === 'integer' || type === 'string')),
+  check(
+    !isType || !primaryKey || (!nullable && (type === 'integer' || type === 'string')),
     `${table}: primary key must be non-null integer or string.`,
   )
-  demand(
-    !(primaryKey || unique) || isBounded,
+  check(
+    !isType || !(primaryKey || unique) || isBounded,
     `${place}: indexed key must be a bounded scalar (maximum 255 characters).`,
   )
-  demand(
+  check(
     !('defaultValue' in column) && !('default' in column),
     `${place}: SQL defaults are not supported; describe application defaults instead.`,
   )
+  demand(faults.length === 0, faults.join('\n'))
   return {
     name,
     type: type as DesignColumn['type'],
     ...(format !== undefined && { format: format as string }),
     ...(maxLength !== undefined && { maxLength: maxLength as number }),
-    primaryKey,
-    nullable,
-    unique,
+    primaryKey: primaryKey as boolean,
+    nullable: nullable as boolean,
+    unique: unique as boolean,
     // Its target is looked up when all tables are known.
     ...(references !== undefined && references !== null && { references: references as string }),
-    description,
+    description: description as string,
   }
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { tableSource } from './table-source'
+import { atOnce } from '../../../base/steps'
+import { mostReferencedSource, tableSource } from './table-source'
 
 test('what tables are made of stays, also where it is called like prose', () => {
   const description = 'What it is'
@@ -65,4 +66,26 @@ test('what tables are made of stays, also where it is called like prose', () => 
       },
     },
   })
+})
+
+test('of a document that is too long what most others refer to stays, as far as there is room', () => {
+  const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+  const table = (properties: object) => ({ type: 'object', description: 'A thing', properties })
+  const schemas = {
+    Audit: table({ user: ref('User'), order: ref('Order') }),
+    Log: table({ user: ref('User') }),
+    Order: table({ user: ref('User') }),
+    Page: table(Object.fromEntries(Array.from({ length: 90 }, (_, index) => [`part${index}`, ref('Order')]))),
+    User: table({ name: { type: 'string', example: 'Ana' } }),
+  }
+  const { source, shown, all } = atOnce(mostReferencedSource({ components: { schemas } }, 200))
+  expect(source).toEqual({
+    components: {
+      schemas: {
+        User: { type: 'object', properties: { name: { type: 'string' } } },
+        Order: { type: 'object', properties: { user: ref('User') } },
+      },
+    },
+  })
+  expect([shown, all]).toEqual([2, 5])
 })

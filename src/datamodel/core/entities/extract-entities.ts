@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
+import { atOnce, type Steps } from '../../../base/steps'
 import { ownMember } from '../../../openapi/document'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { operationsOf } from '../../../openapi/operations-of'
@@ -24,15 +25,10 @@ export interface DataModel {
 /** The tables of a document: its component schemas, the bodies that operations describe inline, and link tables. */
 export function readDataModel(doc: unknown): DataModel {
   const flatten = schemaFlattener(doc)
-  const found = new Map<string, Candidate>()
-  for (const candidate of candidates(doc, flatten)) {
-    const { schema } = flatten(candidate.schema)
-    const hasColumns =
-      isRecord(schema.properties) && Object.keys(schema.properties).some((name) => name.trim())
-    if (hasColumns && !found.has(candidate.id)) found.set(candidate.id, { ...candidate, schema })
-  }
-  const all = [...found.values()]
-  const kept = all.length > mostEntities ? mostReferenced(doc, all) : new Set(all)
+  const all = atOnce(describedTables(doc, flatten))
+  const kept = new Set(
+    all.length > mostEntities ? atOnce(byReferences(doc, all)).slice(0, mostEntities) : all,
+  )
   const entities = all.filter((one) => kept.has(one)).map((one) => entityFromSchema(one, flatten))
   const leftOut = all.filter((one) => !kept.has(one))
   const named = withReferencedKeys(namesApart(entities))
@@ -42,15 +38,36 @@ export function readDataModel(doc: unknown): DataModel {
   }
 }
 
-/** What others refer to is at the heart of a document. */
-function mostReferenced(doc: unknown, all: readonly Candidate[]): Set<Candidate> {
+/** What a table could be made of. */
+export interface DescribedTable extends Pick<DataModelEntity, 'id' | 'name' | 'source' | 'ref'> {
+  /** Without references of its own. */
+  schema: JsonObject
+}
+
+export function* describedTables(doc: unknown, flatten = schemaFlattener(doc)): Steps<DescribedTable[]> {
+  const found = new Map<string, DescribedTable>()
+  for (const candidate of candidates(doc, flatten)) {
+    yield
+    const { schema } = flatten(candidate.schema)
+    const hasColumns =
+      isRecord(schema.properties) && Object.keys(schema.properties).some((name) => name.trim())
+    if (hasColumns && !found.has(candidate.id)) found.set(candidate.id, { ...candidate, schema })
+  }
+  return [...found.values()]
+}
+
+/** What most others refer to comes first: it is at the heart of a document. */
+export function* byReferences(doc: unknown, all: readonly DescribedTable[]): Steps<DescribedTable[]> {
   const parts = [namedSchemas(doc), ownMember(doc, 'paths')].flatMap((members) =>
     isRecord(members) ? Object.values(members) : [],
   )
   const counts = new Map<string, number>()
-  for (const name of parts.flatMap(referencedComponents)) counts.set(name, (counts.get(name) ?? 0) + 1)
-  const countOf = ({ source, name }: Candidate) => (source === 'schema' && counts.get(name)) || 0
-  return new Set(all.toSorted((one, other) => countOf(other) - countOf(one)).slice(0, mostEntities))
+  for (const part of parts) {
+    for (const name of referencedComponents(part)) counts.set(name, (counts.get(name) ?? 0) + 1)
+    yield
+  }
+  const countOf = ({ source, name }: DescribedTable) => (source === 'schema' && counts.get(name)) || 0
+  return all.toSorted((one, other) => countOf(other) - countOf(one))
 }
 
 export const extractEntities = (doc: unknown): DataModelEntity[] => readDataModel(doc).entities
@@ -58,15 +75,10 @@ export const extractEntities = (doc: unknown): DataModelEntity[] => readDataMode
 const tableNameFor = (name: string, schema: JsonObject): string =>
   withoutEmoji(textOf(schema['x-table-name']) ?? '') || defaultTableName(name)
 
-interface Candidate extends Pick<DataModelEntity, 'id' | 'name' | 'source' | 'ref'> {
-  /** Without references of its own. */
-  schema: JsonObject
-}
-
 function* candidates(
   doc: unknown,
   flatten: FlattenSchema,
-): Generator<Omit<Candidate, 'schema'> & { schema: unknown }> {
+): Generator<Omit<DescribedTable, 'schema'> & { schema: unknown }> {
   for (const [name, schema] of sortedMembers(namedSchemas(doc))) {
     yield { id: `schema:${name}`, name, source: 'schema', schema }
   }
@@ -138,7 +150,7 @@ function isListEnvelope(properties: JsonObject): boolean {
   return isRecord(member) && (typesOf(member).includes('array') || hasReference(member))
 }
 
-function entityFromSchema({ schema, ...candidate }: Candidate, flatten: FlattenSchema): DataModelEntity {
+function entityFromSchema({ schema, ...candidate }: DescribedTable, flatten: FlattenSchema): DataModelEntity {
   const required = new Set(Array.isArray(schema.required) ? schema.required : [])
   const columns = new Map<string, EntityColumn>()
   const taken = new Set<string>()

@@ -82,6 +82,9 @@ export function freeName(wanted: string, isTaken: (name: string) => boolean): st
 
 export const physicalName = (text: string): string => fitName(snakeCase(text))
 
+/** The same for all who write its words in one, or apart. */
+export const withoutJoints = (name: string): string => snakeCase(name).replaceAll('_', '')
+
 export const defaultTableName = (name: string): string => physicalName(pluralize(pascalCase(name)))
 
 const verbs: Record<string, string> = { post: 'Create', put: 'Replace', patch: 'Update', delete: 'Delete' }

@@ -1,6 +1,6 @@
 import { groupBy } from '../../../openapi/import/group-by'
 import { type DataModelEntity, type EntityColumn, keyColumnName, keyColumns } from '../entities/entity'
-import { defaultTableName, physicalName, tableKey } from '../entities/naming'
+import { defaultTableName, physicalName, tableKey, withoutJoints } from '../entities/naming'
 import { referencingColumns } from '../sql/foreign-keys'
 import { findReferences } from './find-references'
 import { withLiveKey } from './live-key'
@@ -34,15 +34,18 @@ export function asLive(
   })
   const isKeptByKeys = listsKeptByKeys(named, matches, foreignKeys)
   const liveKey = liveKeys(named, matches, isNamedLikeView)
-  return named.map((entity) => ({
-    ...entity,
-    columns: entity.columns
-      .filter((column) => !isKeptByKeys(entity, column))
-      .map((column) => {
-        const key = liveKey(column.refEntityId)
-        return key ? { ...column, liveKey: key } : column
-      }),
-  }))
+  return named.map((entity) => {
+    const keyOfNewTable = keyBeside(matches.get(entity.id))
+    return {
+      ...entity,
+      columns: entity.columns
+        .filter((column) => !isKeptByKeys(entity, column))
+        .map((column) => {
+          const key = column.refEntityId && (liveKey(column.refEntityId) ?? keyOfNewTable)
+          return key ? { ...column, liveKey: key } : column
+        }),
+    }
+  })
 }
 
 /** Finds what stands in references to an entity, where that comes from a live table. */
@@ -65,6 +68,12 @@ function liveKeys(
     // To a key that is still to come nothing can point yet.
     return { ...held, name, isPrimaryKey: false, isReferable: false }
   }
+}
+
+/** What is known of the key of a new table where columns of an old one are to point to it. */
+function keyBeside(table: LiveTable | undefined): LiveColumn | undefined {
+  const { otherCollation: collation } = table ?? {}
+  return collation ? { name: 'id', isPrimaryKey: true, collation } : undefined
 }
 
 /**
@@ -119,6 +128,15 @@ function withLiveColumns(
       return name === undefined ? [] : [[columnName, name]]
     }),
   )
+  // And "userName" for "username", "address1" for "address_1".
+  const joined = new Map(table.columns.map(({ name }) => [withoutJoints(name), name]))
+  const taken = new Set(names.values())
+  for (const { columnName } of entity.columns) {
+    const name = joined.get(withoutJoints(columnName))
+    if (names.has(columnName) || name === undefined || taken.has(name)) continue
+    names.set(columnName, name)
+    taken.add(name)
+  }
   const open = referencingColumns(entity).filter(({ columnName }) => !names.has(columnName))
   const references = findReferences(open, table, foreignKeys, matches, names.values())
   for (const [name, liveName] of references) names.set(name, liveName)

@@ -2,6 +2,8 @@
 export interface LiveTableName {
   schema?: string
   name: string
+  /** Of the texts in new tables, where a new column of this one would get another, as `LiveColumn` has it. */
+  otherCollation?: string
 }
 
 export interface LiveTable extends LiveTableName {

@@ -1,6 +1,6 @@
 import { groupBy } from '../../../openapi/import/group-by'
 import type { DataModelEntity, NamedTable } from '../entities/entity'
-import { defaultTableName, singularize, snakeCase, tableKey } from '../entities/naming'
+import { defaultTableName, singularize, snakeCase, tableKey, withoutJoints } from '../entities/naming'
 import { type LiveTableName, qualifiedTableName } from './live-table'
 
 /** The live table that each entity stands for, by the entity's id. */
@@ -25,13 +25,14 @@ export function matchTables<Table extends LiveTableName>(
   const taken = new Set(matches.values())
   const left = groupBy(
     tables.filter((table) => !taken.has(table)),
-    ({ name }) => defaultTableName(snakeCase(name)),
+    // Servers on Windows write all names in small letters, without a joint.
+    ({ name }) => withoutJoints(defaultTableName(snakeCase(name))),
   )
   for (const { id, name, tableName, junction } of entities) {
     const isDerived = junction !== undefined || tableName === defaultTableName(name)
     if (!isDerived || matches.has(id)) continue
     const names = junction ? linkNames(junction) : [tableName]
-    const [table, ...others] = names.flatMap((name) => left.get(name) ?? [])
+    const [table, ...others] = names.flatMap((name) => left.get(withoutJoints(name)) ?? [])
     if (table && others.length === 0) matches.set(id, table)
   }
   return matches

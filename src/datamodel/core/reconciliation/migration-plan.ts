@@ -112,8 +112,17 @@ export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly Liv
     })
   }
 
+  // In MySQL each foreign key has its index, if only together with its other columns.
+  const kept =
+    liveIndexes && plan.dialectId === 'mysql' ? relationships.filter(({ origin }) => origin !== 'model') : []
+  const isKept = ({ reason, table, columns: [name] }: IndexDefinition) =>
+    reason === 'foreign-key' &&
+    kept.some(({ fromTable, fromColumn }) => tableKey(fromTable) === tableKey(table) && fromColumn === name)
   const missingIndexes = planIndexes(plan).indexes.filter(
-    (index) => !created.has(tableKey(index.table)) && !liveIndexes?.some((live) => serves(live, index)),
+    (index) =>
+      !created.has(tableKey(index.table)) &&
+      !isKept(index) &&
+      !liveIndexes?.some((live) => serves(live, index)),
   )
   if (missingIndexes.length > 0) {
     add({

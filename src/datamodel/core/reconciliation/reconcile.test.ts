@@ -115,6 +115,46 @@ test('names are written as the live database does', () => {
   ])
 })
 
+test('names that others write in one word are the same', () => {
+  const live = table('useraccounts', { id: 'bigint', username: 'varchar(255)', address_1: 'varchar(255)' })
+  const text = { type: 'string' }
+  const UserAccount = { properties: { id, userName: text, address1: text } }
+  const { migrationPlan } = reconcileDataModel({
+    doc: { components: { schemas: { UserAccount } } },
+    liveTables: [live],
+  })
+  expect(migrationPlan).toEqual([])
+})
+
+test('a column whose type changes keeps its comment, and no default of the old type', () => {
+  const live = table('posts', { id: 'bigint', words: 'varchar(20)', seen: 'timestamp' })
+  live.columns[1]!.attributes = "DEFAULT '' COMMENT 'How long'"
+  live.columns[2]!.attributes = 'DEFAULT current_timestamp() ON UPDATE current_timestamp()'
+  const Post = { properties: { id, words: id, seen: id } }
+  const { migrationPlan } = reconcileDataModel({
+    doc: { components: { schemas: { Post } } },
+    liveTables: [live],
+  })
+  const changes = migrationPlan.flatMap(({ sql }) => sql).map((text) => /MODIFY.*/.exec(text)?.[0])
+  expect(changes).toEqual([
+    "MODIFY COLUMN `words` BIGINT NULL COMMENT 'How long'",
+    'MODIFY COLUMN `seen` BIGINT NULL',
+  ])
+})
+
+test('a new column can point to a new table whose texts are sorted otherwise', () => {
+  const collation = 'CHARACTER SET utf8mb4 COLLATE utf8mb4_bin'
+  const live = { ...table('posts', { id: 'bigint' }), otherCollation: collation }
+  const schemas = {
+    Post: { properties: { id, word: ref('Word') } },
+    Word: { properties: { id: { type: 'string' } } },
+  }
+  const { migrationPlan } = reconcileDataModel({ doc: { components: { schemas } }, liveTables: [live] })
+  expect(migrationPlan.flatMap(({ sql }) => sql)).toContain(
+    `ALTER TABLE \`posts\` ADD COLUMN \`word\` VARCHAR(255) ${collation} NULL`,
+  )
+})
+
 test('a table keeps the key that it has, whatever the schema calls it', () => {
   const text = { type: 'string' }
   const schemas = {
@@ -295,4 +335,20 @@ test('an index that is unique over two columns makes neither of them unique', ()
       .length
   }
   expect([uniqueIndexes(['note', 'id']), uniqueIndexes(['note'])]).toEqual([1, 0])
+})
+
+test('a reference that is part of a longer foreign key needs no index of its own', () => {
+  const liveTables = [
+    table('customers', { id: 'bigint', name: 'text' }),
+    table('orders', { id: 'bigint', customer: 'bigint', note: 'text' }),
+  ]
+  const liveIndexes = [{ table: 'orders', columns: ['note', 'customer'], unique: false }]
+  const indexes = (
+    liveForeignKeys: { table: string; column: string; refTable: string; refColumn: string }[],
+  ) =>
+    reconcileDataModel({ doc, liveTables, liveIndexes, liveForeignKeys })
+      .migrationPlan.flatMap(({ sql }) => sql)
+      .filter((line) => line.includes('CREATE INDEX')).length
+  const key = { table: 'orders', column: 'customer', refTable: 'customers', refColumn: 'id' }
+  expect([indexes([]), indexes([key])]).toEqual([1, 0])
 })

@@ -48,9 +48,13 @@ export function storedColumns(dialectId: DialectId, entity: DataModelEntity): St
     const room = roomFor(column)
     const isIndexable =
       room === undefined || (!isUnbounded(type) && (!/CHAR/.test(type) || lengthOf(type) <= room))
+    const storedType = isIndexable
+      ? type
+      : dialect.columnType({ jsonType: 'string', maxLength: Math.min(255, room) })
     return {
       column,
-      type: isIndexable ? type : dialect.columnType({ jsonType: 'string', maxLength: Math.min(255, room) }),
+      type: storedType,
+      ...(collation && isText(storedType) && { collation }),
       isIdentity,
       isNullable: !isKey && (column.nullable || (dialectId === 'oracle' && canBeEmpty(column))),
     }
@@ -78,6 +82,8 @@ export function fitsLiveType({ column, type }: StoredColumn, liveType: string): 
     column.enumValues === live.enum
   return isAsVague || sqlTypesCompatible(type, liveType)
 }
+
+export const isText = (type: string): boolean => /CHAR|TEXT|ENUM/i.test(type)
 
 /** No database puts these into an index. */
 const isUnbounded = (type: string): boolean => /^(?:TEXT|JSON|CLOB|BLOB)$|\(MAX\)/.test(type)

@@ -4,7 +4,14 @@ import { columnDefinition, createTableText } from './create-tables'
 import { type DialectId, sqlDialects } from './dialects'
 import { sqlComment } from './sql-comment'
 import { integerSize } from './sql-types'
-import { fitsLiveType, longestRow, rowBytes, type StoredColumn, storedColumns } from './stored-columns'
+import {
+  fitsLiveType,
+  isText,
+  longestRow,
+  rowBytes,
+  type StoredColumn,
+  storedColumns,
+} from './stored-columns'
 import type { TablePlan } from './table-plan'
 
 /** Brings a live table towards its entity without taking anything away. Without end marks. */
@@ -90,7 +97,17 @@ const nullability = ({ isNullable }: StoredColumn, live?: LiveColumn) =>
   (live?.nullable ?? isNullable) ? 'NULL' : 'NOT NULL'
 
 const collationOf = ({ type, collation }: StoredColumn, live?: LiveColumn) =>
-  /CHAR|TEXT|ENUM/i.test(type) ? (collation ?? live?.collation) : undefined
+  isText(type) ? (collation ?? live?.collation) : undefined
+
+const kinds = [/^ENUM/i, /CHAR|TEXT/i, /DATE|TIME/i, /INT|DECIMAL|FLOAT|DOUBLE/i]
+const kindOf = (type: string) => kinds.findIndex((kind) => kind.test(type))
+
+/** No number begins as an empty text, and only times follow each change of their row. */
+function attributesFor(type: string, { dataType = '', attributes }: Partial<LiveColumn> = {}) {
+  const [from, to] = [kindOf(dataType), kindOf(type)]
+  if (from === to || (from === 0 && to === 1)) return attributes
+  return attributes?.replace(/^DEFAULT (?:b?'(?:[^']|'')*'|[^\s']+)(?: ON UPDATE \S+)? ?/, '')
+}
 
 /** The column keeps its keys: no database takes them with a change, or it makes second ones. */
 const changeColumn: Record<DialectId, (name: string, stored: StoredColumn, live?: LiveColumn) => string> = {
@@ -98,7 +115,7 @@ const changeColumn: Record<DialectId, (name: string, stored: StoredColumn, live?
     const type = stored.isIdentity ? sqlDialects.mysql.identityType : stored.type
     // A value that is generated says itself whether it can be NULL.
     const rule = live?.attributes?.startsWith('GENERATED') ? undefined : nullability(stored, live)
-    return ['MODIFY COLUMN', name, type, collationOf(stored, live), rule, live?.attributes]
+    return ['MODIFY COLUMN', name, type, collationOf(stored, live), rule, attributesFor(type, live)]
       .filter(Boolean)
       .join(' ')
   },

@@ -39,7 +39,7 @@ export interface Session {
 
 /** How to ask for the tables of a database. A missing schema means the user's own. */
 export interface Catalogue {
-  /** Rows of schema and name. */
+  /** Rows of schema and name, and of the collation that texts of new tables have, where those of this table differ. */
   tables: string
   /** The same of views, and of all else whose names no table can have. */
   views: string

@@ -124,7 +124,10 @@ function catalogue(isMariaDb: boolean, database: string): Catalogue {
     ? '= DATABASE()'
     : "NOT IN ('information_schema', 'mysql', 'performance_schema', 'sys')"
   return {
-    tables: `SELECT NULLIF(table_schema, DATABASE()), table_name FROM information_schema.tables
+    tables: `SELECT NULLIF(table_schema, DATABASE()), table_name,
+        IF(DATABASE() IS NULL OR table_collation = @@collation_database, NULL,
+          CONCAT('CHARACTER SET ', @@character_set_database, ' COLLATE ', @@collation_database))
+      FROM information_schema.tables
       WHERE table_schema ${isChosen} AND table_type IN ('BASE TABLE', 'SYSTEM VERSIONED') ORDER BY 1, 2`,
     views: `SELECT NULLIF(table_schema, DATABASE()), table_name FROM information_schema.tables
       WHERE table_schema ${isChosen} AND table_type IN ('VIEW', 'SEQUENCE') ORDER BY 1, 2`,

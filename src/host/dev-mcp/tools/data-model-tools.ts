@@ -1,24 +1,28 @@
 import { clipped } from '../../../base/clipped'
+import { errorText } from '../../../base/error-text'
 import { type JsonObject, listOf } from '../../../base/record'
 import { inSteps } from '../../../base/steps'
-import { type DataModel, readDataModel } from '../../../datamodel/core/entities/extract-entities'
+import { modelOf, originOf } from '../../../datamodel/core/design/model-of'
+import type { DataModel } from '../../../datamodel/core/entities/extract-entities'
 import { tableKey } from '../../../datamodel/core/entities/naming'
 import type { LiveForeignKey, LiveTable } from '../../../datamodel/core/live/live-table'
 import { markdownReport } from '../../../datamodel/core/reconciliation/markdown-report'
 import { reconcileDataModel } from '../../../datamodel/core/reconciliation/reconcile'
 import { deploymentScript } from '../../../datamodel/core/sql/deployment-script'
 import type { DialectId } from '../../../datamodel/core/sql/dialects'
+import { onOneLine } from '../../../datamodel/core/sql/sql-comment'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { publicPart } from '../../../openapi/secrets/document'
 import { secretsOfDocument } from '../../../openapi/secrets/secrets-of-document'
 import { withoutSecrets } from '../../../openapi/secrets/without-secrets'
 import { fromParameter, pageOf, textPage } from '../answer-size'
+import { savedDesign } from '../saved-design'
 import type { Tool, ToolContext } from '../tool'
 
 const dialect = {
   type: 'string',
   enum: ['mysql', 'sqlserver', 'oracle'],
-  description: 'The database; MySQL without it.',
+  description: 'The database; without it that of the saved design, or MySQL.',
 }
 const text = { type: 'string' }
 const tables = {
@@ -73,37 +77,62 @@ async function openDocument(document: OpenApiDocument): Promise<OpenApiDocument>
   return JSON.parse(secrets.length > 0 ? withoutSecrets(text, secrets) : text)
 }
 
-/** What the document describes, or the part of it that the agent wants. */
-async function modelFor({ tables: wanted }: JsonObject, { specification }: ToolContext): Promise<DataModel> {
-  const model = readDataModel(await openDocument(await specification.document()))
-  if (wanted === undefined) return model
+interface Model extends DataModel {
+  dialectId: DialectId
+  /** Where the tables come from. */
+  origin: string
+}
+
+/** The tables that the user has designed, or else those that the document describes. */
+async function wholeModel({ dialect: wanted }: JsonObject, context: ToolContext): Promise<Model> {
+  const given = wanted as DialectId | undefined
+  let trouble = ''
+  const saved = await savedDesign(context, given).catch((error) => {
+    trouble = ` Whether the user has designed others could not be read: ${errorText(error)}`
+    return undefined
+  })
+  const { specification } = context
+  const text = (await specification.text()).replace(/^\ufeff/, '')
+  const document = saved ? undefined : await openDocument(await specification.document())
+  return {
+    ...modelOf(document, saved?.plan),
+    dialectId: given ?? saved?.dialect ?? 'mysql',
+    origin: originOf(saved, text) + trouble,
+  }
+}
+
+/** The part of it that the agent wants. */
+async function modelFor(args: JsonObject, context: ToolContext): Promise<Model> {
+  const model = await wholeModel(args, context)
+  if (args.tables === undefined) return model
   const { entities, leftOut } = model
-  const names = new Set(listOf(wanted).map((name) => tableKey(String(name))))
+  const names = new Set(listOf(args.tables).map((name) => tableKey(String(name))))
   const found = entities.filter(
     ({ name, tableName }) => names.has(tableKey(tableName)) || names.has(tableKey(name)),
   )
   if (found.length > 0) {
-    return { entities: found, leftOut: [...entities.filter((entity) => !found.includes(entity)), ...leftOut] }
+    const others = entities.filter((entity) => !found.includes(entity))
+    return { ...model, entities: found, leftOut: [...others, ...leftOut] }
   }
   const known = clipped(entities.map(({ tableName }) => tableName).join(', '), 2000)
-  throw new Error(`The document describes none of these tables. It has: ${known}.`)
+  throw new Error(`There are none of these tables. There are: ${known}.`)
 }
 
 async function reconcile(args: JsonObject, context: ToolContext) {
-  return reconcileDataModel({
-    doc: await context.specification.document(),
-    ...(await modelFor(args, context)),
-    dialectId: args.dialect as DialectId | undefined,
+  const { origin, ...model } = await modelFor(args, context)
+  const reconciliation = reconcileDataModel({
+    ...{ doc: await context.specification.document(), ...model },
     liveTables: args.liveTables as LiveTable[] | undefined,
     liveForeignKeys: args.liveForeignKeys as LiveForeignKey[] | undefined,
   })
+  return { ...reconciliation, origin }
 }
 
 export const dataModelTools: Tool[] = [
   {
     name: 'datamodel_reconcile',
     description:
-      'Derive tables and relationships from the API and compare them with a database. Answers an overview; name tables to get their columns, differences and proposed SQL, which is never run.',
+      'Take the tables that the user has designed for the API, or else derive them from it, and compare them with a database. Answers an overview; name tables to get their columns, differences and proposed SQL, which is never run.',
     parameters: comparison,
     effect: 'reads',
     async run(args, context) {
@@ -114,10 +143,11 @@ export const dataModelTools: Tool[] = [
         source,
         openQuestions,
         orphanTables,
+        origin,
       } = await reconcile(args, context)
       if (args.tables !== undefined) {
         const { items, ...page } = pageOf(all, args.from)
-        return { dialect: id, ...page, tables: items }
+        return { dialect: id, model: origin, ...page, tables: items }
       }
       const overview = all.map(({ table, status, columns, relationships, diffs }) => ({
         table,
@@ -129,6 +159,7 @@ export const dataModelTools: Tool[] = [
       const { items, ...page } = pageOf(overview, args.from, { room: 15_000 })
       return {
         dialect: id,
+        model: origin,
         source,
         summary,
         ...page,
@@ -149,7 +180,10 @@ export const dataModelTools: Tool[] = [
     description: 'The same comparison as a Markdown report, with relationships and recommendations.',
     parameters: comparison,
     effect: 'reads',
-    run: async (args, context) => textPage(markdownReport(await reconcile(args, context)), args.from),
+    async run(args, context) {
+      const { origin, ...reconciliation } = await reconcile(args, context)
+      return textPage(`${origin}\n\n${markdownReport(reconciliation)}`, args.from)
+    },
   },
   {
     name: 'datamodel_deployment_script',
@@ -163,10 +197,10 @@ export const dataModelTools: Tool[] = [
     },
     effect: 'reads',
     async run(args, context) {
-      const { dialect: chosen = 'mysql', sampleRows, from } = args
-      const { entities, leftOut } = await modelFor(args, context)
-      const options = { sampleRows: sampleRows as number | undefined, leftOut }
-      return textPage(deploymentScript(chosen as DialectId, entities, options).sql, from)
+      const { dialectId, origin, entities, leftOut } = await modelFor(args, context)
+      const options = { sampleRows: args.sampleRows as number | undefined, leftOut }
+      const { sql } = deploymentScript(dialectId, entities, options)
+      return textPage(`-- ${onOneLine(origin)}\n${sql}`, args.from)
     },
   },
 ]

@@ -155,6 +155,12 @@ const cases: Case[] = [
     right: { body: rex },
     wrong: { status: 422 },
   },
+  {
+    what: 'an error of a procedure',
+    schema: { type: 'object' },
+    right: { body: { jsonrpc: '2.0', result: {} } },
+    wrong: { body: { jsonrpc: '2.0', error: { message: 'No money' } } },
+  },
   { what: 'a closed door', schema: pet, right: { body: rex }, wrong: { status: 403 } },
 ]
 
@@ -224,6 +230,7 @@ export function shop(isFaulty: boolean) {
   const pets = new Map([[1, { id: 1, name: 'Somebody’s', kind: 'cat' }]])
   let last = 1
   function answer(method: string, path: string, sent: { name?: string }): Said {
+    if (path === '/sign-in') return { headers: { 'Content-Type': 'text/html' }, body: '<form>' }
     const known = cases[Number(/^\/cases\/(\d+)$/.exec(path)?.[1]) - 1]
     if (known) return known[isFaulty ? 'wrong' : 'right']
     if (method === 'POST') {

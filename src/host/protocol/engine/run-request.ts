@@ -180,7 +180,7 @@ function rulesOf({ network, runner, maxResponseSize }: RequestOrder, cookies: Co
 }
 
 function responseOf(
-  { status, statusText, header, body, url }: Received,
+  { status, statusText, header, body, url, redirectedFrom }: Received,
   durationMs: number,
 ): ProtocolResponse {
   const contentType = headerOf(header, 'content-type')?.value
@@ -194,6 +194,7 @@ function responseOf(
     ...(mediaType && { media: `data:${mediaType};base64,${body.toString('base64')}` }),
     size: body.length,
     url,
+    ...(redirectedFrom && { redirectedFrom }),
     durationMs,
   }
 }

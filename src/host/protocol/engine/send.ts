@@ -27,6 +27,8 @@ export interface SendRules {
 export interface Received extends ResponseHead {
   /** The server's that answered in the end. */
   url: string
+  /** Absent unless redirects were followed. */
+  redirectedFrom?: string
   body: Buffer
   warnings: string[]
 }
@@ -65,7 +67,10 @@ export async function send(
       const isHome = new URL(request.url).origin === origin
       const answer = await answerTo(request, isHome ? authenticator : undefined)
       const next = rules.followRedirects ? redirected(request, answer) : undefined
-      if (!next) return { ...answer, url: request.url, warnings: [...warnings] }
+      if (!next) {
+        const redirectedFrom = redirects > 0 ? first.url : undefined
+        return { ...answer, url: request.url, redirectedFrom, warnings: [...warnings] }
+      }
       if (redirects >= rules.maxRedirects) {
         throw new RequestFailure(`Exceeded maxRedirects (${rules.maxRedirects})`, 'redirect_limit')
       }
@@ -136,13 +141,19 @@ class Reader {
   }
 }
 
+/** One of them that is given without a value stays away. */
 function withDefaults(header: Field[]): Field[] {
   const defaults = [
     { key: 'Accept', value: '*/*' },
     { key: 'User-Agent', value: 'Korrindal' },
     { key: 'Accept-Encoding', value: knownEncodings },
   ]
-  return [...defaults.filter(({ key }) => !headerOf(header, key.toLowerCase())), ...header]
+  const isTakenAway = ({ key, value }: Field) =>
+    !value.trim() && headerOf(defaults, key.toLowerCase()) !== undefined
+  return [
+    ...defaults.filter(({ key }) => !headerOf(header, key.toLowerCase())),
+    ...header.filter((field) => !isTakenAway(field)),
+  ]
 }
 
 const aboutBody = /^content-/i

@@ -79,10 +79,19 @@ function addDocumented(to: Router, handler: Located<'function'>): void {
   }
 }
 
+/** `ServiceBuilder::new().layer(trace).layer(signedIn)` */
+const layersIn = (value: Value): Value[] =>
+  value.is === 'outside' && value.path.includes('ServiceBuilder')
+    ? [...(value.self ? layersIn(value.self) : []), ...(value.args ?? [])]
+    : [value]
+
 const layered: Native = (call) => {
   // What lies around a router lies around what it has so far.
   const outer = Routers.of(call.tracer).make(style, Routers.of(call.tracer).apps.has(routerOf(call)))
-  outer.add({ is: 'guards', guards: call.args }, { is: 'router', path: '', router: routerOf(call) })
+  outer.add(
+    { is: 'guards', guards: call.args.flatMap(layersIn) },
+    { is: 'router', path: '', router: routerOf(call) },
+  )
   return routerValue(router, outer)
 }
 

@@ -67,10 +67,11 @@ function answer({ contract }: Reading, value: Value, status?: string): void {
 /** `decorators = [login_required]` in a class, or in one above it, stands above all of its handlers. */
 const aboveAll = ({ tracer, route }: Reading, owner: Value): string[] =>
   ['decorators', 'method_decorators'].flatMap((name) =>
-    itemsOf(tracer.member(owner, name, route.module)).map((one) =>
-      one.is === 'function' ? one.code.name : one.is === 'outside' ? one.path.replace(/^\w+\./, '') : '',
-    ),
+    itemsOf(tracer.member(owner, name, route.module)).map(nameOf),
   )
+
+const nameOf = (one: Value): string =>
+  one.is === 'function' ? one.code.name : one.is === 'outside' ? one.path.replace(/^\w+\./, '') : ''
 
 /** What stands above a handler may ask who sends the request. */
 function noteSignIn(reading: Reading, owner?: Value): void {
@@ -79,6 +80,8 @@ function noteSignIn(reading: Reading, owner?: Value): void {
   const marks = [
     ...(handler.is === 'function' ? handler.code.marks.map(({ name }) => name) : []),
     ...(owner ? aboveAll(reading, owner) : []),
+    // `login_required(view)`
+    ...route.handlers.slice(0, -1).map(nameOf),
   ]
   if (marks.some((name) => /jwt_required|token_required|token_auth/.test(name)))
     contract.signedIn('bearerAuth')
@@ -86,6 +89,16 @@ function noteSignIn(reading: Reading, owner?: Value): void {
     contract.signedIn('basicAuth')
   else if (marks.some((name) => /login_required|permission|requires_auth|roles?_required/.test(name)))
     contract.gaps.add('auth-unknown')
+}
+
+/** `login_required(UserView.as_view('users'))`: the class, and what was put around it on some way or on all. */
+function opened(handler: Value): { one: Value; around: Value[] } {
+  const all = allOf(handler)
+  const type = all.find(({ is }) => is === 'type')
+  if (type) return { one: type, around: all.filter((other) => other !== type) }
+  const one = oneOf(handler)
+  const inner = one.is === 'outside' && one.args?.[0] ? opened(one.args[0]) : undefined
+  return inner?.one.is === 'type' ? { ...inner, around: [one, ...inner.around] } : { one, around: [] }
 }
 
 const addRoute = (
@@ -97,7 +110,7 @@ const addRoute = (
   line: number,
   method?: string,
 ) => {
-  const one = oneOf(handler)
+  const { one, around } = opened(handler)
   const methods = itemsOf(named.get('methods')).flatMap((of) => plainTextOf(of) ?? [])
   const all: [string, Value][] =
     one.is === 'type'
@@ -115,7 +128,7 @@ const addRoute = (
         path,
         module,
         line,
-        handlers: [answering],
+        handlers: [...around, answering],
         read: (reading) => read(reading, owner),
       },
     })
@@ -172,6 +185,12 @@ const register: Native = (call) => {
   routerOf(call).add({ is: 'router', path: pathIn(said), router: one.data, isPlaced: said !== undefined })
   return unknown
 }
+
+/** It stays known of a class of handlers what was put around it. */
+const guarding =
+  (name: string): Native =>
+  ({ args }) =>
+    args[0]?.is === 'type' ? outside(`flask.${name}`, { args, data: name }) : args[0]
 
 const body =
   (mediaType: string, schema?: JsonObject) =>
@@ -243,6 +262,8 @@ export const flask: Framework = {
       },
     }),
     'flask.decorator': decorated,
+    'flask_jwt_extended.jwt_required()': guarding('jwt_required'),
+    'flask_login.login_required': guarding('login_required'),
     // `UserView.as_view('users')` is the class again.
     as_view: ({ self }) => self ?? unknown,
     'flask.views.MethodView.as_view': ({ self }) => self ?? unknown,

@@ -1,6 +1,6 @@
 import type { FunctionCode, Parameter, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { type Module, oneOf, plainTextOf, unknown } from '../program/values'
+import { hole, type Module, oneOf, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
@@ -61,8 +61,15 @@ function servletPath({ program }: Tracing, modules: readonly Module[]): string |
   return undefined
 }
 
+/** A class of the program that puts its resources together anew decides where they stand. */
+const movesResources = ({ program }: Tracing): boolean =>
+  program
+    .building('java', 'ModelProcessor')
+    .some(({ path }) => /\bResource\.builder\(/.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)))
+
 function rootPath(tracer: Tracing, modules: readonly Module[]): string {
   const { found, program } = tracer
+  if (movesResources(tracer)) return `/${hole('basePath')}`
   for (const [path, text] of program.settings) {
     const said =
       /application\.properties$/.test(path) &&

@@ -7,7 +7,7 @@ import { statusNamed, statusOf } from './status'
 
 const asks = /auth|login|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These stand before the same operations, and ask for nothing. */
-const prepares = /limit|initialize|cors|helmet|log(?!in)|validat|parse|session|cookie/i
+export const prepares = /limit|initialize|cors|helmet|log(?!in)|validat|parse|session|cookie/i
 const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 /** These look who is there, and let others pass, too. */
 const isLenient = (name: string) =>

@@ -1,4 +1,4 @@
-import { becomes, mergedObject } from '../program/builtins'
+import { becomes, contains, mergedObject } from '../program/builtins'
 import { folderOf, joined } from '../program/links/paths'
 import type { Knowledge, Native } from '../program/natives'
 import {
@@ -92,6 +92,7 @@ export const phpLibrary: Knowledge = {
         return shaped(isNullable ? orNull(string) : string)
       }) as Native,
     ),
+    in_array: ({ args }) => contains(args[1], args[0]),
     array_key_exists: () => shaped({ type: 'boolean' }),
     array_keys: ({ args }) => list([...membersOf(args[0]).keys()].map(text)),
     compact: ({ args }) =>

@@ -4,6 +4,7 @@ import type { signIns } from './contract'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
   addTo,
+  decided,
   eitherOf,
   hole,
   isKnown,
@@ -12,6 +13,7 @@ import {
   object,
   oneOf,
   pathIn,
+  plainTextOf,
   shaped,
   text,
   textOf,
@@ -34,6 +36,14 @@ const tested =
     }
     return result(call)
   }
+
+/** Whether a list has this text, where we know both as a whole. */
+export function contains(all: Value | undefined, one: Value | undefined): Value {
+  const wanted = plainTextOf(one)
+  const texts = all?.is === 'list' && !all.open ? all.items.map(plainTextOf) : []
+  const isKnown = one?.is === 'text' && wanted !== undefined && texts.length > 0 && !texts.includes(undefined)
+  return isKnown ? decided(texts.includes(wanted)) : shaped({ type: 'boolean' })
+}
 
 /** For each item: its result stands for any number of them. */
 const mapped: Native = ({ tracer, self = unknown, args, module }) => {
@@ -169,10 +179,8 @@ export const builtins: Knowledge = {
           ? shaped({ type: 'string' })
           : text(parts.join(textOf(args[0]) ?? ','))
       },
-      ...each(
-        'includes contains Contains some every Any All any AnyAsync isEmpty is_empty indexOf',
-        gives({ type: 'boolean' }),
-      ),
+      ...each('some every Any All any AnyAsync isEmpty is_empty indexOf', gives({ type: 'boolean' })),
+      ...each('includes contains Contains', ({ self, args }: Call) => contains(self, args[0])),
       ...each('size Count CountAsync LongCount len count', gives({ type: 'integer' })),
     }),
     ...methodsOf(['any'], {

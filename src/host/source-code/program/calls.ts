@@ -134,6 +134,7 @@ export class Calls {
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       if (one.is === 'input') one.input.isPassedOn = true
+      if (to && fills.test(to.path)) this.members.doubt(one)
       if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
     }
     const [first] = call.args
@@ -235,7 +236,7 @@ export class Calls {
       to,
       typed && !rest ? this.tracer.typed(value, typed) : (value ?? unknown),
       scope,
-      (local, found) => scope.names.set(local, found),
+      (local, found) => scope.give(local, found),
     )
   }
 
@@ -333,6 +334,9 @@ function ownerOf({ self }: Located<'function'>): string {
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
+
+/** These write into what they are handed. */
+const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
 
 /** The request itself, or what answers it: more can be said of it there than elsewhere. */
 const isHanded = (value: Value) => value.is === 'outside' && !value.path.endsWith('()')

@@ -23,7 +23,7 @@ export const signIns = {
 const isText = (value: Value | undefined) =>
   value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
 
-const isMethod = /^(?:get|head|post|put|patch|delete|options)$/i
+export const isMethod = (name: string) => /^(?:get|head|post|put|patch|delete|options)$/i.test(name)
 
 /** What the code says of one operation, noted while it is followed. */
 export class Contract {
@@ -45,9 +45,14 @@ export class Contract {
     if (other === this.method) this.methodsNamed.add(one)
   }
 
+  /** Whether this is the name of the method that is asked for. */
+  means(name: string): boolean {
+    return name.toUpperCase() === this.method
+  }
+
   /** Something is looked up in a table; one of handlers by their methods names those that are answered. */
   looksUp(name: string, names: readonly string[]): void {
-    if (name.toUpperCase() !== this.method || !names.every((one) => isMethod.test(one))) return
+    if (!this.means(name) || names.length === 0 || !names.every(isMethod)) return
     if (names.includes(name)) this.methodsNamed.add(this.method)
     else this.isRefused = true
   }

@@ -1,4 +1,5 @@
 import { type Argument, type Expression, named } from '../code'
+import { isMethod } from './contract'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { hasOwnNames, type Members } from './members'
@@ -48,7 +49,7 @@ export class Expressions {
       case 'name':
         return this.look(one.name, scope)
       case 'member':
-        return this.tracer.member(this.evaluate(one.of, scope), one.name, scope.module)
+        return this.#member(this.evaluate(one.of, scope), one.name, scope)
       case 'item': {
         const of = this.evaluate(one.of, scope)
         const at = this.evaluate(one.at, scope)
@@ -118,12 +119,15 @@ export class Expressions {
           : outside('type', { types: [typed] })
       }
       case 'same': {
-        const sides = [one.left, one.right].map((part) => oneOf(this.evaluate(part, scope)))
+        const parts = [one.left, one.right]
+        const sides = parts.map((part) => this.#compared(part, scope))
         const [left, right] = sides.map(plainTextOf)
+        if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
+        if (sides.some((part) => part.is === 'text' && part.isSure))
+          this.tracer.contract.compares(left, right)
         // What a variable holds here may have changed on a way that was not taken.
-        const isDecided = sides.some((part) => part.is === 'text' && part.isSure)
-        if (!isDecided || left === undefined || right === undefined) return shaped({ type: 'boolean' })
-        this.tracer.contract.compares(left, right)
+        else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope)))
+          return shaped({ type: 'boolean' })
         return decided((left === right) !== Boolean(one.not))
       }
       case 'not': {
@@ -154,6 +158,47 @@ export class Expressions {
         return one.gives ? shaped({ type: one.gives }) : unknown
       }
     }
+  }
+
+  #member(of: Value, name: string, { module }: Scope): Value {
+    const { contract, isCertain } = this.tracer
+    // `endpoint.Get` of a struct that says what answers each method.
+    if (isCertain && contract.means(name) && of.is === 'object' && this.#leavesOut(of, name)) {
+      contract.looksUp(name, [...of.members.keys()].filter(isMethod))
+    }
+    return this.tracer.member(of, name, module)
+  }
+
+  /** Whether an object was made without a value for this field of its type. */
+  #leavesOut(of: Located<'object'>, name: string): boolean {
+    if (!of.type || of.open || of.members.size === 0 || of.members.has(name)) return false
+    const meaning = this.tracer.meanings.of(of.type)
+    return meaning.is === 'defined' && meaning.code.fields.some((one) => one.name === name)
+  }
+
+  /** What a struct of Go leaves out is empty. */
+  isEmpty(one: Expression, scope: Scope): boolean {
+    if (scope.module.language !== 'go' || one.is !== 'member' || !this.isSettled(one, scope)) return false
+    const owner = this.evaluate(one.of, scope)
+    return owner.is === 'object' && this.#leavesOut(owner, one.name)
+  }
+
+  /** Whether this surely is what we know of it: written here, or handed over and left as it was. */
+  isSettled(one: Expression, scope: Scope): boolean {
+    if (one.is === 'text' || one.is === 'constant') return true
+    if (one.is === 'name') return scope.isGiven(one.name)
+    if (one.is !== 'member' || !this.isSettled(one.of, scope)) return false
+    const owner = this.evaluate(one.of, scope)
+    return owner.is === 'object' && !owner.open && !this.members.isUnsure(owner)
+  }
+
+  #compared(one: Expression, scope: Scope): Value {
+    const value = this.evaluate(one, scope)
+    const first = oneOf(value)
+    if (first.is === 'text' && first.isSure) return first
+    const isText =
+      value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'string'
+    return isText && this.isEmpty(one, scope) ? text('') : value
   }
 
   /** One of several values; that it may be null is part of what is known of it. */

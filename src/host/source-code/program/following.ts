@@ -27,6 +27,12 @@ export interface Following extends Tracing {
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
   /** Whether a test holds; undefined when only the running program knows. */
   holds(test: Expression, scope: Scope): boolean | undefined
+  /** Whether all that led here surely happens. */
+  readonly isCertain: boolean
+  /** Whether this is what a struct leaves out. */
+  isEmpty(one: Expression, scope: Scope): boolean
+  /** Whether this surely is what we know of it. */
+  isSettled(one: Expression, scope: Scope): boolean
   assign(to: Expression, value: Value, scope: Scope): void
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void
   /** A value that is said to be of a type: whichever of both tells more. */

@@ -1,11 +1,17 @@
-import type { Type } from '../code'
+import type { Type, TypeCode } from '../code'
 import { basicSchema, heldBy, wrappedBy } from './holding'
 import type { Tracing } from './natives'
 import { isVague } from './vague'
 import { eitherOf, isKnown, list, object, oneOf, outside, type Typed, unknown, type Value } from './values'
 
+/** An interface that more things than this are handed over as says little of any of them. */
+const mostKinds = 3
+
 /** What is known of values by their types. */
 export class Instances {
+  /** What has been handed over as an interface, one for each type: in Go no type says what it is good for. */
+  readonly #handed = new Map<TypeCode, Map<TypeCode, Value>>()
+
   constructor(private readonly tracer: Tracing) {}
 
   /** A value that is said to be of a type: whichever of both tells more. */
@@ -26,6 +32,7 @@ export class Instances {
     const isFilled = !(one.is === 'list' && one.items.length === 0)
     if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
       // An object of this type keeps what is known of its members.
+      if (one.is === 'object') this.#note(one, typed)
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
         return { ...one, type: typed }
       }
@@ -39,6 +46,16 @@ export class Instances {
     return made.is === 'outside' && one.is === 'outside' && one.args
       ? { ...made, args: one.args, maker: one.maker ?? one.path }
       : made
+  }
+
+  #note(value: Value & { is: 'object' }, typed: Typed): void {
+    if (typed.module.language !== 'go' || !value.type || value.members.size === 0) return
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is !== 'defined' || meaning.code.sort !== 'interface') return
+    const own = this.tracer.meanings.of(value.type)
+    if (own.is !== 'defined' || own.code === meaning.code) return
+    const known = this.#handed.get(meaning.code) ?? new Map<TypeCode, Value>()
+    this.#handed.set(meaning.code, known.set(own.code, value))
   }
 
   /** `Page<User>` says more than `Page`. */
@@ -55,6 +72,8 @@ export class Instances {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'defined') {
       const { code, module, bound } = meaning
+      const handed = code.sort === 'interface' ? this.#handed.get(code) : undefined
+      if (handed && handed.size <= mostKinds) return eitherOf([...handed.values()])
       return { is: 'instance', typed: { type: { is: 'named', name: code.name, of: [] }, module, bound } }
     }
     if (meaning.is === 'foreign') {

@@ -19,6 +19,7 @@ import {
 /** What the members of values are, as `value.name` means them. */
 export class Members {
   readonly #put = new WeakMap<Value, Map<string, Value>>()
+  readonly #unsure = new WeakSet<Map<string, Value>>()
 
   constructor(
     private readonly tracer: Tracing,
@@ -39,6 +40,15 @@ export class Members {
   put(owner: Value, name: string, value: Value): void {
     const members = this.#put.get(owner) ?? new Map<string, Value>()
     this.#put.set(owner, members.set(name, value))
+  }
+
+  /** Somebody may have changed members of this object, or not. */
+  doubt(value: Value): void {
+    if (value.is === 'object') this.#unsure.add(value.members)
+  }
+
+  isUnsure({ members }: Located<'object'>): boolean {
+    return this.#unsure.has(members)
   }
 
   /** What texts and lists can do is no member of what was sent, though data may have members of such names. */

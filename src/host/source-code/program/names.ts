@@ -263,6 +263,8 @@ export class Names {
     switch (module.language) {
       case 'go':
         for (const other of this.siblings(module)) {
+          // Its variables are there from the beginning.
+          this.run(other)
           const found = kind === 'type' ? other.types.get(name) : this.#own(other, name)
           if (found) return found
         }

@@ -29,6 +29,7 @@ export class Program {
   /** Which files define a name, in languages that import by name and not by file. */
   readonly #defined = new Map<string, string[]>()
   readonly #definers = new Map<string, readonly Module[]>()
+  #open: { path: string; lines: readonly string[] } | undefined
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
   readonly settings = new Map<string, string>()
   /** Files that could not be read as source code, and why. */
@@ -99,10 +100,9 @@ export class Program {
 
   /** The lines of a file. */
   excerpt(path: string, line: number, lastLine: number): string {
-    return (this.read(path) ?? '')
-      .split('\n')
-      .slice(line - 1, lastLine)
-      .join('\n')
+    // One after the other, most are asked for in the same file.
+    if (this.#open?.path !== path) this.#open = { path, lines: (this.read(path) ?? '').split('\n') }
+    return this.#open.lines.slice(line - 1, lastLine).join('\n')
   }
 }
 

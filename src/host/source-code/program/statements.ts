@@ -26,10 +26,13 @@ import {
 } from './values'
 
 /** A loop over more things than this repeats itself. */
-const mostRounds = 200
+const mostRounds = 500
 
 /** Follows statements: all ways that may be taken, and each loop for the things that are known. */
 export class Statements {
+  /** Ways around us that may not be taken. */
+  doubts = 0
+
   constructor(
     private readonly tracer: Following,
     private readonly members: Members,
@@ -64,7 +67,9 @@ export class Statements {
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
+        if (!holds) this.doubts++
         const ends = this.execute(body, inner, frame)
+        if (!holds) this.doubts--
         if (!ends) taken.push(inner)
         isOver &&= ends
         if (holds) return isOver
@@ -82,14 +87,17 @@ export class Statements {
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
-    const one = oneOf(this.tracer.evaluate(test, scope))
-    return one.is === 'constant' && one.isSure ? one.value === true : undefined
+    const value = this.tracer.evaluate(test, scope)
+    const one = oneOf(value)
+    if (one.is === 'constant' && one.isSure) return one.value === true
+    const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
+    return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
 
   #step(one: Statement, scope: Scope, frame: Frame): boolean {
     switch (one.is) {
       case 'let': {
-        const value = this.declared(one, scope)
+        const value = ownCopy(one, this.declared(one, scope), scope)
         if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
         this.bind(one.to, value, scope, (name, found) => scope.names.set(name, found))
         return false
@@ -118,14 +126,20 @@ export class Statements {
       case 'ways':
         return this.#choose(one.ways, scope, frame)
       case 'each': {
+        if (this.tracer.isEmpty(one.over, scope)) return false
         const over = this.tracer.evaluate(one.over, scope)
         const members = one.key === undefined ? [] : [...membersOf(over)]
         const items =
           members.length > 0 ? members : this.tracer.itemsOf(over).map((item) => [undefined, item] as const)
+        // One of any number may be another than the one that we know.
+        const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
         for (const [key, item] of items.slice(0, mostRounds)) {
           const inner = new Scope(scope.module, scope)
-          if (one.key) inner.names.set(one.key, key === undefined ? unknown : text(key))
-          this.bind(one.to, item, inner, (name, found) => inner.names.set(name, found))
+          if (one.key) inner.give(one.key, key === undefined ? unknown : text(key))
+          this.bind(one.to, item, inner, (name, found) => {
+            if (isWhole) inner.give(name, found)
+            else inner.names.set(name, found)
+          })
           this.execute(one.body, inner, frame)
           keepNames(scope, [inner])
         }
@@ -233,8 +247,10 @@ export class Statements {
     const owner = oneOf(this.tracer.evaluate(to.of, scope))
     const name = to.is === 'member' ? to.name : textOf(this.tracer.evaluate(to.at, scope))
     if (owner.is === 'object') {
+      if (this.doubts > 0) this.members.doubt(owner)
       if (name === undefined) owner.open = true
-      else owner.members.set(name, value)
+      // It may hold what it held before.
+      else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'list') owner.items.push(value)
     else if (name && (owner.is === 'outside' || owner.is === 'function')) {
@@ -245,6 +261,12 @@ export class Statements {
       this.members.put(owner, name, value)
     }
   }
+}
+
+/** In Go, `other := route` is another one: what happens to it leaves the first as it was. */
+function ownCopy({ value: from }: Extract<Statement, { is: 'let' }>, value: Value, { module }: Scope): Value {
+  const isCopy = module.language === 'go' && from?.is === 'name' && value.is === 'object'
+  return isCopy && value.type ? { ...value, members: new Map(value.members) } : value
 }
 
 /** In some languages a name that is given in a block means the same after it: one of what its ways gave. */

@@ -1,6 +1,6 @@
 import { errorText } from '../../../base/error-text'
 import { isRecord } from '../../../base/record'
-import type { Expression, FunctionCode, Pattern, Statement } from '../code'
+import { type Expression, type FunctionCode, named, type Pattern, type Statement } from '../code'
 import { Calls } from './calls'
 import { Contract } from './contract'
 import { Expressions } from './expressions'
@@ -152,7 +152,10 @@ export class Tracer implements Following {
     if (/^(?:go|rust|java)$/.test(module.language)) {
       for (const one of code.body) {
         if (one.is !== 'let' || typeof one.to !== 'string') continue
-        module.later.set(one.to, () => this.#statements.declared(one, scope))
+        module.later.set(one.to, () => {
+          const steps = Math.max(mostOfFile, this.#most - this.#steps)
+          return this.limited(steps, () => this.#statements.declared(one, scope), this.#matters)
+        })
       }
     } else {
       const frame: Frame = { returned: [], given: [] }
@@ -182,6 +185,11 @@ export class Tracer implements Following {
     for (const one of [...module.scope.names.values()]) {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
+    for (const [name, code] of module.methods) {
+      if (!isNew(code) || !this.#namesAddress(module, code)) continue
+      const self = this.instance({ type: named(name.split('.')[0]!), module })
+      follow({ is: 'function', code, scope: module.scope, self })
+    }
     for (const type of module.types.values()) {
       if (type.code.sort !== 'class') continue
       const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed)
@@ -191,6 +199,11 @@ export class Tracer implements Following {
         if (isNew(code)) follow({ is: 'function', code, scope: module.scope, self })
       }
     }
+  }
+
+  /** Of the many methods of a program, those that add routes say where. */
+  #namesAddress({ path }: Module, { line, lastLine }: FunctionCode): boolean {
+    return /["`](?:[A-Z]+ )?\/[\w{-]/.test(this.program.excerpt(path, line, lastLine))
   }
 
   /** What answers requests is followed for each of them, and not before. */
@@ -244,6 +257,18 @@ export class Tracer implements Following {
 
   holds(test: Expression, scope: Scope): boolean | undefined {
     return this.#statements.holds(test, scope)
+  }
+
+  get isCertain(): boolean {
+    return this.#statements.doubts === 0
+  }
+
+  isEmpty(one: Expression, scope: Scope): boolean {
+    return this.#expressions.isEmpty(one, scope)
+  }
+
+  isSettled(one: Expression, scope: Scope): boolean {
+    return this.#expressions.isSettled(one, scope)
   }
 
   assign(to: Expression, value: Value, scope: Scope): void {

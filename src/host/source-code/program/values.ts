@@ -259,6 +259,8 @@ export const isTrue = (value: Value | undefined): boolean => {
 /** Names and their values, within those around them. */
 export class Scope {
   readonly names = new Map<string, Value>()
+  /** Names of these that hold what they were given: arguments, and items of a loop. */
+  readonly #given = new Set<string>()
 
   constructor(
     readonly module: Module,
@@ -284,9 +286,24 @@ export class Scope {
   /** Where it was declared, or here. */
   set(name: string, value: Value): void {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
-      if (scope.names.has(name)) return void scope.names.set(name, value)
+      if (!scope.names.has(name)) continue
+      scope.#given.delete(name)
+      return void scope.names.set(name, value)
     }
     this.names.set(name, value)
+  }
+
+  give(name: string, value: Value): void {
+    this.names.set(name, value)
+    this.#given.add(name)
+  }
+
+  /** Whether a name surely holds here what we know of it: nobody has put anything else there. */
+  isGiven(name: string): boolean {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
+      if (scope.names.has(name)) return scope.#given.has(name)
+    }
+    return false
   }
 
   get object(): Value | undefined {

@@ -261,6 +261,39 @@ async fn closed(TypedHeader(token): TypedHeader<Authorization<Bearer>>) -> &'sta
     axum::serve(listener, app).await.unwrap();
 }`,
   ],
+  [
+    'somebody of whom nothing is known',
+    'app.js',
+    `
+const express = require('express')
+const gate = require('our-gate')
+const app = express()
+app.get('/open', (req, res) => res.json({}))
+app.get('/mine', authenticate, (req, res) => res.json({}))
+app.use(gate({ realm: 'staff' }))
+app.get('/alerts', (req, res) => res.json({}))`,
+  ],
+  [
+    'what is put around a class of handlers',
+    'main.py',
+    `
+from flask import Flask
+from flask.views import MethodView
+from flask_jwt_extended import jwt_required
+app = Flask(__name__)
+class Alerts(MethodView):
+    def get(self): return {}
+class Ping(MethodView):
+    def get(self): return {}
+def add(routes, decorators=None):
+    for path, resource in routes:
+        view = resource.as_view(resource.__name__)
+        for decorator in decorators or []:
+            view = decorator(view)
+        app.add_url_rule(path, view_func=view)
+add([('/alerts', Alerts)], decorators=[jwt_required()])
+add([('/open', Ping)])`,
+  ],
 ])('%s closes it', async (_, path, code) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   writeFileSync(join(root, path), code)
@@ -270,4 +303,31 @@ async fn closed(TypedHeader(token): TypedHeader<Authorization<Bearer>>) -> &'sta
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   expect(project.operations.map((one) => one.path)).toContain('/alerts')
   expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
+})
+
+// What can't be read is said.
+test('routes that a macro of the program makes are a finding', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const routes = `use actix_web::web;\n#[api::routes(\n  "/tasks" => [get(list), delete(clear)],\n)]\npub struct TasksApi;`
+  writeFileSync(join(root, 'tasks.rs'), routes)
+  const { project } = await scanProject(root, () => {})
+  expect(project.unresolved).toMatchObject([
+    { reason: 'not-followed', origin: { file: 'tasks.rs', line: 3 } },
+  ])
+})
+
+test('where a program moves its resources, their beginning is left open', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const resource = (name: string) =>
+    `import jakarta.ws.rs.*;\n@Path("/${name}") public class ${name} { @GET public String list() { return "a"; } }`
+  for (const name of ['a', 'b', 'c', 'd', 'e']) writeFileSync(join(root, `${name}.java`), resource(name))
+  const mover = `public class Mover implements ModelProcessor {
+  public ResourceModel processResourceModel(ResourceModel model, Configuration config) {
+    return new ResourceModel.Builder(false).addResource(Resource.builder(first(model)).path(prefix()).build()).build();
+  }
+}`
+  writeFileSync(join(root, 'Mover.java'), mover)
+  const { project } = await scanProject(root, () => {})
+  expect(project.servers).toEqual([{ url: '{basePath}', variables: { basePath: { default: '' } } }])
+  expect(project.operations.map(({ path }) => path)).toEqual(['/a', '/b', '/c', '/d', '/e'])
 })

@@ -31,7 +31,7 @@ import { Schemas } from '../types/schemas'
 import { type BasedRoute, serversAt, shareServers, withoutBase } from './base-path'
 import { inUse, nameOnce, openReferences, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
-import { openSignIns, signsIn } from './sign-in'
+import { isHidden, openSignIns, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
 
@@ -115,6 +115,8 @@ class Findings {
   /** The code that adds each operation, the code that answers it, and what that calls. */
   readonly #words = new Map<string, string>()
   readonly #frameworks = new Set<string>()
+  /** Those before which somebody may stand whom we don't know. */
+  readonly #hidden = new Set<ScanOperation>()
   #fresh: { method: string; path: string }[] = []
 
   constructor(
@@ -163,6 +165,7 @@ class Findings {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
     const found = withoutBase(routers.routes())
+    if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {
       const { module, line } = one.route
@@ -174,11 +177,22 @@ class Findings {
       const words = new Map(added.map(([reference, one]) => [one, this.#words.get(reference) ?? '']))
       // One program may be closed, and its neighbour open to all.
       const programs = groupBy([...words.keys()], ({ origin }) => programAround(this.program, origin!.file))
-      for (const own of programs.values()) openSignIns(own, (one) => words.get(one)!)
+      for (const own of programs.values()) openSignIns(own, (one) => words.get(one)!, this.#hidden)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
+  }
+
+  /** A macro of the program's own may make routes of what only it understands. */
+  #tellMacros(modules: ReadonlySet<Module>, read: ReadonlySet<Module>): void {
+    for (const module of modules) {
+      const source = this.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+      const at = source.search(ofMacro)
+      if (at < 0 || read.has(module)) continue
+      const line = source.slice(0, at).split('\n').length
+      this.fail({ file: module.path, line }, 'A macro of this program makes routes here. They were not read.')
+    }
   }
 
   /** Whatever fails there costs that and a finding, never the rest. */
@@ -233,8 +247,10 @@ class Findings {
     return handler && { file: handler.scope.module.path, line: handler.code.line }
   }
 
-  #operation(operation: ScanOperation, { route }: FoundRoute, { called }: Contract): void {
+  #operation(operation: ScanOperation, found: FoundRoute, contract: Contract): void {
     const { method, path } = operation
+    const { route } = found
+    if (isHidden(found, contract)) this.#hidden.add(operation)
     const reference = formatOperationRef(method, path)
     // With a slash at its end or without one, it is the same for people.
     const other = path.endsWith('/') ? path.slice(0, -1) : `${path}/`
@@ -255,7 +271,7 @@ class Findings {
     const above = Math.min(...(handler?.code.marks ?? []).map(({ line }) => line))
     const marks =
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
-    const words = [added, marks, this.#sources[reference] ?? '', ...called]
+    const words = [added, marks, this.#sources[reference] ?? '', ...contract.called]
     this.#words.set(reference, words.join('\n'))
   }
 
@@ -298,6 +314,9 @@ class Findings {
     }
   }
 }
+
+/** `"/users" => get(list)` */
+const ofMacro = /"[^"\n]*"\s*=>\s*\[?\s*(?:get|post|put|patch|delete)\(/
 
 /** Pages that show the documentation, and what every server answers to browsers, are no operations of the API. */
 function isNoOperation({ route, path }: FoundRoute): boolean {
@@ -364,7 +383,13 @@ function contractsOf(
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
-  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(
-    ({ isRefused, replies }) => !isRefused && replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
-  )
+  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
+}
+
+/** Whether the code does more with a method than to refuse it. */
+function isAnswered({ isRefused, replies, method, methodsNamed }: Contract): boolean {
+  const says = (status: RegExp) => replies.some((reply) => status.test(reply.status))
+  if (isRefused || !says(/^(?!404|405|501)/)) return false
+  // Who has an answer for this method speaks of it; what stands before it answers all alike.
+  return says(/^[12d]/) || !says(/^405/) || methodsNamed.has(method)
 }

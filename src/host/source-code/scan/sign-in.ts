@@ -1,4 +1,8 @@
 import type { ScanOperation } from '../../../codescan/model/records'
+import type { FoundRoute } from '../frameworks/routes'
+import { prepares } from '../frameworks/script-handlers'
+import type { Contract } from '../program/contract'
+import { allOf, oneOf, type Value } from '../program/values'
 
 // Nothing is called public because we saw nobody ask: where people sign in somewhere, more has to speak for it.
 
@@ -24,30 +28,55 @@ const comesBefore =
 const isForMachines =
   /(?:health|healthz|ready|live|ping|version|status|metrics|robots\.txt|favicon\.ico|well-known)[^/]*\/?$/i
 
+/** What packages put before operations besides, and asks nobody who they are. */
+const serves =
+  /compress|gzip|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure|error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request_?id|real_?ip|slash|method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/i
+
+/** Whether somebody stands before an operation, or answers it, whom we could not ask. */
+export function isHidden({ guards, isAdrift, route }: FoundRoute, { isFollowed }: Contract): boolean {
+  const answer = oneOf(route.handlers.at(-1))
+  const before = [...guards, ...route.handlers.slice(0, -1)]
+  const isForeign = answer.is === 'outside' && !answer.path.endsWith('()')
+  return (
+    Boolean(isAdrift) || !(isFollowed || isForeign) || before.some((guard) => allOf(guard).some(isStranger))
+  )
+}
+
+/** What a framework remembers something of was understood by it. */
+function isStranger(guard: Value): boolean {
+  if (guard.is !== 'outside') return guard.is === 'unknown'
+  const type = guard.types?.[0]?.type
+  const name = `${guard.path} ${guard.maker ?? ''} ${type?.is === 'named' ? type.name : ''}`
+  return guard.data === undefined && guard.path !== 'unless' && !prepares.test(name) && !serves.test(name)
+}
+
 /**
  * @param operations those of one program
  * @param wordsOf the code that adds an operation, the code that answers it, and what that calls
+ * @param hidden those before which somebody may stand whom we don't know
  */
 export function openSignIns(
   operations: readonly ScanOperation[],
   wordsOf: (operation: ScanOperation) => string,
+  hidden: ReadonlySet<ScanOperation>,
 ): void {
   const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
   const isUnderstood = operations.some(isSettled)
   for (const operation of operations) {
     if (isSettled(operation)) continue
-    if (isUnderstood && !seemsClosed(operation, wordsOf(operation))) continue
+    if (isUnderstood && !seemsClosed(operation, wordsOf(operation), hidden.has(operation))) continue
     operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
     if (operation.confidence === 'high') operation.confidence = 'medium'
   }
 }
 
-function seemsClosed({ method, path, responses }: ScanOperation, words: string): boolean {
+function seemsClosed({ method, path, responses }: ScanOperation, words: string, isHidden: boolean): boolean {
   if (requires.test(words)) return true
   const own = path.replace(/\{[^}]*\}/g, '')
   if (comesBefore.test(own) && !/\badmins?\b/i.test(own)) return false
   // What its code calls may have refused somebody.
   if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return true
   if (method === 'GET' && isForMachines.test(own)) return false
+  if (isHidden) return true
   return speaksOfIt.test(words.replace(lenient, ''))
 }

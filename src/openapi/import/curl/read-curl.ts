@@ -65,7 +65,8 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
   if (cookies.length > 0) headers.push({ name: 'Cookie', value: cookies.join('; ') })
   const own = { 'User-Agent': valuesOf('agent'), Referer: valuesOf('referer') }
   for (const [name, values] of Object.entries(own)) {
-    if (values.at(-1)) headers.push({ name, value: values.at(-1)! })
+    const value = values.at(-1)
+    if (value || (value === '' && name === 'User-Agent')) headers.push({ name, value })
   }
   for (const range of valuesOf('range')) headers.push({ name: 'Range', value: `bytes=${range}` })
   if (has('json') && !headers.some(({ name }) => /^accept$/i.test(name))) {
@@ -116,9 +117,9 @@ function readProof(
 }
 
 function readHeader(text: string): SourceField[] {
-  // "Name:" takes a header away, "Name;" sends it empty.
-  const match = /^([^:;@][^:;]*)(?::\s*(\S[\s\S]*)|;\s*)$/.exec(text.trim())
-  return match ? [{ name: match[1]!.trim(), value: match[2] ?? '' }] : []
+  // "Name;" sends it empty, "Name:" takes it away: of those that go out by themselves an empty one means that.
+  const match = /^([^:;@][^:;]*)(?::\s*(\S[\s\S]*)|;\s*)$|^(accept|user-agent):$/i.exec(text.trim())
+  return match ? [{ name: (match[1] ?? match[3])!.trim(), value: match[2] ?? '' }] : []
 }
 
 /** All pieces of data make one body. */

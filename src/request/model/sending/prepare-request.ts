@@ -1,7 +1,8 @@
 import { base64 } from '../../../base/base64'
 import { fillTexts, inBraces } from '../../../base/names-in-braces'
-import { isFormType } from '../form-rows'
+import { isFormType, isFullFormType } from '../form-rows'
 import { requestError } from '../request-error'
+import { withoutOpenPairs } from './open-query'
 import { applyA2a } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
 import { isSameQueryValue, queryOf } from './query-rows'
@@ -30,7 +31,9 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
   const headers = requestHeaders(context, header)
   const isComplete = isResolvedByHost(context)
   if (!isComplete && !isLocalProcess(context)) authenticate(context, headers, query)
-  const url = requestAddress(context, path ?? {})
+  const { request, isLiteral } = context
+  const open = withoutOpenPairs(request.url, isComplete && !isLiteral ? query : {})
+  const url = open.restore(requestAddress({ ...context, request: { ...request, url: open.url } }, path ?? {}))
   // What stands in the address already goes out as it was typed there.
   const typed = queryOf(url)
   for (const [name, value] of Object.entries(query)) {
@@ -89,6 +92,8 @@ function requestValues(context: RequestContext): RequestValues {
 
 function withContentType(headers: Headers, { request, protocol }: RequestContext): Headers {
   const { body, bodyType } = request
+  const [, typed = ''] = Object.entries(headers).find(([name]) => /^content-type$/i.test(name)) ?? []
+  if (isFullFormType(typed, bodyType)) return headers
   if (isFormType(bodyType)) return { ...withoutHeaders(headers, 'content-type'), 'Content-Type': bodyType }
   if (!body || !bodyType || isSessionProtocol(protocol) || hasHeader(headers, 'content-type')) return headers
   return { ...headers, 'Content-Type': bodyType }

@@ -35,9 +35,10 @@ const document = {
           { name: 'sort', in: 'query' },
           { name: 'session', in: 'cookie', required: true },
         ],
-        responses: { 404: {}, '2XX': {} },
+        responses: { 404: {}, 200: {} },
       },
-      delete: { responses: { default: {} } },
+      delete: { responses: { 204: {}, default: {} } },
+      put: { responses: { '2XX': {} } },
       head: { responses: { 302: {}, 404: {} } },
     },
     '/pets': {
@@ -88,18 +89,28 @@ test('a single operation is tested with all that it must be given', () => {
     },
   })
   const [creating] = buildTestPlan(['POST /pets'], document, t).plan!.steps
-  expect(creating!.request).toMatchObject({
-    values: { body: { name: '{{name}}', id: '{{id}}' } },
-    assertions: [{ value: 200 }],
-  })
+  expect(creating!.request).toEqual({ values: { body: { name: '{{name}}', id: '{{id}}' } } })
   const [deleting] = buildTestPlan(['DELETE /pets/{id}'], document, t).plan!.steps
   expect(deleting!.request!.assertions).toMatchObject([{ value: 204 }])
-  const [leadingOn] = buildTestPlan(['HEAD /pets/{id}'], document, t).plan!.steps
-  expect(leadingOn!.request).not.toHaveProperty('assertions')
+  // Where several answers are right, the document alone judges.
+  for (const ref of ['PUT /pets/{id}', 'HEAD /pets/{id}']) {
+    const [step] = buildTestPlan([ref], document, t).plan!.steps
+    expect(step!.request).not.toHaveProperty('assertions')
+  }
   expect(buildTestPlan(['users'], document, t).error).toBe('Choose a specific endpoint to test.')
   expect(buildTestPlan(['get /nowhere'], document, t).error).toBe(
     'Endpoint GET /NOWHERE is not in the specification.',
   )
+})
+
+test('a form is asked for as other bodies are', () => {
+  const schema = { required: ['from'], properties: { from: {}, to: {} } }
+  const post = {
+    requestBody: { content: { 'application/x-www-form-urlencoded': { schema } } },
+    responses: {},
+  }
+  const { plan } = buildTestPlan(['post /search'], { paths: { '/search': { post } } }, t)
+  expect(plan!.steps[0]!.request!.values!.body).toEqual({ from: '{{from}}' })
 })
 
 test('of several operations, later ones use what earlier ones answer', () => {

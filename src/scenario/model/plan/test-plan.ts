@@ -1,4 +1,4 @@
-import { isRecord, listOf, textOf } from '../../../base/record'
+import { listOf, recordOf, textOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import { type OpenApiDocument, type Operation, ownMember, setMember } from '../../../openapi/document'
 import { exampleMaker } from '../../../openapi/example-value/example-maker'
@@ -102,7 +102,7 @@ function stepFor(
   const body = requiredProperties(operation, document).map((name) => [name, open('body', name)])
   if (body.length > 0) values.body = Object.fromEntries(body)
 
-  const status = expectedStatus(operation, method)
+  const status = onlySuccess(operation)
   return {
     ref,
     name: typeof operation.summary === 'string' ? operation.summary : ref,
@@ -117,8 +117,10 @@ function stepFor(
   }
 }
 
-function exampleAnswer({ operation, method }: PlacedOperation, document: OpenApiDocument): unknown {
-  const schema = responseSchemaFor(operation, expectedStatus(operation, method), 'application/json', document)
+function exampleAnswer({ operation }: PlacedOperation, document: OpenApiDocument): unknown {
+  // Of "2XX" the first digit is enough.
+  const status = Number.parseInt(successesOf(operation)[0] ?? '', 10) || undefined
+  const schema = responseSchemaFor(operation, status, 'application/json', document)
   return exampleMaker(document).valueFor(schema, { side: 'answer' })
 }
 
@@ -126,11 +128,16 @@ function exampleAnswer({ operation, method }: PlacedOperation, document: OpenApi
 const asJsonPath = (keys: string[]): string =>
   `$${keys.map((key) => (/^\d+$/.test(key) ? `[${key}]` : `.${key}`)).join('')}`
 
-/** Of the first JSON body that the operation describes. */
+const objectTypes = [
+  'application/json',
+  'application/merge-patch+json',
+  'application/x-www-form-urlencoded',
+  'multipart/form-data',
+]
+
+/** Of the first body with members that the operation describes. */
 function requiredProperties(operation: Operation, document: OpenApiDocument): string[] {
-  const written =
-    requestSchemaFor(operation, 'application/json', document) ??
-    requestSchemaFor(operation, 'application/merge-patch+json', document)
+  const written = objectTypes.map((type) => requestSchemaFor(operation, type, document)).find(Boolean)
   const parts = partsOf(written, document)
   const required = parts.flatMap((part) => listOf(part.required).map(textOf))
   return [...new Set(required)].filter((name) =>
@@ -138,14 +145,13 @@ function requiredProperties(operation: Operation, document: OpenApiDocument): st
   )
 }
 
-const usualStatus: Record<string, number> = { post: 201, delete: 204 }
+const successesOf = ({ responses }: Operation): string[] =>
+  Object.keys(recordOf(responses))
+    .filter((status) => /^2/.test(status))
+    .sort()
 
-/** The first success that the operation documents, else the usual one; nothing where it succeeds in another way. */
-function expectedStatus({ responses }: Operation, method: string): number | undefined {
-  const documented = Object.keys(isRecord(responses) ? responses : {})
-  const [success] = documented.filter((status) => /^2\d\d$/.test(status)).sort()
-  if (success) return Number(success)
-  const isOther =
-    documented.some((status) => /^[13]\d\d$/.test(status)) && !/2xx|default/i.test(documented.join())
-  return isOther ? undefined : (usualStatus[method] ?? 200)
+/** The status of an answer that does what was asked for; nothing where the document allows several, or names none. */
+function onlySuccess(operation: Operation): number | undefined {
+  const [success, ...others] = successesOf(operation)
+  return others.length === 0 && Number(success) ? Number(success) : undefined
 }

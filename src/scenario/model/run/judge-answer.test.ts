@@ -31,6 +31,7 @@ test.each<[string, Protocol, ReportResponse, Check[], string]>([
   ['an error of GraphQL', 'graphql', { status: 200, body: errors }, [ok], 'refused'],
   ['an error of a tool', 'mcp', { status: 200, body: { isError: true } }, [ok], 'refused'],
   ['an error of an agent', 'a2a', { status: 200, body: { error: { code: 1 } } }, [ok], 'refused'],
+  ['an error of a procedure', 'http', { status: 200, body: { jsonrpc: '2.0', error: {} } }, [ok], 'refused'],
   ['a failure of which only the time is checked', 'http', { status: 500 }, [soon], 'failed'],
   ['a refusal of which only the time is checked', 'http', { status: 404 }, [soon], 'refused'],
   ['a 404 that is wanted', 'http', { status: 404 }, [{ assert: 'status', value: 404 }], 'passed'],

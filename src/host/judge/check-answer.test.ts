@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { OpenApiDocument } from '../../openapi/document'
+import { verdictOf } from '../../openapi/judge/verdict'
+import { checkAnswer } from './check-answer'
+
+const things = { required: ['id'], properties: { id: { type: 'integer' } } }
+
+test.each<[string, string, unknown, string, string]>([
+  ['XML whose members somebody would have to read', 'application/xml', things, '<a/>', 'unchecked'],
+  ['a table', 'text/csv', { type: 'array', items: {} }, 'a,b', 'unchecked'],
+  [
+    'XML of which nothing is said but that it is a text',
+    'application/xml',
+    { type: 'string' },
+    '<a/>',
+    'passed',
+  ],
+  ['JSON that calls itself a text', 'text/plain', things, '{"id": "one"}', 'failed'],
+  ['a text that could be read as JSON', 'text/plain', { type: 'string' }, '{"id": 1}', 'passed'],
+  ['a word at the end of its line', 'text/plain', { enum: ['up', 'down'] }, 'up\n', 'passed'],
+  ['another word', 'text/plain', { enum: ['up', 'down'] }, 'sideways\n', 'failed'],
+])('%s', (_, type, schema, body, verdict) => {
+  const responses = { 200: { content: { [type]: { schema } } } }
+  const document = { openapi: '3.1.0', paths: { '/a': { get: { responses } } } } as OpenApiDocument
+  const answer = { status: 200, headers: { 'Content-Type': type }, body }
+  expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, answer))).toBe(verdict)
+})
