@@ -1,7 +1,8 @@
-import { useAiBackend } from '../ai/ai-backend'
+import { hasModel, useAiBackend } from '../ai/ai-backend'
 import { createAiChatClient } from '../ai/create-chat-client'
 import { resolveReplyLocale } from '../ai/reply-languages'
 import { newId } from '../base/id'
+import { recordOf } from '../base/record'
 import { inSteps } from '../base/steps'
 import { replyLanguage } from '../chat/composer/assistant-preferences'
 import type { Conversation } from '../chat/conversation/conversation'
@@ -32,7 +33,7 @@ export function createMenu(conversation: Conversation) {
     return document
   }
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
-    ...buildCapabilityCard(suggestion, document, { desktop: isDesktop() }, i18n.t),
+    ...buildCapabilityCard(suggestion, document, { desktop: isDesktop(), hasModel: hasModel() }, i18n.t),
     links: officialLinks(),
   })
 
@@ -51,19 +52,33 @@ export function createMenu(conversation: Conversation) {
     if (messages.length === 1 && !hasBegun(messages)) void menu.greet()
   }
   i18n.on('languageChanged', greetAgain)
+  const stopFollowing = useAiBackend.subscribe(({ backend }, before) => {
+    if (backend?.kind !== before.backend?.kind) greetAgain()
+  })
+
+  /** As many as the menu was made for: while endpoints come and go, it must not speak of others. */
+  let known = 0
+  const stopReading = onActiveSpec(({ documentId: shown, document }) => {
+    if (shown === documentId && document && countOperations(document) !== known) greetAgain()
+  })
 
   const menu = {
     /** Begins a conversation with it. */
     async greet() {
       if (!useDocumentStore.getState().documents.some(({ id }) => id === documentId)) return
       const document = await readDocument()
+      known = countOperations(document)
       const cards = [menuOf(document)]
       const message = { id: newId(), role: 'assistant' as const, content: '', cards, timestamp: Date.now() }
       store.setState(({ messages }) => (hasBegun(messages) ? {} : { messages: [message] }))
       if (document === null) greetOnceReadable()
     },
 
-    end: () => i18n.off('languageChanged', greetAgain),
+    end() {
+      i18n.off('languageChanged', greetAgain)
+      stopFollowing()
+      stopReading()
+    },
 
     async show() {
       append(await greetingLine(), [menuOf(await readDocument())])
@@ -83,6 +98,13 @@ export function createMenu(conversation: Conversation) {
   }
   return menu
 }
+
+/** Roughly, and at once for any size. */
+const countOperations = (document: unknown): number =>
+  Object.values(recordOf(recordOf(document).paths)).reduce<number>(
+    (sum, item) => sum + Object.keys(recordOf(item)).length,
+    0,
+  )
 
 async function suggest(document: unknown, signal: AbortSignal): Promise<string> {
   const { digest, endpointCount } = buildApiInventory(document) ?? {}

@@ -16,14 +16,17 @@ import { workspaceHost } from './workspace-host'
 /** A longer text is parsed in a worker. */
 const longText = 49_152
 
-/** Any open document, parsed as it stands now. Read-only. */
-export async function readDocument(id: string): Promise<OpenApiDocument> {
+/** The text of any open document as it stands now. */
+export async function textOfDocument(id: string): Promise<string> {
   const record = useDocumentStore.getState().documents.find((each) => each.id === id)
   if (!record) throw new Error('This document is not open any more.')
   // Texts of documents that nobody has looked at yet are still with the host.
-  const { value } =
-    record.loaded === false ? granted(await workspaceHost()!.loadDocument(id)).document : record
-  const document = await readText(value)
+  return (record.loaded === false ? granted(await workspaceHost()!.loadDocument(id)).document : record).value
+}
+
+/** Any open document, parsed as it stands now. Read-only. */
+export async function readDocument(id: string): Promise<OpenApiDocument> {
+  const document = await readText(await textOfDocument(id))
   if (!isRecord(document)) throw new Error('The document is not a valid OpenAPI specification.')
   return document
 }
