@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import type { OpenApiDocument } from '../document'
 import { filesKey } from './other-files'
 
