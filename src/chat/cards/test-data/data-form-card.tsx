@@ -28,10 +28,11 @@ function DataForm({ card, act, disabled }: CardProps<'data-form'>) {
   /** Never written: after a restart they are typed again. */
   const [secrets, setSecrets] = useState<Values>({})
   const values = { ...kept.value.values, ...secrets }
-  const { changed } = kept.value
-  // Of what was submitted, only what is typed anew is sent again: the rest may stand here no more.
-  const open = submitted ? fields.filter(({ name }) => changed.includes(name)) : fields
-  const missing = open.filter((field) => field.required && !isFilled(field, values[field.name]))
+  const isThere = ({ name, kind }: DataField) => kind !== 'secret' || Object.hasOwn(secrets, name)
+  const changed = fields.filter((field) => kept.value.changed.includes(field.name) && isThere(field))
+  // Of what was given before, only what is typed anew is sent again: the rest may stand here no more.
+  const open = fields.filter((field) => changed.includes(field) || (field.required && !submitted))
+  const missing = open.filter((field) => !isFilled(field, values[field.name]))
   const isSaved = submitted && open.length === 0
 
   function submit(event: FormEvent) {
@@ -46,7 +47,7 @@ function DataForm({ card, act, disabled }: CardProps<'data-form'>) {
     if (isSecret) setSecrets({ ...secrets, [name]: value })
     kept.change({
       values: isSecret ? kept.value.values : { ...kept.value.values, [name]: value },
-      changed: [...new Set([...changed, name])],
+      changed: [...new Set([...kept.value.changed, name])],
     })
   }
   return (
