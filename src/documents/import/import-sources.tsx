@@ -48,7 +48,6 @@ export function ImportSources({ isBusy, onFiles, onOpen, onUrl, onScan }: Import
 
   return (
     <div className="kr-import-sources" onPaste={paste}>
-      <p className="kr-import-label">{t('workspace.importFormatsLabel')}</p>
       <div className="kr-import-files">
         {onOpen ? (
           <>
