@@ -19,9 +19,9 @@ export default memo(function DataFormCard({ card, act, disabled }: CardProps<'da
   // A changed plan asks for other values.
   if (form.fields !== fields) setForm(fresh(fields))
   const { values, changed } = form
-  // Of what was submitted, only what is typed anew is sent again: the rest may stand here no more.
-  const open = submitted ? fields.filter(({ name }) => changed.includes(name)) : fields
-  const missing = open.filter((field) => field.required && !isFilled(field, values[field.name]))
+  // Of what was given before, only what is typed anew is sent again: the rest may stand here no more.
+  const open = fields.filter(({ name, required }) => changed.includes(name) || (required && !submitted))
+  const missing = open.filter((field) => !isFilled(field, values[field.name]))
   const isSaved = submitted && open.length === 0
 
   function submit(event: FormEvent) {
