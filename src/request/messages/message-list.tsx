@@ -1,6 +1,7 @@
 import { Plus, X } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { focusByKey } from '../../ui-kit/focus-by-key'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -94,7 +95,7 @@ function AddForm({ proposed, onAdd, onCancel }: AddFormProps) {
     onCancel()
   }
   return (
-    <form className="kr-message-form" onSubmit={submit} onKeyDown={onKeyDown}>
+    <Form name="message" className="kr-message-form" onSubmit={submit} onKeyDown={onKeyDown}>
       <TextInput
         autoFocus
         required
@@ -108,6 +109,6 @@ function AddForm({ proposed, onAdd, onCancel }: AddFormProps) {
       <Button type="submit" size="xs" variant="primary" disabled={!name.trim()}>
         {t('request.message.add')}
       </Button>
-    </form>
+    </Form>
   )
 }
