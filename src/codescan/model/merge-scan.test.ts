@@ -67,6 +67,30 @@ test.each([
   expect(mergeScan(documentOf(ours), documentOf(theirs), documentOf(before))).toEqual(documentOf(merged))
 })
 
+test('a shared parameter stays a reference, unless its path has got another name', () => {
+  const shared = { parameters: { Id: variable('id', { description: 'Whose' }), Search: search } }
+  const [id, searched] = ['Id', 'Search'].map((name) => ({ $ref: `#/components/parameters/${name}` }))
+  const page = { name: 'page', in: 'query' }
+  const ours = { ...documentOf({ '/a/{id}': get(id!, searched!) }), components: shared } as OpenApiDocument
+  const before = documentOf({ '/a/{id}': get(variable('id'), search) })
+  const pathsAfter = (paths: JsonObject) => mergeScan(ours, documentOf(paths), before).paths
+  expect(pathsAfter({ '/a/{id}': get(variable('id'), search, page) })).toEqual({
+    '/a/{id}': get(id!, searched!, page),
+  })
+  expect(pathsAfter({ '/a/{key}': get(variable('key'), search) })).toEqual({
+    '/a/{key}': get(variable('key', { description: 'Whose' }), searched!),
+  })
+})
+
+test('a schema that the user took out comes back with a new operation that needs it', () => {
+  const to = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+  const all = { Pet: { properties: { owner: to('Owner') } }, Owner: {}, Other: {} }
+  const added = { '/pets': { get: { responses: { 200: { schema: to('Pet') } } } } }
+  expect(mergeScan(documentOf({}, {}), documentOf(added, all), documentOf({}, all)).components).toEqual({
+    schemas: { Pet: all.Pet, Owner: {} },
+  })
+})
+
 test('of schemas, too, what the user took out stays out and what the code adds comes in', () => {
   const [ours, theirs, before] = [{ A: {} }, { A: {}, B: {}, C: {} }, { A: {}, B: {} }]
   expect(mergeScan(documentOf({}, ours), documentOf({}, theirs), documentOf({}, before))).toEqual(

@@ -1,8 +1,10 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import { type OpenApiDocument, type PathItem, setMember } from '../../openapi/document'
-import { isStandardMethod, listOperations, setOperation } from '../../openapi/path-item'
+import { type OpenApiDocument, ownMember, type PathItem, setMember } from '../../openapi/document'
+import { fragmentKeys } from '../../openapi/json-pointer'
+import { isStandardMethod, listOperations, withOperation } from '../../openapi/path-item'
 import { templateNames } from '../../openapi/path-template'
+import { dereference, isReference } from '../../openapi/references/resolve-reference'
 
 /**
  * Brings a new scan into a document that an earlier one was made into. What the code has changed since then comes in,
@@ -15,16 +17,30 @@ export function mergeScan(
   scanned: OpenApiDocument,
   base: OpenApiDocument,
 ): OpenApiDocument {
-  const [ours, theirs, before] = inOneSpelling(current, scanned, base)
+  const { paths: spelledOut, asReferences } = withoutReferences(current)
+  const [ours, theirs, before] = inOneSpelling({ ...current, paths: spelledOut }, scanned, base)
   const components: JsonObject = { ...recordOf(current.components) }
   for (const [section, entries] of Object.entries(recordOf(scanned.components))) {
     const merged = mergeMap(components[section], entries, recordOf(base.components)[section], mergeValue)
     if (Object.keys(merged).length > 0) components[section] = merged
   }
-  return {
-    ...current,
-    paths: mergeMap(ours, theirs, before, mergePathItem) as Paths,
-    ...(Object.keys(components).length > 0 && { components }),
+  const paths = asReferences(mergeMap(ours, theirs, before, mergePathItem) as Paths)
+  bringBack(components, scanned, paths)
+  return { ...current, paths, ...(Object.keys(components).length > 0 && { components }) }
+}
+
+/** What the user took out stays out, but for what a new operation needs. */
+function bringBack(components: JsonObject, scanned: OpenApiDocument, paths: Paths): void {
+  const places = [{ paths, components } as unknown]
+  for (const place of places) {
+    for (const [, pointer] of JSON.stringify(place).matchAll(/"\$ref":"#(\/components\/[^"]+)"/g)) {
+      const [, section, name] = fragmentKeys(pointer!) as [string, string, string]
+      const found = ownMember(ownMember(scanned.components, section), name)
+      const known = recordOf(components[section])
+      if (found === undefined || Object.hasOwn(known, name)) continue
+      components[section] = { ...known, [name]: found }
+      places.push(found)
+    }
   }
 }
 
@@ -145,18 +161,50 @@ function spellings({ paths = {} }: OpenApiDocument): Spellings {
   return found
 }
 
+/** The paths with the parameters themselves where references to them stand, and the way back for those that are still the same. */
+function withoutReferences(document: OpenApiDocument) {
+  const references = new Map<string, unknown>()
+  const keyFor = (path: string, parameter: unknown) => `${pathShape(path)} ${canonicalJson(parameter)}`
+  const paths = changeParameters(document.paths, (parameter, path) => {
+    const found = isReference(parameter) ? dereference(parameter, document) : undefined
+    if (!isRecord(found)) return parameter
+    references.set(keyFor(path, found), parameter)
+    return found
+  })
+  const asReferences = (merged: Paths) =>
+    references.size === 0
+      ? merged
+      : changeParameters(merged, (parameter, path) => references.get(keyFor(path, parameter)) ?? parameter)
+  return { paths, asReferences }
+}
+
+type Change = (parameter: unknown, path: string) => unknown
+
+function changeParameters(paths: Paths = {}, change: Change): Paths {
+  const changed: Paths = {}
+  for (const [path, item] of Object.entries(paths)) {
+    setMember(changed, path, isRecord(item) ? withParameters(item, (each) => change(each, path)) : item)
+  }
+  return changed
+}
+
+/** A path with each parameter changed, its operations' included. */
+function withParameters(item: PathItem, change: (parameter: unknown) => unknown): PathItem {
+  const changed = <Part extends JsonObject>(part: Part): Part =>
+    Array.isArray(part.parameters) ? { ...part, parameters: part.parameters.map(change) } : part
+  return listOperations(item).reduce(
+    (copy, [method, operation]) => withOperation(copy, method, changed(operation)),
+    changed(item),
+  )
+}
+
 /** What a path says, with the variables of another spelling of it. */
 function withVariables(item: PathItem, path: string, wanted: string): PathItem {
   if (path === wanted || !isRecord(item)) return item
   const names = new Map(templateNames(path).map((name, place) => [name, templateNames(wanted)[place]]))
-  const renamed = (parameter: unknown) =>
+  return withParameters(item, (parameter) =>
     isRecord(parameter) && parameter.in === 'path' && names.has(String(parameter.name))
       ? { ...parameter, name: names.get(String(parameter.name)) }
-      : parameter
-  const withParameters = <Part extends JsonObject>(part: Part): Part =>
-    Array.isArray(part.parameters) ? { ...part, parameters: part.parameters.map(renamed) } : part
-  const copy = withParameters({ ...item })
-  for (const [method, operation] of listOperations(item))
-    setOperation(copy, method, withParameters(operation))
-  return copy
+      : parameter,
+  )
 }
