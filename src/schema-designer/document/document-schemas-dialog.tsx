@@ -8,6 +8,7 @@ import { tryToChange } from '../../documents/active-document/edit-document'
 import { goBackOnKey, useUndoKeys } from '../../documents/active-document/use-undo-keys'
 import type { OpenApiDocument } from '../../openapi/document'
 import { schemaHome } from '../../openapi/schema-home'
+import { Form } from '../../platform/form'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Modal } from '../../ui-kit/modal'
@@ -117,7 +118,7 @@ function NewSchema({ names, onCreate }: NewSchemaProps) {
     setText('')
   }
   return (
-    <form onSubmit={create}>
+    <Form name="schema" onSubmit={create}>
       <TextInput
         size="xs"
         aria-label={t('schemaTree.newSchema')}
@@ -130,6 +131,6 @@ function NewSchema({ names, onCreate }: NewSchemaProps) {
         onChange={({ target }) => setText(target.value)}
       />
       <IconButton type="submit" icon={<Plus />} label={t('schemaTree.newSchema')} disabled={!isPossible} />
-    </form>
+    </Form>
   )
 }
