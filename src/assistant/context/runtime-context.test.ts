@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { RunningMock } from '../../bridge/services/mock'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
@@ -25,7 +25,7 @@ const variable = (name: string, value: string, more: Partial<Variable> = {}): Va
   ...more,
 })
 
-afterEach(() => {
+beforeEach(() => {
   Object.assign(window, { mockApi: undefined, devmcpApi: undefined })
   useVariablesStore.setState(useVariablesStore.getInitialState())
   useDatabaseConnectionStore.setState(useDatabaseConnectionStore.getInitialState())
