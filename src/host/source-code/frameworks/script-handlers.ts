@@ -1,4 +1,5 @@
 import type { Contract, signIns } from '../program/contract'
+import type { Tracing } from '../program/natives'
 import { allOf, type Located, membersOf, oneOf, outside, plainTextOf, type Value } from '../program/values'
 import type { Reading, Route } from './routes'
 import { statusNamed, statusOf } from './status'
@@ -49,6 +50,7 @@ export function followHandlers(
   answer?: (value: Value) => void,
 ): void {
   const { tracer, contract, route, path } = reading
+  for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
   const guards = reading.guards.flatMap((guard) => guardFor(guard, path) ?? [])
   for (const handler of [...guards, ...route.handlers]) {
     const replies = contract.replies.length
@@ -67,6 +69,8 @@ export function followHandlers(
       const own = contract.replies.splice(replies)
       contract.replies.push(...own.filter(({ isUsual }) => !isUsual))
     }
+    // Who stands before it hands the request on to it.
+    if (!isLast) contract.isHandedOn = false
     // What looks at the body of every request does not mean that this one has any.
     if (!isLast && !/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
     contract.endStatus()
@@ -82,17 +86,25 @@ export function followHandlers(
       const isStrict = one.is !== 'function' || refuses.includes('403')
       if (refuses.includes('401') || (isStrict && asks)) noteGuard(reading, one)
       else if (asks && !isLenient(nameOf(handler))) contract.gaps.add('auth-unknown')
+      else if (refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one))
+        contract.gaps.add('auth-unknown')
     }
     replyToErrors(reading)
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 
+/** Pages send people away to sign in, and don't answer 401. */
+const leadsToSignIn = ({ tracer }: Reading, guard: Value): boolean =>
+  guard.is === 'function' && /log_?in|sign_?in|session/i.test(sourceOf(tracer, guard))
+
+const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
+  program.excerpt(scope.module.path, code.line, code.lastLine)
+
 /** Somebody has to sign in here: how, its code may say. */
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (contract.security.size > 0) return
-  const { code, scope } = guard.is === 'function' ? guard : {}
-  const source = code && scope ? tracer.program.excerpt(scope.module.path, code.line, code.lastLine) : ''
+  const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
   signInAs(contract, source + nameOf(guard))
 }
 

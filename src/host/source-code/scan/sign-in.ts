@@ -24,21 +24,27 @@ const lenient = /\w*(?:maybe|optional)\w*/gi
 const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
-/** Whoever reads this is no person. */
+/** Whoever reads this is no person. The status of one thing among many is another matter. */
 const isForMachines =
-  /(?:health|healthz|ready|live|ping|version|status|metrics|robots\.txt|favicon\.ico|well-known)[^/]*\/?$/i
+  /(?:\/(?:healthz?|ready|readyz|livez?|ping|version|metrics|robots\.txt|favicon\.ico)|^(?:\/(?:api|v\d+|system))*\/status|\/\.?well-known\/.*|health[\w-]*)\/?$/i
 
 /** What packages put before operations besides, and asks nobody who they are. */
 const serves =
   /compress|gzip|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure|error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request_?id|real_?ip|slash|method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/i
 
 /** Whether somebody stands before an operation, or answers it, whom we could not ask. */
-export function isHidden({ guards, isAdrift, route }: FoundRoute, { isFollowed }: Contract): boolean {
+export function isHidden(
+  { guards, isAdrift, route }: FoundRoute,
+  { isFollowed, isHandedOn }: Contract,
+): boolean {
   const answer = oneOf(route.handlers.at(-1))
   const before = [...guards, ...route.handlers.slice(0, -1)]
   const isForeign = answer.is === 'outside' && !answer.path.endsWith('()')
   return (
-    Boolean(isAdrift) || !(isFollowed || isForeign) || before.some((guard) => allOf(guard).some(isStranger))
+    Boolean(isAdrift) ||
+    isHandedOn ||
+    !(isFollowed || isForeign) ||
+    before.some((guard) => allOf(guard).some(isStranger))
   )
 }
 
