@@ -36,17 +36,19 @@ const isRoutes = /(?:^|\/)config\/[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?\.ya?m
 
 /** The settings name the folders of controllers, and may put a path before them. */
 function prefixFor({ program }: Tracing, module: Module): string {
-  for (const [path, text] of program.settings) {
-    if (!isRoutes.test(path)) continue
-    const entries = Object.values(recordOf(tryYaml(text)))
-    for (const entry of entries) {
-      const { resource, prefix } = recordOf(entry)
-      const folder = typeof resource === 'string' ? resource : recordOf(resource).path
-      if (typeof folder !== 'string' || typeof prefix !== 'string') continue
-      if (module.path.includes(folder.replace(/^(?:\.\.?\/)+/, '').replace(/\/$/, ''))) return prefix
-    }
-  }
-  return ''
+  const found = [...program.settings].flatMap(([path, text]) =>
+    isRoutes.test(path) ? Object.values(recordOf(tryYaml(text))).flatMap((one) => placeIn(one, module)) : [],
+  )
+  // Who names the nearest folder means these controllers.
+  return found.sort((one, other) => other.folder.length - one.folder.length)[0]?.prefix ?? ''
+}
+
+function placeIn(entry: unknown, { path }: Module): { folder: string; prefix: string }[] {
+  const { resource, prefix, type = 'attribute' } = recordOf(entry)
+  const said = typeof resource === 'string' ? resource : recordOf(resource).path
+  if (typeof said !== 'string' || !/^(?:attribute|annotation)s?$/.test(String(type))) return []
+  const folder = said.replace(/^(?:\.\.?\/)+/, '').replace(/\/\**$/, '')
+  return path.includes(folder) ? [{ folder, prefix: typeof prefix === 'string' ? prefix : '' }] : []
 }
 
 /** `ping: { path: /ping, controller: App\Controller\PingController::ping }` */

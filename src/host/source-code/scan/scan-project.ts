@@ -145,7 +145,10 @@ class Findings {
     // Who puts a program together knows all of it.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     const matters = ({ path }: Module) => leading?.has(path) ?? true
+    const above = new Set([...(leading ?? [])].flatMap((path) => this.program.module(path) ?? []))
+    for (const module of above) tracer.limited(20_000, () => tracer.prepare(module), matters)
     for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
+    tracer.limited(0, () => tracer.startCommands(2_000_000), matters)
     const using = [...users].map(([id, paths]) => ({
       framework: frameworks[id],
       modules: paths.flatMap((path) => this.program.module(path) ?? []),
@@ -156,8 +159,7 @@ class Findings {
     const routers = Routers.of(tracer)
     tracer.leave(routers.handlers())
     // Then what nobody has called so far, those first that lead to the others.
-    const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
-    for (const module of rest) {
+    for (const module of new Set([...all, ...above])) {
       const steps = modules.has(module) ? 20_000 : 2000
       tracer.limited(300_000, () => tracer.startRest(module, steps), matters)
     }
