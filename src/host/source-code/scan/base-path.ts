@@ -16,6 +16,11 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
   const starts = routes.map(({ path }) => leading.exec(path))
   const counts = new Map<string, number>()
   for (const start of starts) if (start) counts.set(start[1]!, (counts.get(start[1]!) ?? 0) + 1)
+  const adrift = routes.filter(isAdrift)
+  // Nobody says where any of these stands: somebody puts them there who can't be followed.
+  if (adrift.length >= 5 && adrift.length > routes.length / 2) {
+    return routes.map((route) => (isAdrift(route) ? { ...route, base: 'basePath' } : route))
+  }
   const [name, count] = [...counts].sort(([, one], [, other]) => other - one)[0] ?? ['', 0]
   if (count < 5 || count < routes.length / 2) return routes
   const base = name.replace(/\W/g, '') || 'basePath'
@@ -23,6 +28,12 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
     starts[index]?.[1] === name ? { ...route, path: starts[index][2]!.replace(/^(?!\/)/, '/'), base } : route,
   )
 }
+
+/** Nothing stands before these. */
+const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
+
+/** Whether an address may lack its beginning. */
+export const isAdrift = (route: FoundRoute): boolean => route.isAdrift === true && !isWhole.test(route.path)
 
 /** Nothing stands for the root. */
 export const serversAt = (base: string): Server[] => [

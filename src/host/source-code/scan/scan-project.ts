@@ -28,7 +28,7 @@ import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { Schemas } from '../types/schemas'
-import { type BasedRoute, serversAt, shareServers, withoutBase } from './base-path'
+import { type BasedRoute, isAdrift, serversAt, shareServers, withoutBase } from './base-path'
 import { inUse, nameOnce, openReferences, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, signsIn } from './sign-in'
@@ -227,7 +227,7 @@ class Findings {
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
-        if (isDynamic || (found.isAdrift && !isWhole.test(found.path))) contract.gaps.add('path-dynamic')
+        if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
         const operation = operationOf(found, known, contract, schemas)
         this.#operation(
           {
@@ -358,9 +358,6 @@ function programAround({ settings }: Program, file: string): string {
 }
 const isPackage =
   /(?:^|\/)(?:package\.json|go\.mod|Cargo\.toml|pom\.xml|pyproject\.toml|composer\.json|[\w.-]+\.csproj)$/
-
-/** Nothing stands before these. */
-const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
 function contractsOf(
