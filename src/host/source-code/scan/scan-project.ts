@@ -28,7 +28,7 @@ import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { Schemas } from '../types/schemas'
-import { type BasedRoute, isAdrift, serversAt, shareServers, withoutBase } from './base-path'
+import { type BasedRoute, isAdrift, serversAt, shareServers, withoutBase, withoutTwins } from './base-path'
 import { inUse, nameOnce, openReferences, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, signsIn } from './sign-in'
@@ -166,7 +166,7 @@ class Findings {
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const found = withoutBase(routers.routes())
+    const found = withoutBase(withoutTwins(routers.routes()))
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {
