@@ -80,12 +80,12 @@ test('a Postman collection chosen for a tool becomes a document with its request
   const item = [{ name: 'Orders', request: { method: 'GET', url: 'https://api.example.com/orders' } }]
   writeFileSync(path, JSON.stringify({ info: { name: 'Shop', _postman_id: '1' }, item }))
   await page.evaluate(() => location.assign('#/docs'))
-  await page.locator('.kr-docs-tool ::-p-aria([name="Import file"])').click()
-  await page.waitForSelector('.kr-import-file input:focus')
+  const button = page.locator('.kr-docs-tool ::-p-aria([name="Open file"])')
+  await button.wait()
   const chosen = page.waitForFileChooser()
-  // A key overtakes the wish to catch the chooser; an answer of the page comes after it.
+  // A click overtakes the wish to catch the chooser; an answer of the page comes after it.
   await page.evaluate(() => document.title)
-  await page.keyboard.press('Enter')
+  await button.click()
   await (await chosen).accept([path])
   await page.waitForSelector('.kr-docs-tool [data-op-section] ::-p-text(Orders)')
   expect(readFileSync(path, 'utf8')).toContain('_postman_id')

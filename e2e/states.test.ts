@@ -81,6 +81,32 @@ test('who does not see the page sends a request, and hears what is missing and w
   expect(await findings(page)).toEqual([])
 })
 
+test('by keyboard it is not far from an endpoint to its answer, and whatever lies between is in reach', async () => {
+  const { page } = app
+  await openPets()
+  await page.locator(named('GET Read a pet', 'treeitem')).click()
+  await page.waitForSelector('[aria-label="Path: petId"]')
+  const focused = () => page.evaluate(() => document.activeElement!.ariaLabel)
+  const stops: (string | null)[] = []
+  await page.focus('[role="treeitem"][aria-selected="true"]')
+  while (stops.at(-1) !== 'Resize request and response panes' && stops.length < 40) {
+    await page.keyboard.press('Tab')
+    stops.push(await focused())
+  }
+  expect(stops.length, stops.join(' | ')).toBeLessThan(16)
+
+  await page.locator('[aria-label="Name for "]').click()
+  await page.keyboard.type('page')
+  await page.keyboard.press('Tab')
+  expect(await focused()).toBe('Value for page')
+  await page.keyboard.type('2')
+  // Through the text first.
+  for (const name of ['Value for page', 'Include page', 'Configure page', 'Name for page']) {
+    await page.keyboard.press('ArrowLeft')
+    expect(await focused()).toBe(name)
+  }
+})
+
 test('while a request runs its pane says so, and keeps what answered the last one', async () => {
   const { page } = app
   await openPets()

@@ -516,7 +516,7 @@ test('a browser tab opens the file itself, and a second one takes over with ever
   onTestFinished(() => browser.close())
   const first = await newPage(browser)
   await first.goto(program.link)
-  await first.locator('::-p-aria([name="Import file"])').click()
+  await first.locator('::-p-aria([name="Open file"])').click()
   await first.locator('button::-p-text(OpenAPI / Swagger)').click()
   await first.waitForSelector('[role="listbox"]')
   await first.type('.kr-file-chooser-footer input', path)

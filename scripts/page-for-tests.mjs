@@ -4,6 +4,9 @@ import { afterAll, vi } from 'vitest'
 const { waitFor } = vi
 vi.waitFor = (check, options) => waitFor(check, { timeout: 30_000, ...options })
 
+// The next file in this process would find them.
+afterAll(() => void vi.unstubAllGlobals())
+
 // Component tests run in jsdom, which has no database, computes no digests and lays nothing out.
 if (typeof window !== 'undefined') {
   await import('fake-indexeddb/auto')

@@ -470,4 +470,9 @@ test('a card follows what its user undoes and redoes elsewhere', async () => {
   expect(statuses()).toEqual(['pending', 'applied'])
   edit(`${text()}x-ours: 1\n`)
   expect(statuses()).toEqual(['pending', 'applied'])
+  // Nobody could see what waits there.
+  await go('undo')
+  chat.deleteMessage(state().messages.find(({ role }) => role === 'user')!.id)
+  await go('undo')
+  expect(state().pendingPatches.size).toBe(0)
 })

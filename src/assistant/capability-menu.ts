@@ -1,7 +1,8 @@
-import { useAiBackend } from '../ai/ai-backend'
+import { hasModel, useAiBackend } from '../ai/ai-backend'
 import { createAiChatClient } from '../ai/create-chat-client'
 import { resolveReplyLocale } from '../ai/reply-languages'
 import { newId } from '../base/id'
+import { recordOf } from '../base/record'
 import { replyLanguage } from '../chat/composer/assistant-preferences'
 import type { Conversation } from '../chat/conversation/conversation'
 import { hasBegun, isRunning } from '../chat/conversation/conversation-state'
@@ -14,7 +15,7 @@ import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
 import { buildApiInventory } from '../openapi/inventory/build-inventory'
 import { isDesktop } from '../platform/is-desktop'
-import { documentState } from './document-text'
+import { documentText } from './document-text'
 import { officialLinks } from './official-links'
 
 /** The menu of what can be done with the document of a conversation. */
@@ -24,9 +25,9 @@ export function createMenu(conversation: Conversation) {
     if (!isRunning(store.getState(), 'request'))
       store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
   }
-  const readDocument = () => readText(documentState(conversation).text).catch(() => null)
+  const readDocument = () => readText(documentText(conversation)).catch(() => null)
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
-    ...buildCapabilityCard(suggestion, document, { desktop: isDesktop() }, i18n.t),
+    ...buildCapabilityCard(suggestion, document, { desktop: isDesktop(), hasModel: hasModel() }, i18n.t),
     links: officialLinks(),
   })
 
@@ -45,19 +46,33 @@ export function createMenu(conversation: Conversation) {
     if (messages.length === 1 && !hasBegun(messages)) void menu.greet()
   }
   i18n.on('languageChanged', greetAgain)
+  const stopFollowing = useAiBackend.subscribe(({ backend }, before) => {
+    if (backend?.kind !== before.backend?.kind) greetAgain()
+  })
+
+  /** As many as the menu was made for: while endpoints come and go, it must not speak of others. */
+  let known = 0
+  const stopReading = onActiveSpec(({ documentId: shown, document }) => {
+    if (shown === documentId && document && countOperations(document) !== known) greetAgain()
+  })
 
   const menu = {
     /** Begins a conversation with it. */
     async greet() {
       if (!useDocumentStore.getState().documents.some(({ id }) => id === documentId)) return
       const document = await readDocument()
+      known = countOperations(document)
       const cards = [menuOf(document)]
       const message = { id: newId(), role: 'assistant' as const, content: '', cards, timestamp: Date.now() }
       store.setState(({ messages }) => (hasBegun(messages) ? {} : { messages: [message] }))
       if (document === null) greetOnceReadable()
     },
 
-    end: () => i18n.off('languageChanged', greetAgain),
+    end() {
+      i18n.off('languageChanged', greetAgain)
+      stopFollowing()
+      stopReading()
+    },
 
     async show() {
       append(await greetingLine(), [menuOf(await readDocument())])
@@ -77,6 +92,13 @@ export function createMenu(conversation: Conversation) {
   }
   return menu
 }
+
+/** Roughly, and at once for any size. */
+const countOperations = (document: unknown): number =>
+  Object.values(recordOf(recordOf(document).paths)).reduce<number>(
+    (sum, item) => sum + Object.keys(recordOf(item)).length,
+    0,
+  )
 
 async function suggest(document: unknown, signal: AbortSignal): Promise<string> {
   const { digest, endpointCount } = buildApiInventory(document) ?? {}

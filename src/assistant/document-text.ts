@@ -10,12 +10,17 @@ export interface DocumentState {
 }
 
 /** The document of a conversation, with all that was typed until now. */
-export function documentState({ documentId, revision }: Conversation): DocumentState {
+export function documentText({ documentId }: Conversation): string {
   flushEdits()
   const { documents } = useDocumentStore.getState()
-  const text = documents.find(({ id }) => id === documentId)?.value ?? ''
-  return { text, ...revision.specRevision }
+  return documents.find(({ id }) => id === documentId)?.value ?? ''
 }
+
+/** The same for who has to know it again. Of a long text that takes its time. */
+export const documentState = (conversation: Conversation): DocumentState => ({
+  text: documentText(conversation),
+  ...conversation.revision.specRevision,
+})
 
 /** The text as others see it; nothing as long as it is not read. */
 export function loadedText({ documentId }: Conversation): string | undefined {

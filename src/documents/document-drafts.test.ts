@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { holdEdit } from '../base/held-edits'
-import { createDocumentDrafts } from './document-drafts'
+import { randomSequence } from '../base/test/random-sequence'
+import { createDocumentDrafts, type DraftOptions } from './document-drafts'
 import { browserRecords } from './records/browser-records'
 import { crashingDatabase } from './test/crashing-database'
 import type { WorkspaceDocument } from './workspace-document'
@@ -14,13 +15,14 @@ const draft = (id: string, value: string, more: Partial<WorkspaceDocument> = {})
 })
 const long = Array.from({ length: 20_000 }, (_, line) => `line ${line}: ü\n`).join('')
 
-async function start(storage = crashingDatabase()) {
+async function start(storage = crashingDatabase(), storeFile?: DraftOptions['storeFile']) {
   const { database, crash } = storage.connect()
   const written = vi.fn()
   const write = vi.spyOn(database, 'write')
   const drafts = createDocumentDrafts({
     records: browserRecords(database),
     needsText: ({ path, dirty }) => !path || dirty,
+    ...(storeFile && { storeFile }),
     onWritten: written,
   })
   const open = await drafts.restore()
@@ -121,6 +123,38 @@ test('typing never waits for a long text that is on its way', async () => {
   crash()
   expect((await restored()).texts.large === edited.value).toBe(true)
   expect(write.mock.calls.length - before).toBe(1)
+})
+
+test('the text of a file is stored without the page, and each edit writes what lies around it', async () => {
+  const storage = crashingDatabase()
+  const text = long.repeat(4)
+  const whole = { path: '/large.yaml', hash: 'h', dirty: false }
+  const cuts = [0, 300_000, 700_000, text.length]
+  const storeFile = vi.fn(async ({ id }: WorkspaceDocument) => {
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    return cuts.slice(1).map((end, part) => {
+      storage.entries.set(`${id}/text/${part}`, text.slice(cuts[part], end))
+      return { key: String(part), length: end - cuts[part]! }
+    })
+  })
+  const { keep, drafts, restored, volumes } = await start(storage, storeFile)
+  keep(draft('a', text, whole))
+  await vi.advanceTimersByTimeAsync(300)
+  let edited = `${text.slice(0, 650_000)}typed at once${text.slice(650_000)}`
+  keep(draft('a', edited, { ...whole, dirty: true }))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect((await restored()).texts.a === edited).toBe(true)
+
+  const random = randomSequence(1)
+  for (let edit = 0; edit < 100; edit++) {
+    const at = Math.floor(random() * edited.length)
+    edited = edited.slice(0, at) + 'x'.repeat(random() * 9) + edited.slice(at + random() * 60_000)
+    keep(draft('a', edited, { ...whole, dirty: true }))
+    await drafts.flush()
+    expect((await restored()).texts.a === edited).toBe(true)
+  }
+  expect(storeFile).toHaveBeenCalledOnce()
+  expect(Math.max(...volumes())).toBeLessThan(100_000)
 })
 
 test('drafts that can not be read are never written over', async () => {

@@ -4,7 +4,7 @@ import { newId } from '../base/id'
 import { applyEdits } from '../editor/engine/apply-edits'
 import type { TextEdit } from '../editor/engine/text-range'
 import { isAmong, type RecordStore, recordKey } from './records/record-store'
-import { cutIntoPieces, type TextPiece } from './text-pieces'
+import { cutIntoPieces, readPiece, type TextPiece } from './text-pieces'
 import type { WorkspaceDocument } from './workspace-document'
 
 export interface OpenDocuments {
@@ -27,6 +27,8 @@ export interface DraftOptions {
   records: RecordStore
   /** False for a text that is on the disk anyway. */
   needsText(document: WorkspaceDocument): boolean
+  /** Stores the text of a document's file without the page's help, as far as it is still the same. */
+  storeFile?(document: WorkspaceDocument): Promise<TextPiece[]>
   /** Told after each attempt to write. */
   onWritten(success: boolean, reason?: string): void
 }
@@ -52,6 +54,12 @@ export type StoredDocument = Omit<WorkspaceDocument, 'value'> & {
   /** What an editor has not handed out yet. */
   typed?: TextEdit
 }
+/** What the host makes of a file. */
+interface Copy {
+  hash: string
+  isRefused?: true
+  done: Promise<void>
+}
 type StoredList = { ids: string[]; activeId: string | null }
 
 const bodyMissing =
@@ -59,13 +67,16 @@ const bodyMissing =
 
 /** Each document is an entry of its own that names the pieces of its text: what was not edited is not written again. */
 export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
-  const { records, needsText, onWritten } = options
+  const { records, needsText, storeFile, onWritten } = options
   /** The record last stored of each document, and the text last cut into pieces. */
   const kept = new Map<
     string,
-    { document: WorkspaceDocument; text: string; pieces: TextPiece[]; typed?: TextEdit }
+    { document?: WorkspaceDocument; text: string; pieces: TextPiece[]; typed?: TextEdit }
   >()
+  /** Files whose texts are being stored ahead of the first key, or could not be. */
+  const copies = new Map<string, Copy>()
   let latest: OpenDocuments | undefined
+  let last: OpenDocuments | undefined
   /** What is not known to be on the disk. A batch that failed goes along with the next one. */
   const changes = new Map<string, unknown>()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -82,11 +93,12 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       if (old?.document === document && !typed && !old.typed) continue
       let { text, pieces } = old ?? { text: '', pieces: [] }
       const needed = needsText(document) || typed !== undefined
-      const isStored = (needed || value.length > longText) && !document.recoveryBodyMissing
+      const isAhead = !needed && value.length > longText && !(pieces.length === 0 && isCopied(document))
+      const isStored = (needed || isAhead) && !document.recoveryBodyMissing
       if (isStored && value !== text) {
         const cut = cutIntoPieces(value, { text, pieces }, newId)
         for (const [key, part] of cut.fresh) changes.set(recordKey(document.id, 'text', key), part)
-        removePieces(document.id, pieces, new Set(cut.pieces))
+        removePieces(document.id, pieces, cut.pieces)
         text = value
         pieces = cut.pieces
       }
@@ -112,14 +124,40 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     changes.set(listKey, { ids, activeId } satisfies StoredList)
   }
 
+  /** False when the page has to store the text of a file by itself. */
+  function isCopied(document: WorkspaceDocument): boolean {
+    const { id, value, hash } = document
+    if (!storeFile || !hash) return false
+    const known = copies.get(id)
+    if (known?.hash === hash) return !known.isRefused
+    const copy: Copy = { hash, done: storeFile(document).then(take, refuse) }
+    copies.set(id, copy)
+    return true
+
+    function take(pieces: TextPiece[]) {
+      const old = kept.get(id)
+      if (!old || copies.get(id) !== copy) return removePieces(id, pieces)
+      copies.delete(id)
+      kept.set(id, { text: value, pieces, typed: old.typed })
+      if (last) keep(last)
+    }
+    function refuse() {
+      copy.isRefused = true
+      const old = kept.get(id)
+      if (old) kept.set(id, { ...old, document: undefined })
+      if (last) keep(last)
+    }
+  }
+
   /** An editor's small change to the text that is stored: the whole would take too long to put together. */
   function typedInto({ id, value }: WorkspaceDocument): TextEdit | undefined {
     const { text, ...edit } = heldChangeOf(id) ?? {}
     return text === value ? (edit as TextEdit) : undefined
   }
 
-  function removePieces(id: string, pieces: TextPiece[], stillUsed?: Set<TextPiece>) {
-    for (const piece of pieces) if (!stillUsed?.has(piece)) changes.set(pieceKey(id, piece), undefined)
+  function removePieces(id: string, pieces: TextPiece[], stillUsed: TextPiece[] = []) {
+    const used = new Set(stillUsed.map(({ key }) => key))
+    for (const piece of pieces) if (!used.has(piece.key)) changes.set(pieceKey(id, piece), undefined)
   }
 
   async function write(): Promise<boolean> {
@@ -131,6 +169,9 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
         onWritten(false)
         return false
       }
+      // What is typed into a text needs it beneath.
+      for (const document of copies.size > 0 && latest ? latest.documents : [])
+        if (needsText(document) || typedInto(document)) await copies.get(document.id)?.done
       if (latest) collectChanges(latest)
       latest = undefined
       if (changes.size === 0) return true
@@ -170,6 +211,11 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     return true
   }
 
+  function keep(open: OpenDocuments) {
+    latest = last = open
+    timer ??= setTimeout(flush, Math.max(0, lastWrite + paceMs - Date.now()))
+  }
+
   function flush(): Promise<boolean> {
     writing = writing.then(write)
     return writing
@@ -189,7 +235,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
         // Left behind by pages that are gone.
         for (const key of unused.keys()) changes.set(key, undefined)
         removePieces(id, spare)
-        const text = parts.join('')
+        const text = pieces.map((piece, at) => readPiece(String(parts[at]), piece)).join('')
         const value = typed ? applyEdits(text, [typed]) : text
         const document: WorkspaceDocument = parts.includes(undefined)
           ? {
@@ -209,10 +255,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       return { documents: documents.sort((a, b) => place(a) - place(b)), activeId }
     },
 
-    keep(open) {
-      latest = open
-      timer ??= setTimeout(flush, Math.max(0, lastWrite + paceMs - Date.now()))
-    },
+    keep,
     flush,
     leave() {
       clearTimeout(timer)

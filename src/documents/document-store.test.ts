@@ -312,14 +312,24 @@ test('without a host, documents are made here and files can not be opened by pat
 
 test('a document can be made while the line is down, and the host learns of it when it is saved', async () => {
   const { state, host, document } = await started([])
-  vi.stubGlobal('lineApi', { isDown: () => true })
+  let isDown = false
+  let tell = () => {}
+  const onChange = (callback: () => void) => {
+    tell = callback
+    return () => {}
+  }
+  vi.stubGlobal('lineApi', { isDown: () => isDown, onChange })
   onTestFinished(() => void vi.stubGlobal('lineApi', undefined))
-  await state().create()
+  host.createDocument.mockReturnValueOnce(new Promise(() => {}))
+  const begun = state().create()
+  await expect.poll(() => host.createDocument.mock.calls).toHaveLength(1)
+  isDown = true
+  tell()
+  await begun
   const { documentId } = (await state().importText('Shop', 'shop')) as { documentId: string }
   expect(state().documents).toHaveLength(2)
-  expect(host.createDocument).not.toHaveBeenCalled()
   expect(await state().save(documentId)).toBe(true)
-  expect(host.createDocument.mock.calls).toEqual([[{ id: documentId }]])
+  expect(host.createDocument.mock.calls).toEqual([[{ title: 'Untitled API' }], [{ id: documentId }]])
   expect(document(documentId)).toMatchObject({ path: `/${documentId}.yaml`, dirty: false })
 })
 

@@ -4,7 +4,7 @@ import { granted } from '../bridge/answers'
 import type { WorkspaceDocument as HostDocument } from '../bridge/services/workspace'
 import { i18n } from '../locales/i18n'
 import { newSpecSkeleton } from '../openapi/edit/new-spec-skeleton'
-import { isLineDown } from '../platform/line-state'
+import { unlessLineBreaks } from '../platform/line-state'
 import type { DocumentState, DocumentStore } from './document-state'
 import { firstOpen, mergeOpenedDocuments, type WorkspaceDocument } from './workspace-document'
 import { workspaceHost } from './workspace-host'
@@ -21,11 +21,14 @@ export function newDocuments(
     say(null)
   }
 
-  /** A host that can't be reached just now learns of a new document when that is saved. */
-  const unregistered = () => ({
-    ...{ id: newId(), path: null, hash: null, closed: false, dirty: true },
-    ...(workspaceHost() && { recoveryPending: true }),
-  })
+  /** Shows a new document, under the id by which the host knows it. One that can't be reached learns of it later. */
+  const begin = (name: string, value: string, known?: string): string => {
+    const id = known ?? newId()
+    const isUnknown = workspaceHost() && !known
+    const document = { id, name, value, path: null, hash: null, closed: false, dirty: true }
+    append({ ...document, ...(isUnknown && { recoveryPending: true }) })
+    return id
+  }
 
   const showOpened = (opened: HostDocument[]) => {
     // A document that is being edited must not be taken for a clean one.
@@ -43,13 +46,9 @@ export function newDocuments(
       const name = title || i18n.t('common.untitledApi')
       try {
         const host = workspaceHost()
-        if (host && !isLineDown()) {
-          const answer = await host.createDocument({ title: name })
-          if (!answer.success) return say(answer.error)
-          append({ ...answer.document, closed: false, dirty: true })
-        } else {
-          append({ ...unregistered(), name, value: newSpecSkeleton(name) })
-        }
+        const answer = host && (await unlessLineBreaks(() => host.createDocument({ title: name })))
+        if (answer?.success === false) return say(answer.error)
+        begin(name, newSpecSkeleton(name), answer?.document.id)
       } catch (error) {
         say(String(error))
       }
@@ -88,18 +87,13 @@ export function newDocuments(
       await started()
       try {
         const host = workspaceHost()
-        let document: WorkspaceDocument = { ...unregistered(), name, value }
-        if (host && !isLineDown()) {
-          // The text stays here: to send it there and back would hold up the page.
-          const answer = await host.importDocument({ name })
-          if (!answer.success) {
-            say(answer.error)
-            return { ok: false, ...(answer.code && { code: answer.code }), error: answer.error }
-          }
-          document = { ...answer.document, value, closed: false, dirty: true }
+        // The text stays here: to send it there and back would hold up the page.
+        const answer = host && (await unlessLineBreaks(() => host.importDocument({ name })))
+        if (answer?.success === false) {
+          say(answer.error)
+          return { ok: false, ...(answer.code && { code: answer.code }), error: answer.error }
         }
-        append(document)
-        return { ok: true, documentId: document.id }
+        return { ok: true, documentId: begin(name, value, answer?.document.id) }
       } catch (error) {
         say(String(error))
         return { ok: false, error: String(error) }

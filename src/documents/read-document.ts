@@ -8,6 +8,7 @@ import { secretsOfDocument } from '../openapi/secrets/secrets-of-document'
 import { useDebouncedValue } from '../platform/files/use-debounced-value'
 import { keepsSecrets } from '../platform/secrets-of-page'
 import { openSpecReader } from '../platform/spec-reader'
+import { whenRead } from './active-document/active-spec'
 import { useDocumentStore, useFrozenDocuments } from './use-document-store'
 import { activeDocument } from './workspace-document'
 import { workspaceHost } from './workspace-host'
@@ -15,14 +16,17 @@ import { workspaceHost } from './workspace-host'
 /** A longer text is parsed in a worker. */
 const longText = 49_152
 
-/** Any open document, parsed as it stands now. Read-only. */
-export async function readDocument(id: string): Promise<OpenApiDocument> {
+/** The text of any open document as it stands now. */
+export async function textOfDocument(id: string): Promise<string> {
   const record = useDocumentStore.getState().documents.find((each) => each.id === id)
   if (!record) throw new Error('This document is not open any more.')
   // Texts of documents that nobody has looked at yet are still with the host.
-  const { value } =
-    record.loaded === false ? granted(await workspaceHost()!.loadDocument(id)).document : record
-  const document = await readText(value)
+  return (record.loaded === false ? granted(await workspaceHost()!.loadDocument(id)).document : record).value
+}
+
+/** Any open document, parsed as it stands now. Read-only. */
+export async function readDocument(id: string): Promise<OpenApiDocument> {
+  const document = await readText(await textOfDocument(id))
   if (!isRecord(document)) throw new Error('The document is not a valid OpenAPI specification.')
   return document
 }
@@ -30,6 +34,7 @@ export async function readDocument(id: string): Promise<OpenApiDocument> {
 /** What a text says, read-only. Of a long one that is neither JSON nor YAML: null. */
 export async function readText(text: string): Promise<unknown> {
   if (text.length < longText) return readSpec(text).document
+  await whenRead(text)
   const known = recallSpec(text)
   if (known) return known.document
   return new Promise((done) => {

@@ -1,13 +1,18 @@
 import { changeBetween, partOf } from '../base/text-change'
 
-/** A stored part of a text. */
+/** A part of a text as it is stored. */
 export interface TextPiece {
   key: string
   length: number
+  /** Of what is only a part of the text stored under its key: where it begins there. */
+  start?: number
 }
 
 /** Small enough to be written again for every edit, large enough to keep the list of a long text short. */
 const longestPiece = 32_768
+
+export const readPiece = (stored: string, { start, length }: TextPiece): string =>
+  start === undefined ? stored : stored.slice(start, start + length)
 
 /**
  * Cuts a text into pieces for storing. Pieces of the text stored before that lie outside the change stay as they
@@ -31,6 +36,11 @@ export function cutIntoPieces(
   while (last > first && end + before.pieces[last - 1]!.length <= sameAtEnd) {
     end += before.pieces[--last]!.length
   }
+  // A long one that is changed somewhere stays for the most part.
+  const head = last > first ? keptOf(before.pieces[first]!, change.start - start - 1) : undefined
+  const tail = last > first ? keptOf(before.pieces[last - 1]!, sameAtEnd - end, true) : undefined
+  start += head?.length ?? 0
+  end += tail?.length ?? 0
 
   const fresh = new Map<string, string>()
   const changed: TextPiece[] = []
@@ -42,5 +52,22 @@ export function cutIntoPieces(
     fresh.set(key, part)
     changed.push({ key, length: part.length })
   }
-  return { pieces: [...before.pieces.slice(0, first), ...changed, ...before.pieces.slice(last)], fresh }
+  const kept = (piece: TextPiece | undefined) => (piece ? [piece] : [])
+  return {
+    pieces: [
+      ...before.pieces.slice(0, first),
+      ...kept(head),
+      ...changed,
+      ...kept(tail),
+      ...before.pieces.slice(last),
+    ],
+    fresh,
+  }
+}
+
+/** What remains of a piece when so much of it stays the same: a whole number of usual ones. */
+function keptOf({ key, start = 0, length }: TextPiece, same: number, atEnd = false): TextPiece | undefined {
+  const rest = Math.floor(same / longestPiece) * longestPiece
+  if (rest <= 0) return undefined
+  return { key, start: atEnd ? start + length - rest : start, length: rest }
 }

@@ -1,4 +1,5 @@
-import { type ComponentType, lazy } from 'react'
+import type { ComponentType } from 'react'
+import { lazyView } from '../ui-kit/lazy-view'
 import { loadEditorTexts } from './editor-texts'
 
 /** In parts: the component is so large that the page would stand still while it starts as a whole. */
@@ -11,8 +12,8 @@ async function loadComponent() {
 }
 
 // The code editor component is the largest part of the page, so each view that holds one loads on first use.
-const withEditor = <Props>(load: () => Promise<ComponentType<Props>>) =>
-  lazy(async () => {
+const withEditor = <Props extends object>(load: () => Promise<ComponentType<Props>>) =>
+  lazyView(async () => {
     await loadComponent()
     return { default: await load() }
   })

@@ -23,6 +23,15 @@ export class FileText {
     return this.bytes.toString()
   }
 
+  /** Cut between characters. */
+  *parts(longest = 1_000_000): Generator<string> {
+    for (let start = 0, end = 0; start < this.bytes.length; start = end) {
+      end = Math.min(start + longest, this.bytes.length)
+      while ((this.bytes[end]! & 0xc0) === 0x80) end--
+      yield this.bytes.toString('utf8', start, end)
+    }
+  }
+
   /** For a message to the page, which gets a text in any case. */
   asPayload(): string {
     return this.bytes.length < longText ? this.toString() : (this as unknown as string)

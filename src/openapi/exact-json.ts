@@ -3,10 +3,14 @@ import { textOfSpec } from './parse-spec'
 /** With 16 digits and more, a number may be rounded as it is read; in quotes it is none. */
 const longNumber = /(?<![\w."'-])-?\d[\d.]{15,}(?![\w."'])/g
 
+/** YAML knows others, such as 0012. */
+const isJsonNumber = (text: string) => /^-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?$/.test(text)
+
 /** What the text has for a number that was read. */
 function writtenNumbers(text: string): ReadonlyMap<string, string> {
   const written = new Map<string, string>()
   for (const [number] of text.matchAll(longNumber)) {
+    if (!isJsonNumber(number)) continue
     const read = String(Number(number))
     // Of two that read the same, nobody can tell which one it was.
     written.set(read, (written.get(read) ?? number) === number ? number : read)
@@ -38,4 +42,35 @@ export function withDigitsOf(document: object, json: string): string {
   const written = known.get(document) ?? writtenNumbers(textOfSpec(document) ?? '')
   known.set(document, written)
   return json.replace(/"(?:\\.|[^"\\])*"|-?\d[\d.e+-]*/g, (token) => written.get(token) ?? token)
+}
+
+const member = /(?<![\w$.-])(["']?)([\w$-]+)\1[ \t]*:[ \t]*(-?\d[\w.+-]*)(?=[ \t]*(?:[,}#\r\n]|$))/g
+
+/** How the text writes the members of objects that are numbers, by `"name":number` as JSON has it. */
+function writtenMembers(text: string): ReadonlyMap<string, string> {
+  const written = new Map<string, string>()
+  for (const [, , name, number] of text.matchAll(member)) {
+    if (!isJsonNumber(number!)) continue
+    const read = `"${name}":${Number(number)}`
+    const before = written.get(read) ?? number!
+    written.set(read, before === number ? number : String(Number(number)))
+  }
+  return written
+}
+
+/**
+ * For JSON made of a document's examples: gives numbers all digits that the text has, and prices their cents, such as 10.00,
+ * where the text always writes them so.
+ */
+export function asTypedIn(text: string): (json: string) => string {
+  let numbers: ReadonlyMap<string, string> | undefined
+  let members: ReadonlyMap<string, string> | undefined
+  return (json) => {
+    numbers ??= writtenNumbers(text)
+    members ??= writtenMembers(text)
+    return json.replace(/("(?:\\.|[^"\\])*")(?::(-?\d[\d.e+-]*))?|-?\d[\d.e+-]*/g, (token, name, number) => {
+      if (!name) return numbers!.get(token) ?? token
+      return number ? `${name}:${members!.get(token) ?? numbers!.get(number) ?? number}` : token
+    })
+  }
 }

@@ -1,4 +1,5 @@
 import { isRecord, listOf } from '../base/record'
+import { checkStandsHere } from './check-stands-here'
 import { type OpenApiDocument, type Operation, ownMember, type Parameter, type PathItem } from './document'
 import { fragmentKeys, fragmentTo, pointerKeys, pointerTo } from './json-pointer'
 import { deleteOperation, getOperation, isMethodToken, operationKeyPath, withOperation } from './path-item'
@@ -34,6 +35,7 @@ export function moveOperation(
     throw new Error('Use an OpenAPI path starting with /, without spaces, a query or a fragment.')
   }
   if (!isMethodToken(to.method)) throw new Error('Invalid HTTP method.')
+  checkStandsHere(document, from.path)
   if (isReferenced(source) || isReferenced(target)) {
     throw new Error('Edit the referenced path definition before moving or updating this operation.')
   }

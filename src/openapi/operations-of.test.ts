@@ -3,11 +3,12 @@ import { atOnce } from '../base/steps'
 import type { OpenApiDocument } from './document'
 import { deletePart } from './edit/delete-part'
 import { moveOperationToFolder, renameFolder } from './edit/folders'
+import { moveOperation } from './move-operation'
 import { buildNavigationTree } from './navigation/build-navigation-tree'
 import { formatOperationRef } from './operation-ref'
 import { findOperation, operationParameters, operationServers, operationsOf } from './operations-of'
 import { parseSpecCached } from './parse-spec'
-import { replaceOperationInText } from './replace-operation'
+import { replaceOperation, replaceOperationInText } from './replace-operation'
 import { updateSpecText } from './update-spec'
 
 const text = `openapi: 3.1.0
@@ -107,4 +108,15 @@ test('an operation has what its path says, wherever that stands', () => {
     paths: { '/': { get: { schemes: ['http'] } } },
   }
   expect(operationServers(old, operationsOf(old)[0]!)).toEqual([{ url: 'http://a.example' }])
+})
+
+test('an operation of another file is not changed from here, and nobody calls it gone', () => {
+  const split = { paths: { '/pets': { $ref: './pets.yaml' } } } as OpenApiDocument
+  const edits = [
+    () => replaceOperation(split, read, {}),
+    () => moveOperation(split, read, read, {}),
+    () => moveOperationToFolder(split, read, 'cats'),
+    () => deletePart(split, '/paths/%2Fpets/get'),
+  ]
+  for (const edit of edits) expect(edit).toThrow('This operation stands in another file.')
 })

@@ -1,4 +1,5 @@
 import { isRecord } from '../base/record'
+import { checkStandsHere } from './check-stands-here'
 import type { OpenApiDocument, Operation } from './document'
 import type { EndpointLocation } from './move-operation'
 import { findOperation, withChangedOperation } from './operations-of'
@@ -13,6 +14,7 @@ export function replaceOperation(
   operation: Operation,
 ): OpenApiDocument {
   const place = findOperation(document, location)
+  if (!place) checkStandsHere(document, location.path)
   if (!place) throw new Error('Endpoint no longer exists.')
   return withChangedOperation(document, place, plainCopy(operation))
 }

@@ -9,6 +9,16 @@ export const isLineDown = (): boolean => globalThis.window?.lineApi?.isDown() ??
 
 export const useLineDown = (): boolean => useSyncExternalStore(follow, isLineDown)
 
+/** What the host answers; undefined when the line is down, or breaks before. */
+export async function unlessLineBreaks<Answer>(ask: () => Promise<Answer>): Promise<Answer | undefined> {
+  if (isLineDown()) return undefined
+  let stop = () => {}
+  const broken = new Promise<undefined>((resolve) => {
+    stop = follow(() => isLineDown() && resolve(undefined))
+  })
+  return Promise.race([ask(), broken]).finally(stop)
+}
+
 /** Says on every screen that the line is down, for as long as it is. */
 export function tellWhenLineIsDown(): void {
   let notice: string | undefined

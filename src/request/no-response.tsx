@@ -1,19 +1,19 @@
-import { ArrowLeftRight, Globe, Radio, Workflow } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { ElapsedTime } from '../ui-kit/elapsed-time'
 import { Spinner } from '../ui-kit/spinner'
 import './no-response.css'
+import { ProtocolIcon } from './protocol-icon'
 
-const kinds = {
-  http: { icon: Globe, textKey: 'debug.noHttpDesc' },
-  sse: { icon: Radio, textKey: 'debug.noSseDesc' },
-  websocket: { icon: ArrowLeftRight, textKey: 'debug.noWsDesc' },
-  grpc: { icon: Workflow, textKey: 'debug.noGrpcDesc' },
-  mcp: { icon: ArrowLeftRight, textKey: 'debug.mcp.paneHint' },
+const hints = {
+  http: 'debug.noHttpDesc',
+  sse: 'debug.noSseDesc',
+  websocket: 'debug.noWsDesc',
+  grpc: 'debug.noGrpcDesc',
+  mcp: 'debug.mcp.paneHint',
 }
 
 export interface NoResponseProps {
-  requestType?: keyof typeof kinds
+  requestType?: keyof typeof hints
   /** In place of what the type says. */
   description?: string
   /** When the request was sent whose response is still to come. */
@@ -23,7 +23,6 @@ export interface NoResponseProps {
 /** What stands where the response will be. */
 export function NoResponse({ requestType = 'http', description, awaitedSince }: NoResponseProps) {
   const { t } = useTranslation()
-  const { icon: Icon, textKey } = kinds[requestType]
   if (awaitedSince !== undefined) {
     return (
       <div className="kr-no-response">
@@ -36,8 +35,8 @@ export function NoResponse({ requestType = 'http', description, awaitedSince }: 
   }
   return (
     <div className="kr-no-response">
-      <Icon size={28} strokeWidth={1.5} aria-hidden="true" />
-      <p>{description ?? t(textKey)}</p>
+      <ProtocolIcon protocol={requestType} size={28} />
+      <p>{description ?? t(hints[requestType])}</p>
     </div>
   )
 }

@@ -48,6 +48,10 @@ function Panes({ request, response, className }: RequestResponseProps) {
   useEffect(() => {
     if (lacksValue && sentAt !== known) open('value')
   }, [lacksValue, sentAt])
+  // In a low window the answer may come below the edge.
+  useEffect(() => {
+    if (takeTurns && sentAt !== known) ref.current!.scrollIntoView({ block: 'nearest' })
+  }, [sentAt])
   return (
     <div
       ref={ref}

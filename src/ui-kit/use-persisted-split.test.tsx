@@ -28,3 +28,15 @@ test('a drag shows at once, is remembered at its end and forgotten by a reset', 
   expect(result.current.sizes).toEqual([30, 70])
   expect(localStorage.getItem('split')).toBeNull()
 })
+
+test('each key has sizes of its own', () => {
+  localStorage.setItem('text', '[20,80]')
+  const { result, rerender } = renderHook(({ key }) => usePersistedSplit(key, [30, 70]), {
+    initialProps: { key: 'drawing' },
+  })
+  act(() => result.current.handleResizeEnd({ size: [45, 55] }))
+  rerender({ key: 'text' })
+  expect(result.current.sizes).toEqual([20, 80])
+  rerender({ key: 'drawing' })
+  expect(result.current.sizes).toEqual([45, 55])
+})

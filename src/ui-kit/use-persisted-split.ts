@@ -20,10 +20,19 @@ function storedSizes(key: string | undefined): PanelSizes | undefined {
   }
 }
 
-/** The sizes of a split. Under a key they are remembered once a drag has ended, until the layout is reset. */
+/**
+ * The sizes of a split. Under a key they are remembered once a drag has ended, until the layout is reset. What is shown
+ * in the split may change, and the key with it: each has its own sizes.
+ */
 export function usePersistedSplit(storageKey: string | undefined, initialSizes: PanelSizes) {
-  const [defaults] = useState(initialSizes)
-  const [sizes, setSizes] = useState(() => storedSizes(storageKey) ?? defaults)
+  const sizesOf = (key: string | undefined) => storedSizes(key) ?? initialSizes
+  const [shown, setShown] = useState({ storageKey, defaults: initialSizes })
+  const [sizes, setSizes] = useState(() => sizesOf(storageKey))
+  if (shown.storageKey !== storageKey) {
+    setShown({ storageKey, defaults: initialSizes })
+    setSizes(sizesOf(storageKey))
+  }
+  const { defaults } = shown
 
   useEffect(() => {
     if (!storageKey) return

@@ -1,5 +1,6 @@
 import { Bot, Database, FileText, FlaskConical, Server } from 'lucide-react'
-import { type ComponentType, lazy, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
+import { type LazyView, lazyView } from '../ui-kit/lazy-view'
 
 export interface ToolPage {
   path: string
@@ -7,32 +8,32 @@ export interface ToolPage {
   name: string
   icon: ReactNode
   /** Slides over the workspace; the debugger alone has a place of its own there. */
-  Body?: ComponentType
+  Body?: LazyView<object>
   /** What it reports is of no use while nobody looks. */
   restsWhileHidden?: true
 }
 
 /** The tools around a document: routes, sidebar and drawer all read this table. */
 export const toolPages: ToolPage[] = [
-  { path: '/mcp', name: 'mcp', icon: <Bot />, Body: lazy(() => import('../tools/mcp/mcp-tool-body')) },
+  { path: '/mcp', name: 'mcp', icon: <Bot />, Body: lazyView(() => import('../tools/mcp/mcp-tool-body')) },
   { path: '/test', name: 'test', icon: <FlaskConical /> },
   {
     path: '/docs',
     name: 'docs',
     icon: <FileText />,
-    Body: lazy(() => import('./docs-page')),
+    Body: lazyView(() => import('./docs-page')),
   },
   {
     path: '/mock',
     name: 'mock',
     icon: <Server />,
-    Body: lazy(() => import('../tools/mock/mock-tool-body')),
+    Body: lazyView(() => import('../tools/mock/mock-tool-body')),
     restsWhileHidden: true,
   },
   {
     path: '/models',
     name: 'dataModel',
     icon: <Database />,
-    Body: lazy(() => import('../datamodel/data-model-tool-body')),
+    Body: lazyView(() => import('../datamodel/data-model-tool-body')),
   },
 ]

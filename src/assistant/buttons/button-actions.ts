@@ -16,7 +16,7 @@ import { downloadDocs } from '../../reference/docs-tool/download-docs'
 import { stepRef } from '../../scenario/model/plan/scenario-plan'
 import { isReportLanguage } from '../../scenario/model/report/report-languages'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
-import { documentState } from '../document-text'
+import { documentText } from '../document-text'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
 import type { Stage } from '../stage'
 import { runCommand } from '../tools/terminal-tools'
@@ -78,7 +78,7 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
     },
     async 'docs.download'({ format }) {
       try {
-        await downloadDocs(documentState(conversation).text, format === 'html' ? 'html' : 'markdown')
+        await downloadDocs(documentText(conversation), format === 'html' ? 'html' : 'markdown')
         succeed(() => i18n.t('aiChat.host.docExported'))
       } catch {
         fail(i18n.t('aiChat.host.docExportFailed'))

@@ -10,6 +10,6 @@ export async function buildDatabaseContext(
   const { aiContextEnabled, status, activeProfile, ensureAiContext } = useDatabaseConnectionStore.getState()
   if (!aiContextEnabled || status !== 'connected') return undefined
   const design = savedDesign(documentId, activeProfile()?.dialect ?? 'mysql')
-  const names = modelOf(document, design).entities.flatMap(({ tableName, name }) => [tableName, name])
+  const names = modelOf(document, design?.plan).entities.flatMap(({ tableName, name }) => [tableName, name])
   return (await ensureAiContext(names)) || undefined
 }

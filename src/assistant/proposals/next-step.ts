@@ -6,7 +6,7 @@ import { countImplementedPlanEndpoints } from '../../chat/model/reply/endpoint-p
 import { i18n } from '../../locales/i18n'
 import { readSpecTree } from '../../openapi/parse-spec'
 import { isDesktop } from '../../platform/is-desktop'
-import { documentState } from '../document-text'
+import { documentText } from '../document-text'
 
 export type NextStep = ReturnType<typeof createNextStep>
 
@@ -23,7 +23,7 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
   let finishedBy: string | undefined
 
   const cancel = () => clearTimeout(timer)
-  const readDocument = () => readSpecTree(documentState(conversation).text)
+  const readDocument = () => readSpecTree(documentText(conversation))
 
   function offerCompletion() {
     const { workingTask: task, plan, pendingPatches, questions } = store.getState()

@@ -180,7 +180,10 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     const isUndone = [...appliedDiffs.values()].some(({ base }) => base === text)
     if (!isUndone && !takenBack.some(({ diff }) => diff.result === text)) return
     const state = read()
-    const followed = followText(state, takenBack)
+    // What the user has removed from the conversation can't wait there.
+    const { messages } = store.getState()
+    const shown = new Map([...state.appliedDiffs].filter(([id]) => findCard(messages, id)))
+    const followed = followText({ ...state, appliedDiffs: shown }, takenBack)
     if (!followed) return
     const { state: next, undone, redone } = followed
     takenBack = followed.takenBack

@@ -29,16 +29,20 @@ function checkDialect({ dialect: value }: JsonObject, otherwise: DialectId): Dia
   throw new Error(`dialect must be one of ${databaseDialects.join(', ')} (got "${textOf(value)}").`)
 }
 
-async function parsedDocument({ readSpec }: ToolContext): Promise<JsonObject> {
-  const { document } = await readSpec()
+async function parsedDocument({ readSpec }: ToolContext): Promise<{ text: string; document: JsonObject }> {
+  const { text, document } = await readSpec()
   if (!isRecord(document)) throw new Error(notParseable)
-  return document
+  return { text, document }
 }
 
 /** The tables that the user sees, and where they come from. */
-function modelFor(document: JsonObject, { documentId }: ToolContext, dialect: DialectId) {
+function modelFor(
+  { text, document }: Awaited<ReturnType<typeof parsedDocument>>,
+  { documentId }: ToolContext,
+  dialect: DialectId,
+) {
   const design = savedDesign(documentId, dialect)
-  return { model: originOf(design), ...modelOf(document, design) }
+  return { model: originOf(design, text), ...modelOf(document, design?.plan) }
 }
 
 /** The connected database as it is now; one that can't be read whole is no evidence, and the model is told why. */
@@ -54,12 +58,12 @@ async function liveDatabase() {
 }
 
 async function reconcile(args: JsonObject, context: ToolContext) {
-  const doc = await parsedDocument(context)
+  const spec = await parsedDocument(context)
   const { profile, snapshot, databaseError } = await liveDatabase()
   const dialectId = checkDialect(args, profile?.dialect ?? designedDialect(context.documentId) ?? 'mysql')
-  const { model, ...tables } = modelFor(doc, context, dialectId)
+  const { model, ...tables } = modelFor(spec, context, dialectId)
   const reconciliation = reconcileDataModel({
-    ...{ doc, dialectId, ...tables, database: profile },
+    ...{ doc: spec.document, dialectId, ...tables, database: profile },
     ...(snapshot && {
       ...{ liveTables: snapshot.tables, liveForeignKeys: snapshot.foreignKeys },
       ...{ liveViews: snapshot.views, liveIndexes: snapshot.indexes },
@@ -172,10 +176,10 @@ export const datamodelTools: AssistantTool[] = [
       'Writes one idempotent, forward-only SQL deployment script for a fresh database, from the saved design or else the current schemas: CREATE TABLE IF NOT EXISTS in the order of the foreign keys, secondary indexes, and sample rows if wanted ("sampleRows" 0 to 50, default 0; link tables are never filled). It does not compare with a live database; for the migration of an existing one use datamodel.reconcile. The user sees the SQL in a card, so never repeat it in the message. It is never run.',
     run: (args, context) =>
       attemptSql(toolText('datamodel.deployment'), async () => {
-        const doc = await parsedDocument(context)
+        const spec = await parsedDocument(context)
         const dialect = checkDialect(args, designedDialect(context.documentId) ?? 'mysql')
         const sampleRows = checkSampleRows(args.sampleRows)
-        const { model, entities, leftOut } = modelFor(doc, context, dialect)
+        const { model, entities, leftOut } = modelFor(spec, context, dialect)
         const { sql, ...counts } = deploymentScript(dialect, entities, { sampleRows, leftOut })
         return { output: { dialect, model, ...counts, shown: true, sql }, dialect, sql }
       }),

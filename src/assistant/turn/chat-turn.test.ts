@@ -147,6 +147,16 @@ test.each([
   expect(asked[1]!.messages.at(-1)!.content).toContain(problem)
 })
 
+test('whatever is left out in the end is told to the user', async () => {
+  const table = { type: 'data-table', ref: 'Pets', columns: [{ key: 'a' }], rows: [{ a: 1 }] }
+  const announced = reply({ message: 'See the table.', cards: [table] })
+  const { answer, asked } = await turn({ language: 'en' }, announced, announced)
+  expect(asked[1]!.messages.at(-1)!.content).toContain('names no operation')
+  expect(answer).toMatchObject({
+    ...{ message: 'See the table.\n\nPart of this answer could not be shown.', cards: [] },
+  })
+})
+
 test('a schema may come with another proposal of the same reply', async () => {
   const order = { op: 'add', path: ['components', 'schemas', 'Order'], value: { type: 'object' } }
   const { asked } = await turn({}, reply({ message: 'A', cards: [patch(order), patch(referTo('Order'))] }))

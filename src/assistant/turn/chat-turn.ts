@@ -45,10 +45,12 @@ async function answer(client: AiChatClient, request: ChatRequest): Promise<ChatR
   } catch (error) {
     return recover(error, request.language, held)
   }
-  const { message, cards, plan, scope, next } = envelope
+  const { message, cards, plan, scope, next, dropped } = envelope
   const task = taskWithin(scope, held)
+  const said = message || cards.length > 0 ? message : nothingSaid
   return {
-    message: message || cards.length > 0 ? message : nothingSaid,
+    // The message may announce it.
+    message: dropped ? `${said}\n\n${await inLanguage(request.language, 'partNotShown')}`.trim() : said,
     cards: cards.map((card) => stamped(card, { specVersion, specFingerprint, task })),
     plan,
     ...(next && { next }),
@@ -91,13 +93,17 @@ function stamped(
   }
 }
 
+/** What the host says in a reply, in the language of the reply. */
+async function inLanguage(language: string, key: string, values?: Record<string, string>): Promise<string> {
+  const lng = resolveReplyLocale(language)
+  await i18n.loadLanguages(lng)
+  return i18n.t(`aiChat.errors.${key}`, { lng, ...values })
+}
+
 /** What can still be said when the model missed its contract twice. */
 async function recover(error: unknown, language: string, task?: WorkingTask): Promise<ChatReply> {
   if (errorText(error).includes(beyondFocus)) {
-    const locale = resolveReplyLocale(language)
-    await i18n.loadLanguages(locale)
-    const text = i18n.t('aiChat.errors.focusedScope', { lng: locale, target: task?.target ?? '' })
-    return { message: text, cards: [] }
+    return { message: await inLanguage(language, 'focusedScope', { target: task?.target ?? '' }), cards: [] }
   }
   const raw = error instanceof RepairFailedError ? error.raw : ''
   const words = plainModelText(raw)

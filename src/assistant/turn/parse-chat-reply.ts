@@ -112,7 +112,7 @@ export function parseChatReply(
     earlier.push(...patch.ops)
   }
   refuseLostReferences(earlier, document)
-  return { ...envelope, cards }
+  return { ...envelope, cards, ...(dropped.length > 0 && { dropped }) }
 }
 
 /** Most models that write a whole anew mean to change it, and forget the rest. */

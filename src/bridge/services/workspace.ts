@@ -86,6 +86,10 @@ export interface WorkspaceRequests {
     conflict?: DiskChange
     warning?: string
   }>
+  /** Keeps the text of a file with what is not saved, in parts, unless it has changed since. */
+  'workspace:store-text': (ask: { id: string; hash: string }) => Answer<{
+    pieces: { key: string; length: number }[]
+  }>
   'workspace:remove-document': (ask: { id: string }) => Answer
   /** `value` only when the disk text was taken over. */
   'workspace:update-baseline': (ask: { id: string; hash: string | null; value?: string }) => Answer
@@ -125,6 +129,7 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
       (request: WithLongText<Ask<WorkspaceRequests, 'workspace:save-document'>, 'value'>) =>
         asPayload(request),
     ),
+    storeText: invoker('workspace:store-text', same<Ask<WorkspaceRequests, 'workspace:store-text'>>),
     removeDocument: invoker('workspace:remove-document', field('id')<string>),
     updateBaseline: invoker(
       'workspace:update-baseline',

@@ -1,5 +1,6 @@
 import { type ComponentType, lazy } from 'react'
 import type { CardType } from '../model/cards'
+import CapabilityCard from './capability-card'
 import type { CardProps } from './card-actions'
 
 type CardTable = { [Type in CardType]: ComponentType<CardProps<Type>> }
@@ -11,7 +12,8 @@ export const cardTable: CardTable = {
   summary: lazy(() => import('./summary-card')),
   validation: lazy(() => import('./validation-card')),
   action: lazy(() => import('./action-card')),
-  capability: lazy(() => import('./capability-card')),
+  // Every conversation begins with it.
+  capability: CapabilityCard,
   'official-link': lazy(() => import('./official-link-card')),
   'operation-list': lazy(() => import('./operation-list-card')),
   'tool-confirm': lazy(() => import('./tool-confirm-card')),

@@ -18,7 +18,7 @@ export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: 
   const changed = changedPlaces(ops)
   const { whole, parts } = lost ?? { whole: removedPlaces(ops), parts: [] }
   const label = {
-    pending: undefined,
+    pending: t('aiChat.patch.pending'),
     applied: t('aiChat.patch.applied'),
     rejected: t('aiChat.patch.rejected'),
     superseded: t('aiChat.message.superseded'),

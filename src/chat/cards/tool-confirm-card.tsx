@@ -7,18 +7,21 @@ import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
 
 const icons = { awaiting: ShieldQuestion, applied: Check, denied: Ban, error: CircleAlert }
-const outcomes = { applied: 'approvedApplied', denied: 'cancelled', error: 'failedApply' }
+const labels = {
+  awaiting: 'awaiting',
+  applied: 'approvedApplied',
+  denied: 'cancelled',
+  error: 'failedApply',
+}
 
 /** Says exactly what a tool would do, before it does. */
 export default memo(function ToolConfirmCard({ card, act, disabled }: CardProps<'tool-confirm'>) {
   const { t } = useTranslation()
   const { title, detail, status, error } = card
   const Icon = icons[status]
-  const outcome = status !== 'awaiting' && (
-    <span role="status">{t(`aiChat.cards.toolConfirm.${outcomes[status]}`)}</span>
-  )
+  const label = <span role="status">{t(`aiChat.cards.toolConfirm.${labels[status]}`)}</span>
   return (
-    <CardFrame icon={<Icon />} title={title} aside={outcome} status={status}>
+    <CardFrame icon={<Icon />} title={title} aside={label} status={status}>
       <p className="kr-card-detail">{detail}</p>
       {status === 'error' && error && <p className="kr-card-alert">{said(error)}</p>}
       {status === 'awaiting' && (

@@ -62,10 +62,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   )
 })
 
-/** These say themselves what became of them, or ask for something. */
+/** These say themselves what became of them. */
 const tellingCards = new Set<CardType>([
   'patch',
-  'question',
   'tool-confirm',
   'capability',
   'data-form',

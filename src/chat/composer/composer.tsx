@@ -37,6 +37,7 @@ import { Select } from '../../ui-kit/select'
 import { Spinner } from '../../ui-kit/spinner'
 import { useChat, useChatState } from '../column/chat-context'
 import { isRunning } from '../conversation/conversation-state'
+import { cardsOf } from '../model/change-cards'
 import { useAssistantPreferences } from './assistant-preferences'
 import { type Attachment, acceptedFiles, withAttachments } from './attachment'
 import { clearDraft } from './draft'
@@ -65,6 +66,11 @@ export function Composer({ onSent, attachRef }: ComposerProps) {
   /** What was said since goes with the message that is replaced. */
   const following = useChatState(({ messages }) =>
     editing ? messages.length - 1 - messages.findIndex(({ id }) => id === editing.id) : 0,
+  )
+  const isApplied = useChatState(
+    ({ messages }) =>
+      following > 0 &&
+      cardsOf(messages.slice(-following), 'patch').some(({ status }) => status === 'applied'),
   )
   const isLoading = useChatState((state) => state.history === 'reading')
   const isBusy = useChatState(isRunning)
@@ -144,7 +150,10 @@ export function Composer({ onSent, attachRef }: ComposerProps) {
         />
       )}
       {following > 0 && (
-        <p className="kr-composer-note">{t('aiChat.composer.editingRemoves', { count: following })}</p>
+        <p className="kr-composer-note">
+          {t('aiChat.composer.editingRemoves', { count: following })}
+          {isApplied && ` ${t('aiChat.composer.editingKeeps')}`}
+        </p>
       )}
       {quote && (
         <Bar

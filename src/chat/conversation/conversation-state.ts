@@ -1,7 +1,7 @@
-import type { EndpointLocation } from '../../openapi/move-operation'
 import type { ChatMessage, ChatQuote, ConversationMemory, WorkingTask } from '../model/chat-session'
 import type { AppliedDiff } from '../model/document-revisions'
 import type { PendingPatch } from '../model/proposal/pending-proposals'
+import type { PlannedEndpoint } from '../model/reply/endpoint-plan'
 
 /** Something that goes on in a conversation, whether or not anybody looks. */
 export interface Work {
@@ -33,7 +33,7 @@ export interface ConversationState {
   memory: ConversationMemory
   workingTask?: WorkingTask
   /** The operations that the assistant is to design. */
-  plan: EndpointLocation[]
+  plan: PlannedEndpoint[]
   /** The changes that can still be shown and taken back, by card. */
   appliedDiffs: ReadonlyMap<string, AppliedDiff>
 

@@ -4,6 +4,7 @@ import type { EndpointLocation } from '../../openapi/move-operation'
 import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { ChatCard } from './cards'
 import { type DocumentRevision, mostRevisions, stepBetween } from './document-revisions'
+import type { PlannedEndpoint } from './reply/endpoint-plan'
 
 /** What the next message is about. */
 export interface ChatQuote {
@@ -63,7 +64,7 @@ export interface ChatSession {
   memory: ConversationMemory
   workingTask?: WorkingTask
   /** The operations that are to be designed. */
-  plan?: EndpointLocation[]
+  plan?: PlannedEndpoint[]
   /** The document that the conversation last saw. */
   specVersion?: number
   specFingerprint?: string

@@ -5,18 +5,19 @@ import type { ActionButton } from './action-buttons'
 import type { ActionCard } from './cards'
 import type { WorkingTask } from './chat-session'
 import { parseTarget } from './proposal/focused-scope'
-import { countImplementedPlanEndpoints, isImplemented } from './reply/endpoint-plan'
+import { countImplementedPlanEndpoints, isImplemented, type PlannedEndpoint } from './reply/endpoint-plan'
 
 export interface FinishedWork {
   task?: WorkingTask
   /** The endpoints that were to be designed. */
-  plan: readonly EndpointLocation[]
+  plan: readonly PlannedEndpoint[]
   document: unknown
   /** In a browser tab no mock server can start. */
   desktop: boolean
 }
 
 const refOf = ({ method, path }: EndpointLocation): string => formatOperationRef(method, path)
+const madeOf = (plan: readonly PlannedEndpoint[]) => plan.filter(({ edited }) => !edited)
 const targetOf = (task: WorkingTask | undefined) =>
   task?.mode === 'focused' && task.target ? (parseTarget(task.target) ?? 'unclear') : undefined
 
@@ -49,9 +50,10 @@ export function buildCompletionCard(
       actions: [testOne(ref), { label: text('planScenario'), action: 'scenario.plan' }, ...always],
     }
   }
-  const count = plan.length
-  if (count === 0 || countImplementedPlanEndpoints(plan, document) < count) return undefined
-  const refs = plan.map(refOf)
+  const made = madeOf(plan)
+  const count = made.length
+  if (count === 0 || countImplementedPlanEndpoints(plan, document) < plan.length) return undefined
+  const refs = made.map(refOf)
   const testAll: ActionButton = {
     label: text('runScenarioTest'),
     action: 'scenario.run',
@@ -69,9 +71,10 @@ export function buildCompletionCard(
 /** The same for work that was finished before: its card was offered then. */
 export function completionCardKey(
   task: WorkingTask | undefined,
-  plan: readonly EndpointLocation[],
+  plan: readonly PlannedEndpoint[],
 ): string | undefined {
   const target = targetOf(task)
   if (target && target !== 'unclear') return `focused:${task!.id}`
-  return plan.length > 0 ? `guided:${plan.map(refOf).sort().join('|')}` : undefined
+  const made = madeOf(plan)
+  return made.length > 0 ? `guided:${made.map(refOf).sort().join('|')}` : undefined
 }

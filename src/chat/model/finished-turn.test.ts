@@ -2,8 +2,10 @@ import { expect, test } from 'vitest'
 import { RepairFailedError } from '../../ai/model/chat-client'
 import { requestError } from '../../request/model/request-error'
 import { assistantErrorMessage } from './assistant-error'
+import type { PatchOp } from './cards'
 import type { WorkingTask } from './chat-session'
 import { buildCompletionCard, completionCardKey } from './completion-card'
+import { planAfter } from './reply/endpoint-plan'
 import { english } from './test/english'
 
 test.each<[unknown, string, boolean]>([
@@ -63,6 +65,19 @@ test.each([
   ['a target that names none', { task: { ...focused, target: 'pets' }, plan: plan(1) }],
 ])('%s finished suggests nothing', (_, work) => {
   expect(cardOf(work)).toBeUndefined()
+})
+
+test('what was only edited is no endpoint that was made', () => {
+  const write = (path: string): PatchOp => ({
+    op: 'replace',
+    path: ['paths', path, 'get', 'summary'],
+    value: '',
+  })
+  const edited = planAfter([], ['/0', '/1'].map(write), document(1), document(2))
+  expect(cardOf({ plan: edited })?.description).toBe('1 endpoint is ready. Continue with:')
+  expect(cardOf({ plan: planAfter([], [write('/0')], document(1), document(1)) })).toBeUndefined()
+  // What was asked for counts, however often it was edited since.
+  expect(planAfter(plan(1), [write('/0')], document(1), document(1))).toEqual(plan(1))
 })
 
 test('the same work is known again', () => {

@@ -44,6 +44,15 @@ test('a task is held to an operation as the document names it', () => {
   expect(['Add GET /pets/mine', 'Add GET /pets'].map(targetOf)).toEqual(['GET /pets/mine', 'GET /pets'])
 })
 
+test('a task ends with the operation that it was held to', () => {
+  const ask = { userMessage: 'Call it Store', globalIntent: false, currentSpec: 'paths: { /b: { get: {} } }' }
+  const deleted = { ...focused, target: 'DELETE /b', acceptedChanges: 1 }
+  expect(resolveWorkingTask({ ...ask, workingTask: deleted })).toBeUndefined()
+  // One that is still to be made.
+  const planned = { ...deleted, acceptedChanges: 0 }
+  expect(resolveWorkingTask({ ...ask, workingTask: planned })?.target).toBe('DELETE /b')
+})
+
 test('a message about the whole API ends what was going on', () => {
   const ask = { userMessage: 'GET /a: all of it', globalIntent: true, specVersion: 2, specFingerprint: 'f' }
   const task = resolveWorkingTask({ ...ask, workingTask: focused })

@@ -3,6 +3,7 @@ import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { resolveEndpointRef } from '../../openapi/inventory/match-endpoint'
 import { HTTP_METHODS } from '../../openapi/method'
 import { isSameOperation, mentionedRefs, parseOperationRef } from '../../openapi/operation-ref'
+import { findOperation } from '../../openapi/operations-of'
 import { readSpecTree } from '../../openapi/parse-spec'
 import type { WorkingTask } from './chat-session'
 import { isOwnRequest } from './own-requests'
@@ -32,11 +33,12 @@ export function resolveWorkingTask({
   userMessage,
   globalIntent,
   selectedPath,
-  workingTask: current,
+  workingTask,
   specVersion,
   specFingerprint,
   currentSpec = '',
 }: TaskQuestion): WorkingTask | undefined {
+  const current = isOver(workingTask, userMessage, currentSpec) ? undefined : workingTask
   const latest = {
     intent: current && isOwnRequest(userMessage) ? current.intent : clipped(userMessage.trim(), 500),
     ...(specVersion !== undefined && { baseSpecVersion: specVersion }),
@@ -65,6 +67,14 @@ export function resolveWorkingTask({
   const isOtherMode = current.mode !== (target ? 'focused' : 'guided')
   if (current.type !== 'scenario-debug' && (isOther || isOtherMode)) return begin(target)
   return { ...current, ...(target && { target }), ...latest }
+}
+
+/** Whether the operation that it was held to is gone, by the user's will. */
+function isOver(task: WorkingTask | undefined, message: string, spec: string): boolean {
+  const target = task?.target && parseOperationRef(task.target)
+  if (!target || !task.acceptedChanges || isOwnRequest(message)) return false
+  const document = readSpecTree(spec)
+  return document !== undefined && !findOperation(document, target)
 }
 
 /** The first operation that a message names. "The API /pets" names one only where the document has such a method. */

@@ -1,9 +1,9 @@
-import type { DatabaseDesign } from '../core/design/database-design'
 import type { DialectId } from '../core/sql/dialects'
+import type { DesignRecord } from './design-history'
 import { designKey, useDataModelDesignsStore } from './designs-store'
 
-export const savedDesign = (documentId: string, dialect: DialectId): DatabaseDesign | undefined =>
-  useDataModelDesignsStore.getState().designs[designKey(documentId, dialect)]?.plan
+export const savedDesign = (documentId: string, dialect: DialectId): DesignRecord | undefined =>
+  useDataModelDesignsStore.getState().designs[designKey(documentId, dialect)]
 
 /** The dialect that the tables of a document were last designed for. */
 export function designedDialect(documentId: string): DialectId | undefined {

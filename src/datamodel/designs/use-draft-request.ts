@@ -21,8 +21,8 @@ type DraftRequest = Pick<DesignRequest, 'spec' | 'instructions' | 'currentDesign
 const longestCatalog = 120_000
 
 /** What a design can be made from. */
-const outline = ({ columns, ...table }: LiveTable) => ({
-  ...table,
+const outline = ({ schema, name, columns }: LiveTable) => ({
+  ...{ schema, name },
   columns: columns.map(({ name, dataType, nullable, isPrimaryKey }) => ({
     ...{ name, dataType, nullable, isPrimaryKey },
   })),

@@ -9,6 +9,7 @@ import { VariableTextEditor } from '../../request/variable-text/variable-text-ed
 import { Button } from '../../ui-kit/button'
 import { DropdownMenu } from '../../ui-kit/dropdown-menu'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Toolbar } from '../../ui-kit/toolbar'
 import './endpoint-request-bar.css'
 import { MethodMenu } from './method-menu'
 
@@ -92,12 +93,14 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
           event.stopPropagation()
         }}
       >
-        {protocols ? (
-          <ProtocolMenu {...protocols} disabled={isSending} />
-        ) : (
-          method && <MethodMenu method={method} disabled={isLocked} onChange={props.onMethodChange} />
-        )}
-        {props.urlPrefix}
+        <Toolbar aria-label={t('debug.requestConfigAria')}>
+          {protocols ? (
+            <ProtocolMenu {...protocols} disabled={isSending} />
+          ) : (
+            method && <MethodMenu method={method} disabled={isLocked} onChange={props.onMethodChange} />
+          )}
+          {props.urlPrefix}
+        </Toolbar>
         {props.addressContent || (
           <VariableTextEditor
             className="kr-request-url"

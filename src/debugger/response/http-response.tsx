@@ -116,10 +116,15 @@ export function HttpResponse(props: HttpResponseProps) {
           sizeText: `${size} B`,
         }
 
-  const nothingYet = <NoResponse awaitedSince={waiting?.since} />
+  const isEmpty = response && !waiting && !response.body && !response.media
+  const nothing = isEmpty ? (
+    <NoResponse description={t('scenario.emptyBody')} />
+  ) : (
+    <NoResponse awaitedSince={waiting?.since} />
+  )
   const views: Record<ResponseTab, () => ReactNode> = {
-    Preview: () => stream?.preview ?? (response ? <BodyPreview response={response} /> : nothingYet),
-    Raw: () => stream?.raw ?? (response ? <RawBody response={response} /> : nothingYet),
+    Preview: () => stream?.preview ?? (response && !isEmpty ? <BodyPreview response={response} /> : nothing),
+    Raw: () => stream?.raw ?? (response && !isEmpty ? <RawBody response={response} /> : nothing),
     Headers: () =>
       response || sent ? (
         <div className="kr-response-headers">
@@ -127,7 +132,7 @@ export function HttpResponse(props: HttpResponseProps) {
           {sent && <SentHeaders request={sent} />}
         </div>
       ) : (
-        nothingYet
+        nothing
       ),
     Assertions: () => <AssertionResults report={report} />,
     Console: () => (

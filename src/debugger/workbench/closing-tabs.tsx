@@ -16,7 +16,7 @@ import { selectedTab } from '../tabs/selected-tab'
 import { tabTarget } from '../tabs/tab-target'
 import { useTabFace } from '../tabs/use-tab-face'
 import './closing-tabs.css'
-import { isUnsaved } from './unsaved'
+import { isTouched } from './unsaved'
 
 /** Closes tabs, but for those with unsaved changes, about which it asks. */
 export function useClosingTabs(
@@ -53,7 +53,7 @@ export function useClosingTabs(
   }
 
   function close(closing: readonly WorkspaceTab[]) {
-    const unsaved = closing.filter((tab) => isUnsaved(targetOf(tab)))
+    const unsaved = closing.filter((tab) => isTouched(targetOf(tab)))
     const closeSaved = () => {
       for (const tab of closing) if (!unsaved.includes(tab)) closeTab(tab.id)
     }

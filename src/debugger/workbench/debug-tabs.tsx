@@ -15,7 +15,7 @@ import { useTabFace } from '../tabs/use-tab-face'
 import { useClosingTabs } from './closing-tabs'
 import './debug-tabs.css'
 import { OpenTabsMenu } from './open-tabs-menu'
-import { useIsUnsaved } from './unsaved'
+import { useIsTouched } from './unsaved'
 
 interface DebugTabsProps {
   documentId: string
@@ -101,14 +101,14 @@ interface TabProps {
 function Tab({ documentId, tab, isActive, onSelect, onClose, onMenu }: TabProps) {
   const { t } = useTranslation()
   const { label, description, method, protocol } = useTabFace(tab)
-  const isUnsaved = useIsUnsaved(tabTarget(documentId, tab))
+  const isTouched = useIsTouched(tabTarget(documentId, tab))
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu's actions have keys and buttons, too
     <div
       role="presentation"
       className="kr-debug-tab"
       data-preview={tab.preview || undefined}
-      data-unsaved={isUnsaved || undefined}
+      data-unsaved={isTouched || undefined}
       onContextMenu={(event) => {
         event.preventDefault()
         onMenu(event)
@@ -125,7 +125,7 @@ function Tab({ documentId, tab, isActive, onSelect, onClose, onMenu }: TabProps)
       >
         <RequestMark method={method} protocol={protocol} />
         <span>{label}</span>
-        {isUnsaved && <span className="kr-visually-hidden">{t('tabs.unsavedChanges')}</span>}
+        {isTouched && <span className="kr-visually-hidden">{t('tabs.unsavedChanges')}</span>}
       </button>
       {/* A list of tabs holds nothing else; who uses no pointer has a key for it. */}
       <IconButton

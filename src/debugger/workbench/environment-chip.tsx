@@ -4,6 +4,7 @@ import { EnvironmentSelect } from '../../documents/environment/environment-selec
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { environmentsFor } from '../../request/model/server-rows'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Toolbar } from '../../ui-kit/toolbar'
 
 interface EnvironmentChipProps {
   documentId: string
@@ -16,7 +17,7 @@ export function EnvironmentChip({ documentId, onManage }: EnvironmentChipProps) 
   const variables = useVariablesStore()
   const { servers, activeServerId } = environmentsFor(documentId, variables)
   return (
-    <div className="kr-environment-chip">
+    <Toolbar className="kr-environment-chip" aria-label={t('debug.hostEnvironments')}>
       <EnvironmentSelect
         appearance="chip"
         scope="global"
@@ -25,6 +26,6 @@ export function EnvironmentChip({ documentId, onManage }: EnvironmentChipProps) 
         onSelect={variables.setActiveServerId}
       />
       <IconButton icon={<Braces />} label={t('debug.manageEnvironments')} onClick={onManage} />
-    </div>
+    </Toolbar>
   )
 }

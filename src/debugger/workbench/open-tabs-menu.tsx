@@ -10,7 +10,7 @@ import type { WorkspaceTab } from '../tabs/open-tabs'
 import { tabTarget } from '../tabs/tab-target'
 import { useTabFace } from '../tabs/use-tab-face'
 import './open-tabs-menu.css'
-import { useIsUnsaved } from './unsaved'
+import { useIsTouched } from './unsaved'
 
 interface OpenTabsMenuProps {
   documentId: string
@@ -30,7 +30,14 @@ export function OpenTabsMenu(props: OpenTabsMenuProps) {
         </>
       }
       className="kr-open-tabs"
-      trigger={<IconButton icon={<ChevronDown />} label={t('tabs.showOpenTabs')} />}
+      trigger={
+        <IconButton
+          icon={<ChevronDown />}
+          label={t('tabs.showOpenTabs')}
+          // Among few tabs the arrow keys are faster.
+          tabIndex={props.tabs.length > 3 ? 0 : -1}
+        />
+      }
     >
       {(close) => <TabList {...props} close={close} />}
     </Popover>
@@ -96,14 +103,14 @@ interface OpenTabProps {
 function OpenTab({ documentId, tab, wanted, isActive, onSelect }: OpenTabProps) {
   const { t } = useTranslation()
   const { label, description, method, protocol } = useTabFace(tab)
-  const isUnsaved = useIsUnsaved(tabTarget(documentId, tab))
+  const isTouched = useIsTouched(tabTarget(documentId, tab))
   if (!`${label} ${description}`.toLocaleLowerCase().includes(wanted)) return null
   return (
     <li>
       <button type="button" className="kr-menu-row" title={description} onClick={onSelect}>
         <RequestMark method={method} protocol={protocol} />
         <span className="kr-menu-label">{label}</span>
-        {isUnsaved && <span role="img" className="kr-unsaved" aria-label={t('tabs.unsavedChanges')} />}
+        {isTouched && <span role="img" className="kr-unsaved" aria-label={t('tabs.unsavedChanges')} />}
         {isActive && <Check role="img" aria-label={t('tabs.currentTab')} />}
       </button>
     </li>

@@ -7,6 +7,7 @@ import { Button } from '../../ui-kit/button'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Toolbar } from '../../ui-kit/toolbar'
 import { useCopy } from '../../ui-kit/use-copy'
 import { ClientCodeDialog } from '../client-code/client-code-dialog'
 import { CopyForLlm } from '../client-code/copy-for-llm'
@@ -47,7 +48,7 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
       </span>
       {/* Nobody reads the id of a quick request, but it can be copied, too. */}
       {id && <RequestId id={id} isShown={id === operationId && id !== title} />}
-      <div className="kr-request-actions">
+      <Toolbar className="kr-request-actions" aria-label={t('apiNavigator.endpointActionsAria')}>
         {shell.onEditDocumentation && (
           <IconButton
             icon={<BookOpenText />}
@@ -78,7 +79,7 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
         {hasCode && (
           <IconButton icon={<CodeXml />} label={t('debug.clientCode')} onClick={() => setShowsCode(true)} />
         )}
-      </div>
+      </Toolbar>
       {showsCode && <ClientCodeDialog session={session} onClose={() => setShowsCode(false)} />}
     </header>
   )

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test, vi } from 'vitest'
+import { operationsOf } from '../../openapi/operations-of'
 import { useDocumentStore } from '../use-document-store'
 import type { WorkspaceDocument } from '../workspace-document'
 import { getActiveSpec } from './active-spec'
@@ -28,6 +29,30 @@ test('the last state that could be read stays while somebody types', () => {
   expect(getActiveSpec()).toMatchObject({ document: { paths: {} }, isBroken: true })
   open(document('b', '['))
   expect(getActiveSpec()).toMatchObject({ documentId: 'b', document: null, isBroken: true })
+})
+
+test('paths that stand in other files are there for whoever reads the document', async () => {
+  const readBeside = vi.fn(async () => ({
+    success: true,
+    references: { './pets.yaml': '#/x-files/pets.yaml' },
+    files: { 'pets.yaml': { get: { summary: 'List' } } },
+  }))
+  vi.stubGlobal('workspaceApi', { listDocuments: vi.fn(), readBeside })
+  const summaries = () => operationsOf(getActiveSpec().whole).map(({ operation }) => operation.summary)
+  open(document('split', 'paths: {/pets: {$ref: ./pets.yaml}}'))
+  // Nobody takes them for gone meanwhile.
+  expect(getActiveSpec()).toMatchObject({ document: { paths: {} }, whole: null })
+  await vi.waitFor(() => expect(summaries()).toEqual(['List']))
+  useDocumentStore
+    .getState()
+    .update('split', 'paths: {/pets: {$ref: ./pets.yaml}, /own: {get: {summary: Own}}}')
+  expect(summaries()).toEqual(['List', 'Own'])
+  expect(getActiveSpec().document).not.toHaveProperty('x-files')
+  expect(readBeside).toHaveBeenCalledTimes(1)
+  // They may have changed while somebody was in another window.
+  window.dispatchEvent(new Event('focus'))
+  expect([summaries(), readBeside.mock.calls.length]).toEqual([['List', 'Own'], 2])
+  vi.unstubAllGlobals()
 })
 
 test('a long text is read when the typing pauses, and a late answer is dropped', () => {

@@ -117,6 +117,19 @@ function show(document: unknown, text: string) {
   store.setState({ document, whole: wholeOf(document), isBroken: false, isReading: false })
 }
 
+/** Settles when the text is not being read for the screen any more. `recallSpec` knows then what it says. */
+export async function whenRead(text: string): Promise<void> {
+  const isBeingRead = () => text === followedText && getActiveSpec().isReading
+  if (!isBeingRead()) return
+  await new Promise<void>((done) => {
+    const stop = onActiveSpec(() => {
+      if (isBeingRead()) return
+      stop()
+      done()
+    })
+  })
+}
+
 /** Until a new file has been read, what it says is missing; the rest is there. */
 function wholeOf(document: OpenApiDocument): OpenApiDocument | null {
   const { documentId } = getActiveSpec()

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand'
+import { ownMember } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { findOperation, operationKeys } from '../../openapi/operations-of'
@@ -31,8 +32,12 @@ export function lookAt(place: EndpointLocation | undefined): void {
 export function openInText(place?: EndpointLocation): void {
   const { document } = getActiveSpec()
   const found = place && findOperation(document, place)
-  if (found) lookAt(place)
-  showInText(found ? operationKeys(document, found) : (textFault() ?? ['info']))
+  // Of an operation in another file the text has its path.
+  const keys = found
+    ? operationKeys(document, found)
+    : place && ownMember(document?.paths, place.path) !== undefined && ['paths', place.path]
+  if (keys) lookAt(place)
+  showInText(keys || (textFault() ?? ['info']))
 }
 
 interface AskedTest {

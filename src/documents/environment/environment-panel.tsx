@@ -99,9 +99,12 @@ export function EnvironmentPanel() {
 function EnvironmentStorageNotice() {
   const { t } = useTranslation()
   const hasFailed = useEnvironmentSaveState((state) => state.failed)
+  const isOnServer = window.shellApi?.seesFilePaths === false
   return (
     <>
-      <p className="kr-environment-storage">{t('environment.sharedStorageHint')}</p>
+      <p className="kr-environment-storage">
+        {t(isOnServer ? 'environment.sharedOnServerHint' : 'environment.sharedStorageHint')}
+      </p>
       {hasFailed && <Notice variant="danger">{t('environment.storageError')}</Notice>}
     </>
   )

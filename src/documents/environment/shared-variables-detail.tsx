@@ -16,7 +16,14 @@ export function SharedVariablesDetail() {
       </header>
       <DocumentVariables />
       {ENVIRONMENT_SECTIONS.map(({ key, scope, label, hint, add }) => (
-        <VariableGroup key={key} title={t(label)} hint={t(hint)} addLabel={t(add)} place={{ scope }} />
+        <VariableGroup
+          key={key}
+          isOneOfMany
+          title={t(label)}
+          hint={t(hint)}
+          addLabel={t(add)}
+          place={{ scope }}
+        />
       ))}
     </div>
   )

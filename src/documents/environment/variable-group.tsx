@@ -12,11 +12,13 @@ interface VariableGroupProps {
   title: string
   hint?: string
   addLabel: string
+  /** Beside others that may be as empty, each names what can be added. */
+  isOneOfMany?: boolean
   /** What its variables have in common. */
   place: Pick<Variable, 'scope' | 'serverId'>
 }
 
-export function VariableGroup({ title, hint, addLabel, place }: VariableGroupProps) {
+export function VariableGroup({ title, hint, addLabel, isOneOfMany = false, place }: VariableGroupProps) {
   const { t } = useTranslation()
   const headingId = useId()
   const [newestId, setNewestId] = useState<string>()
@@ -42,7 +44,7 @@ export function VariableGroup({ title, hint, addLabel, place }: VariableGroupPro
       </header>
       {ids.length === 0 ? (
         <button type="button" className="kr-variable-none" onClick={add} aria-label={addLabel}>
-          {t('environment.emptyVars')}
+          {isOneOfMany ? addLabel : t('environment.emptyVars')}
         </button>
       ) : (
         <>

@@ -13,6 +13,7 @@ import { useImportNoticeStore } from './import-notice-store'
 import { ImportSources } from './import-sources'
 import { failureText, importNotice } from './import-texts'
 import { ImportUrlForm } from './import-url-form'
+import { openFile } from './open-file'
 import { openFiles } from './open-files'
 import { openImportEvent } from './open-import-dialog'
 import { type ErrorText, urlErrorText } from './url-error-text'
@@ -44,7 +45,10 @@ export function ImportDialogHost() {
     }
     return true
   }
-  useShortcut('file.open', () => show('sources'))
+  useShortcut('file.open', () => {
+    openFile()
+    return true
+  })
   useShortcut('file.openFromUrl', () => show('url'))
   useEffect(() => {
     const open = () => {

@@ -1,10 +1,11 @@
-import { FileJson2, FolderCode, Laptop, Link2, Server, Waypoints } from 'lucide-react'
+import { FolderCode, FolderOpen, Laptop, Link2, Server } from 'lucide-react'
 import { type ClipboardEvent, type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textBlob } from '../../base/text-blob'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Button } from '../../ui-kit/button'
 import { TextArea } from '../../ui-kit/text-area'
+import { importableFiles } from './open-file'
 
 interface ImportSourcesProps {
   isBusy: boolean
@@ -17,9 +18,7 @@ interface ImportSourcesProps {
   onScan: () => void
 }
 
-const openApi = { icon: <FileJson2 />, title: 'OpenAPI / Swagger (OAS)', note: 'JSON / YAML' }
-/** Where a file lies matters more than its kind, which its content tells. */
-const anyFormat = 'OpenAPI / Swagger · Postman Collection'
+const anyFormat = 'OpenAPI / Swagger · Postman Collection · cURL'
 
 /** Texts beyond this are not put into a field. */
 const longestShown = 100_000
@@ -60,23 +59,18 @@ export function ImportSources({ isBusy, onFiles, onOpen, onUrl, onScan }: Import
               icon={<Laptop />}
               title={t('import.onThisComputer')}
               note={anyFormat}
-              accept=".json,.yaml,.yml"
               disabled={isBusy}
               onFiles={onFiles}
             />
           </>
         ) : (
-          <>
-            <FileSource {...openApi} accept=".json,.yaml,.yml" disabled={isBusy} onFiles={onFiles} />
-            <FileSource
-              icon={<Waypoints />}
-              title="Postman Collection"
-              note="Collection JSON → OpenAPI"
-              accept=".json"
-              disabled={isBusy || !canConvert}
-              onFiles={onFiles}
-            />
-          </>
+          <FileSource
+            icon={<FolderOpen />}
+            title={t('shortcuts.actions.file.open')}
+            note={anyFormat}
+            disabled={isBusy}
+            onFiles={onFiles}
+          />
         )}
         <button type="button" className="kr-import-file" disabled={isBusy} onClick={onScan}>
           <SourceFace icon={<FolderCode />} title={t('codeScan.menuTitle')} note={t('codeScan.folderHint')} />
@@ -132,19 +126,18 @@ const SourceFace = ({ icon, title, note }: SourceFaceProps) => (
 )
 
 interface FileSourceProps extends SourceFaceProps {
-  accept: string
   disabled: boolean
   onFiles: (files: File[]) => void
 }
 
-function FileSource({ accept, disabled, onFiles, ...face }: FileSourceProps) {
+function FileSource({ disabled, onFiles, ...face }: FileSourceProps) {
   return (
     <label className="kr-import-file">
       <SourceFace {...face} />
       <input
         type="file"
         multiple
-        accept={accept}
+        accept={importableFiles}
         disabled={disabled}
         onChange={({ target }) => {
           const files = [...(target.files ?? [])]

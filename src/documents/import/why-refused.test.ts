@@ -10,6 +10,7 @@ test.each<[string, string, ReturnType<typeof whyRefused>]>([
   ['a comma too few', '{"info": {}\n "item": []}', { kind: 'json', values: { line: 2, column: 2 } }],
   ['an old collection', '{"id": "1", "order": [], "requests": []}', { kind: 'oldCollection' }],
   ['a backup', '{"version": 1, "collections": [{}], "environments": []}', { kind: 'backup' }],
+  ['a file of globals', '{"values": [], "_postman_variable_scope": "globals"}', { kind: 'globals' }],
   ['an archive', 'PK\u0003\u0004\u0014', { kind: 'archive' }],
   ['a web page', '\n<!DOCTYPE html><html>', { kind: 'webPage' }],
   ['a letter', 'Dear all,', undefined],

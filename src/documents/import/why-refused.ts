@@ -4,7 +4,16 @@ import { longestSource } from './convert-import'
 
 /** Why a file can't be imported, and what would work, as the texts "import.refused.…" say it. */
 export interface Refusal {
-  kind: 'folder' | 'archive' | 'cutOff' | 'json' | 'oldCollection' | 'backup' | 'webPage' | 'limit'
+  kind:
+    | 'folder'
+    | 'archive'
+    | 'cutOff'
+    | 'json'
+    | 'oldCollection'
+    | 'backup'
+    | 'globals'
+    | 'webPage'
+    | 'limit'
   values?: Record<string, number>
 }
 
@@ -28,5 +37,6 @@ export function whyRefused(text: string): Refusal | undefined {
   }
   if (!isRecord(value)) return undefined
   if (Array.isArray(value.collections)) return { kind: 'backup' }
+  if (value._postman_variable_scope === 'globals') return { kind: 'globals' }
   return Array.isArray(value.requests) && Array.isArray(value.order) ? { kind: 'oldCollection' } : undefined
 }

@@ -29,9 +29,9 @@ export async function besideNewer(
     if (!isRecord(value) || !draft.dirty || draft.pieces.length === 0) continue
     const id = newId()
     const parts = new Map([...(await textsOf(documentId)), ...records].map((record) => [record.key, record]))
-    for (const piece of draft.pieces) {
-      const part = parts.get(recordKey(documentId, 'text', piece.key))
-      if (part) beside.push({ key: recordKey(id, 'text', piece.key), value: part.value, revision })
+    for (const key of new Set(draft.pieces.map((piece) => piece.key))) {
+      const part = parts.get(recordKey(documentId, 'text', key))
+      if (part) beside.push({ key: recordKey(id, 'text', key), value: part.value, revision })
     }
     const own = { ...draft, id, path: null, hash: null, closed: false }
     beside.push({ key: recordKey(id, 'draft'), value: own, revision })

@@ -5,6 +5,7 @@ import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { vi } from 'vitest'
+import { granted } from '../../bridge/answers'
 import type { ToWindow } from '../../bridge/line'
 import { createServices, type WindowFacts } from '../../bridge/services'
 import { createDocumentDrafts } from '../document-drafts'
@@ -73,6 +74,8 @@ export async function openApplication(
   const drafts = createDocumentDrafts({
     records,
     needsText: ({ path, dirty }) => !path || dirty,
+    storeFile: async ({ id, hash }) =>
+      granted(await services.workspaceApi.storeText({ id, hash: hash! })).pieces,
     onWritten: () => {},
   })
   const store = createDocumentStore(drafts)

@@ -4,6 +4,7 @@ import { errorText } from '../../base/error-text'
 import type { Services } from '../../bridge/services'
 import { writeReporter } from '../../platform/persistence-error'
 import { isSecretVariable, type Variable } from '../../request/model/variables'
+import { forgetUnsent, keepUnsent, unsentVariables, withUnsent } from './unsent-variables'
 
 /** True while the last read or write of the stored variables has failed. */
 export const useEnvironmentSaveState = create<{ failed: boolean }>()(() => ({ failed: false }))
@@ -21,6 +22,8 @@ const emptyRecord = '{"state":{"servers":[],"activeServerId":"","variables":[]},
 /** The host keeps the text, encrypted. Nothing is written before it could be read: that would replace it. */
 export function hostEnvironmentStorage(host: Services['environmentStorageApi']) {
   let readable = false
+  /** What the host has, as far as this page knows. */
+  let known: string | null = null
   let waiting: string | undefined
   let writing = Promise.resolve()
   let lastWriteFailed = false
@@ -35,6 +38,10 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
       .write(value)
       .catch((error) => ({ success: false as const, error: errorText(error) }))
     lastWriteFailed = !answer.success
+    if (answer.success) {
+      known = value
+      if (waiting === undefined) forgetUnsent()
+    }
     // The next attempt takes it along.
     if (lastWriteFailed) {
       waiting ??= value
@@ -52,6 +59,7 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
     }
     // Only the latest of the records that queue up behind a slow write matters.
     waiting = text
+    keepUnsent({ before: known, text })
     writeSoon()
   }
 
@@ -69,8 +77,14 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
           }
         }
         localStorage.removeItem(key)
+        known = value
         readable = true
         setFailed(false)
+        for (const [name, unsent] of unsentVariables()) {
+          value = withUnsent(value, unsent)
+          write(value)
+          forgetUnsent(name)
+        }
         return value
       } catch (error) {
         setFailed(true)

@@ -64,6 +64,27 @@ test('a refused write is told, and made up for at the next occasion', async () =
   expect([failed(), host.stored]).toEqual([false, record(make('a', '1'))])
 })
 
+test.each([
+  [
+    'the host has what it had',
+    [make('a', '1'), make('b', '1')],
+    [make('a', '2'), make('b', '1'), make('c', '1')],
+  ],
+  ['another page has changed it since', [make('b', '3')], [make('b', '3'), make('a', '2'), make('c', '1')]],
+])('changes that never reached the host come with the next page: %s', async (_, stored, expected) => {
+  const host = { stored: record(make('a', '1'), make('b', '1')) }
+  const { state, write } = await open(host)
+  write.mockReturnValue(new Promise(() => {}))
+  state().setVariables([make('a', '2'), make('b', '1')])
+  state().setVariables([...state().variables, make('c', '1')])
+
+  host.stored = record(...stored)
+  const next = await open(host)
+  expect(next.state().variables).toEqual(expected)
+  await next.flush()
+  expect([host.stored, localStorage.length]).toEqual([record(...expected), 0])
+})
+
 test('variables of an early version move from the page to the host', async () => {
   localStorage.setItem(key, record(make('a', '1')))
   const host = { stored: null as string | null }

@@ -1,4 +1,3 @@
-import { fingerprint } from '../../base/fingerprint'
 import { isRecord, textOf } from '../../base/record'
 import { type DatabaseDesign, validateDatabaseDesign } from '../../datamodel/core/design/database-design'
 import { type DialectId, dialectOptions } from '../../datamodel/core/sql/dialects'
@@ -9,8 +8,8 @@ import type { ToolContext } from './tool'
 interface SavedDesign {
   dialect: DialectId
   plan: DatabaseDesign
-  /** The document is no longer the one that it was made for. */
-  isStale: boolean
+  /** Of the text that it was made for. */
+  sourceFingerprint: string
 }
 
 /** The tables that the user has designed for this very document: for a dialect, or else those that were saved last. */
@@ -30,10 +29,9 @@ export async function savedDesign(
     .sort((one, other) => textOf(other.record.updatedAt).localeCompare(textOf(one.record.updatedAt)))
   if (!newest) return
   const { dialect, record } = newest
-  const text = (await specification.text()).replace(/^\ufeff/, '')
   return {
     dialect,
     plan: validateDatabaseDesign(JSON.stringify(record.plan)),
-    isStale: record.sourceFingerprint !== fingerprint(text),
+    sourceFingerprint: textOf(record.sourceFingerprint),
   }
 }

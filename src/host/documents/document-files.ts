@@ -9,6 +9,7 @@ import type {
   OpenFailure,
   WorkspaceDocument,
 } from '../../bridge/services/workspace'
+import type { FileText } from '../file-text'
 import {
   indexPathIn,
   indexText,
@@ -76,6 +77,14 @@ export class DocumentFiles {
     return disk.kind === 'text'
       ? { success: true, document: record }
       : { success: false, code: disk.kind, error: disk.error }
+  }
+
+  /** The text of a file, as long as it is still the one of that hash. */
+  async textOf(id: string, hash: string): Promise<FileText> {
+    const path = await this.pathOf(id)
+    const disk = path ? await readDiskText(path) : undefined
+    if (disk?.kind !== 'text' || disk.hash !== hash) throw new Error('This file has changed.')
+    return disk.text
   }
 
   /** Knows from now on a document that has no file yet: a new one, or the page's draft of that id. */

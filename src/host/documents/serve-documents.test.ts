@@ -12,12 +12,13 @@ import {
   withReferredFiles,
 } from '../../openapi/references/referred-files'
 import { dereference } from '../../openapi/references/resolve-reference'
+import { serveRecords } from '../records/serve-records'
 import { hostForTests } from '../test/host-for-tests'
 import { serveDocuments } from './serve-documents'
 
 function start(folder?: string) {
   const { host, ask, folder: home } = hostForTests(folder)
-  serveDocuments(host)
+  serveDocuments(host, serveRecords(host))
   const changes: DiskChange[] = []
   host.connect((message) => {
     if ('event' in message) changes.push(message.payload as DiskChange)
@@ -246,6 +247,22 @@ test('a damaged index is set aside, an unreadable one is no empty workspace', as
   const locked = start()
   await mkdir(join(locked.home, 'workspace.yaml'))
   expect(await locked.ask('workspace:list-documents', { lazy: true })).toMatchObject({ success: false })
+})
+
+test('the text of a file is stored for edits to come, in whole characters, and not once it has changed', async () => {
+  const { ask, open } = start()
+  const text = '\uFEFF' + 'aü€😀\r\n'.repeat(200_000)
+  const { id, path, hash } = await open('large.yaml', text)
+  const { pieces } = await ask('workspace:store-text', { id, hash: hash! })
+  expect(pieces!.length).toBeGreaterThan(1)
+  const { records } = await ask('records:read', { kinds: ['text'], document: id })
+  const partOf = ({ key }: { key: string }) =>
+    records!.find((record) => record.key === `${id}/text/${key}`)?.value as string
+  expect(pieces!.map(partOf).join('') === text.slice(1)).toBe(true)
+  expect(pieces!.map(({ length }) => length)).toEqual(pieces!.map((piece) => partOf(piece).length))
+
+  await writeFile(path, 'another')
+  expect(await ask('workspace:store-text', { id, hash: hash! })).toMatchObject({ success: false })
 })
 
 test('a document brings along the files that it refers to', async () => {

@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { Failure } from '../../bridge/answers'
+import type { KeptRecord } from '../../bridge/services/records'
 import { newSpecSkeleton } from '../../openapi/edit/new-spec-skeleton'
 import { fileErrorText } from '../file-error-text'
 import { referredFiles } from '../files-beside'
@@ -14,9 +16,10 @@ const filters = [{ name: 'OpenAPI', extensions: ['yaml', 'yml', 'json'] }]
 export interface Belongings {
   remove(documentId: string): Promise<void>
   takeBack(documentId: string): Promise<void>
+  write(records: KeptRecord[]): Promise<void>
 }
 
-export function serveDocuments(host: Host, belongings?: Belongings): DocumentFiles {
+export function serveDocuments(host: Host, belongings: Belongings): DocumentFiles {
   const files = new DocumentFiles(host.folder, (change) =>
     host.broadcast('workspace:document-changed', change),
   )
@@ -31,7 +34,7 @@ export function serveDocuments(host: Host, belongings?: Belongings): DocumentFil
     answer(async () => {
       const document = await files.register(id)
       if (id) {
-        await belongings?.takeBack(id)
+        await belongings.takeBack(id)
         return { document }
       }
       return { document: { ...document, name: title ?? '', value: newSpecSkeleton(title ?? '') } }
@@ -56,7 +59,7 @@ export function serveDocuments(host: Host, belongings?: Belongings): DocumentFil
   host.handle('workspace:open-paths', ({ paths }) => answer(() => open(paths)))
   async function open(paths: string[]) {
     const opened = await files.open(paths)
-    for (const { id } of opened.documents) await belongings?.takeBack(id)
+    for (const { id } of opened.documents) await belongings.takeBack(id)
     return opened
   }
 
@@ -87,10 +90,33 @@ export function serveDocuments(host: Host, belongings?: Belongings): DocumentFil
     return last && dirname(last.path)
   }
 
+  host.handle('workspace:store-text', ({ id, hash }) =>
+    answer(async () => {
+      const pieces: { key: string; length: number }[] = []
+      const recordOf = (key: string, value?: string) => ({
+        key: `${id}/text/${key}`,
+        value,
+        revision: 'file.0',
+      })
+      try {
+        // One by one: what somebody types elsewhere must not wait for all.
+        for (const part of (await files.textOf(id, hash)).parts()) {
+          const key = randomUUID()
+          pieces.push({ key, length: part.length })
+          await belongings.write([recordOf(key, part)])
+        }
+      } catch (error) {
+        await belongings.write(pieces.map(({ key }) => recordOf(key))).catch(() => {})
+        throw error
+      }
+      return { pieces }
+    }),
+  )
+
   host.handle('workspace:remove-document', ({ id }) =>
     guarded(async () => {
       const answer = await files.remove(id)
-      await belongings?.remove(id)
+      await belongings.remove(id)
       return answer
     }),
   )

@@ -30,8 +30,8 @@ export class MockProcess implements MockKeeper {
     }
   }
 
-  async update(documentId: string, text: string): Promise<void> {
-    await this.#running?.mocks.update(documentId, text)
+  async update(documentId: string, spec: unknown): Promise<void> {
+    await this.#running?.mocks.update(documentId, spec)
   }
 
   list = async (): Promise<RunningMock[]> => (await this.#running?.mocks.list()) ?? []

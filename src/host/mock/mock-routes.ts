@@ -38,8 +38,16 @@ const servedMethods = new Set(METHODS)
 /** Of a documented answer what the server itself decides. */
 const ownHeaders = /^(?:connection|content-(?:encoding|length|type)|date|keep-alive|transfer-encoding)$/i
 
-/** What the document's operations answer. */
-export function mockRoutes(document: unknown, overrides: MockOptions['overrides'] = {}): MockRoute[] {
+/**
+ * What the document's operations answer.
+ *
+ * @param asTyped gives the numbers of a JSON text the digits that the document's text has
+ */
+export function mockRoutes(
+  document: unknown,
+  overrides: MockOptions['overrides'] = {},
+  asTyped = (json: string) => json,
+): MockRoute[] {
   const { bodyOf, exampleOf } = exampleMaker(document)
 
   function documentedAnswer(
@@ -55,7 +63,7 @@ export function mockRoutes(document: unknown, overrides: MockOptions['overrides'
     const answer = { headers: Object.fromEntries(told) }
     if (media === undefined) return { ...answer, body: '' }
     const type = media.includes('*') ? 'application/json' : media
-    return { ...answer, media: type, body: bodyText(bodyOf(contents[media], type, 'answer'), type) }
+    return { ...answer, media: type, body: bodyText(bodyOf(contents[media], type, 'answer'), type, asTyped) }
   }
 
   const routes: MockRoute[] = []
@@ -106,9 +114,9 @@ export function refuseUnknownOverrides(
   throw new Error(`This mock has no operation "${unknown}" whose answer could be changed. ${hint}`)
 }
 
-function bodyText(value: unknown, media: string): string | Buffer {
+function bodyText(value: unknown, media: string, asTyped: (json: string) => string): string | Buffer {
   if (value === undefined) return ''
   if (isFileValue(value)) return sampleBytes(media)
   if (typeof value === 'string' && (isJsonLines(media) || !/json/i.test(media))) return value
-  return JSON.stringify(value)
+  return asTyped(JSON.stringify(value))
 }

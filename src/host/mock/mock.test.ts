@@ -247,6 +247,23 @@ test('the log keeps what was asked, without secrets', async () => {
   expect((await ask('mock:list')).mocks).toMatchObject([{ id: mock.id, requestCount: 8 }])
 })
 
+test('numbers of examples are answered as they were typed', async () => {
+  const { start } = openMocks()
+  const { get } = await start(
+    {},
+    `paths:
+  /a:
+    get:
+      responses:
+        200:
+          content:
+            application/json:
+              example: { id: 9007199254740993, price: 10.00, ten: 10, rate: 1.50, account: 0000000000000012 }
+  /b: { get: { x-rate: { rate: 1.5 } } }`,
+  )
+  expect((await get('/a'))[2]).toBe('{"id":9007199254740993,"price":10.00,"ten":10,"rate":1.5,"account":12}')
+})
+
 test('a mock follows its document, but not into a text that is half written', async () => {
   const { ask, start } = openMocks()
   const { mock, get } = await start({ documentId: 'a', overrides: { 'GET /pets': { status: 503 } } })

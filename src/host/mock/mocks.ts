@@ -32,10 +32,10 @@ export class Mocks {
     this.#tell()
   }
 
-  /** Lets the mocks of a document answer what its text says now. */
-  async update(documentId: string, text: string): Promise<void> {
+  /** Lets the mocks of a document answer what it says now. */
+  async update(documentId: string, spec: unknown): Promise<void> {
     const mocks = [...this.#running.values()].filter((mock) => mock.describe().documentId === documentId)
-    await Promise.all(mocks.map((mock) => mock.update(text)))
+    await Promise.all(mocks.map((mock) => mock.update(spec)))
     if (mocks.length > 0) this.#tell()
   }
 

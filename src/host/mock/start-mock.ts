@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { isRecord } from '../../base/record'
 import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
 import type { OpenApiDocument } from '../../openapi/document'
+import { asTypedIn } from '../../openapi/exact-json'
 import { parseSpec } from '../../openapi/parse-spec'
 import { serverBasePath } from '../../openapi/server-url'
 import { upgradeFrom20To30 } from '../../openapi/upgrade/from-20-to-30'
@@ -20,26 +21,32 @@ export interface Mock {
   describe(): RunningMock
   /** Oldest first. */
   records: MockRequestRecord[]
-  /** Answers from now on what a newer text of the document says, at the same address. */
-  update(text: string): Promise<void>
+  /** Answers from now on what a newer state of the document says, at the same address. */
+  update(spec: unknown): Promise<void>
   stop(): Promise<void>
 }
 
 /**
  * Serves what a document says its API answers, to programs on this machine.
  *
+ * @param spec its text, or what that says: then long numbers are rounded
  * @param onRequest called after each request that was recorded
  */
 export async function startMock(spec: unknown, options: MockOptions, onRequest: () => void): Promise<Mock> {
-  let document = currentForm(spec)
+  let { document, routes } = read(spec)
   const basePath = withSlash(options.basePath ?? serverBasePath(document))
-  let routes = mockRoutes(document, options.overrides)
   // Later an operation may go: it may also come back.
   refuseUnknownOverrides(options.overrides, routes)
   let find = routeFinder(routes)
   const records: MockRequestRecord[] = []
   let requestCount = 0
 
+  function read(given: unknown) {
+    const isText = typeof given === 'string'
+    const document = currentForm(isText ? parseSpec(given).document : given)
+    const asTyped = isText ? asTypedIn(given) : undefined
+    return { document, routes: mockRoutes(document, options.overrides, asTyped) }
+  }
   const routeOf = (method: string, url: string): MockRoute | undefined => {
     const base = basePath.replace(/\/?$/, '/')
     return url.startsWith(base) ? find(method, url.slice(base.length - 1)) : undefined
@@ -91,9 +98,8 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
   const id = randomUUID()
   return {
     records,
-    async update(text) {
-      document = currentForm(parseSpec(text).document)
-      routes = mockRoutes(document, options.overrides)
+    async update(newer) {
+      ;({ document, routes } = read(newer))
       find = routeFinder(routes)
     },
     describe: () => ({

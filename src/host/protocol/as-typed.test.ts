@@ -203,6 +203,7 @@ curl -G -d 'q=1+2' 'HOST/s?p=0'
 curl -H 'Content-Type: application/json' -d $'{"a":"it\'s\\n"}' HOST
 curl -H 'Content-Type: application/json;charset=UTF-8' --data-raw '{"a": 1}' HOST --compressed
 curl --json '{"a":1}' -X PUT HOST
+curl -H 'Content-Type: application/x-www-form-urlencoded; charset=UTF-8' --data-raw 'q=a+b&x=1' HOST
 curl -X DELETE HOST -d '{"a":1}' -H 'Content-Type: application/json'
 curl -u me:pa:ss HOST
 curl -H 'Authorization: Token x' HOST

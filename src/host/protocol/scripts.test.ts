@@ -77,6 +77,18 @@ test('the narrowest scope wins, and an unknown name keeps the request at home', 
   expect(JSON.parse(literal.result.response!.body).headers['x-a']).toBe('{{a}}')
 })
 
+test('a value that a script sets anew counts, whatever another request has left behind', async () => {
+  const { send } = openProtocol(engine)
+  const answer = await send(await serve(echo), {
+    variables: { kept: 'environment' },
+    localVariables: { job: 'left', kept: 'left' },
+    values: { header: { 'X-A': '{{job}} {{kept}}' } },
+    scripts: { before: 'pm.environment.set("job", "new")', after: '' },
+  })
+  expect(JSON.parse(answer.result.response!.body).headers['x-a']).toBe('new left')
+  expect(answer.result.scripts!.prerequest[0]!.local).toEqual({ kept: 'left' })
+})
+
 test('the whole interface that the editor offers works', async () => {
   const { send } = openProtocol(engine)
   const url = await serve(async (request, response) => {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../base/record'
+import { checkStandsHere } from '../check-stands-here'
 import type { OpenApiDocument } from '../document'
 import { pointerTo, valueAt } from '../json-pointer'
 import { findOperation, operationsOf, type PlacedOperation } from '../operations-of'
@@ -15,8 +16,7 @@ export function deletePart(document: OpenApiDocument, pointer: string): OpenApiD
   if (section === undefined || name === undefined) return document
   const isOperation = section === 'paths' || section === 'webhooks'
   const place = isOperation && findOperation(document, { path: name, method: inner.at(-1) ?? '' }, section)
-  if (isOperation && inner.length > 0 && !place)
-    throw new Error('This operation stands in another file. Change it there.')
+  if (isOperation && inner.length > 0 && !place) checkStandsHere(document, name, section)
   const sharing = place ? pathsWith(document, place) : []
   if (sharing.length > 1) {
     throw new Error(

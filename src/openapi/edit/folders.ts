@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { checkStandsHere } from '../check-stands-here'
 import { type OpenApiDocument, type Operation, setMember, type Tag } from '../document'
 import { valueAt } from '../json-pointer'
 import type { EndpointLocation } from '../move-operation'
@@ -103,6 +104,7 @@ export function moveOperationToFolder(
 ): OpenApiDocument {
   const declared = declareTags(document)
   const place = findOperation(declared, ref)
+  if (!place) checkStandsHere(document, ref.path)
   if (!place) throw new Error('Operation no longer exists.')
   const { operation } = place
   const name = folder?.trim()

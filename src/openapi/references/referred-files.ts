@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, recordOf } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import type { OpenApiDocument } from '../document'
 import { filesKey } from './other-files'
 
@@ -22,15 +22,18 @@ function changeOuter(document: OpenApiDocument, change: (reference: string) => s
     isRecord(shelf)
       ? Object.fromEntries(Object.entries(shelf).map(([name, entry]) => [name, changedEntry(entry)]))
       : shelf
-  const components = Object.entries(recordOf(document.components)).map(([kind, shelf]) => [
-    kind,
-    kind === 'examples' ? shelf : changedMembers(shelf),
-  ])
+  const changedShelves = (components: object) =>
+    Object.fromEntries(
+      Object.entries(components).map(([kind, shelf]) => [
+        kind,
+        kind === 'examples' ? shelf : changedMembers(shelf),
+      ]),
+    )
   return {
     ...document,
     ...(document.paths && { paths: changedMembers(document.paths) as typeof document.paths }),
     ...(document.webhooks && { webhooks: changedMembers(document.webhooks) as typeof document.webhooks }),
-    ...(document.components && { components: Object.fromEntries(components) }),
+    ...(document.components && { components: changedShelves(document.components) }),
   }
 }
 

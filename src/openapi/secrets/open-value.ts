@@ -18,7 +18,9 @@ const openForms = new RegExp(
     '(?:[a-z]+(?::[\\w,]+)?\\|)+[a-z]+(?::[\\w,]+)?',
     'boolean|encrypted|function|hashed|hidden|nullable|object|required|text|undefined|yes|no',
     // What nobody would keep secret
-    'bar|baz|dummy|fake|foo|test|(?:NOT|not)[-_ ][A-Za-z]+',
+    '[a-z]{2}|bar|baz|dummy|fake|foo|test|users|(?:NOT|not)[-_ ][A-Za-z]+',
+    // A template whose own quotes end the text
+    '\\{\\{ [^{}]*',
     // The beginning of what a program puts together: "Bearer "
     '.*\\s',
     // "A token is needed."
@@ -41,7 +43,7 @@ function namesSecret(value: string): boolean {
 
 /** Whether a value under a secret name, or in the place of a secret, tells none. */
 export function isOpen(value: string): boolean {
-  if (value.length < 3 || holdsOnlyVariables(value) || isPlaceholder(value)) return true
+  if (value.length < 2 || holdsOnlyVariables(value) || isPlaceholder(value)) return true
   if (value.length > 500) return false
   const own = value.replace(filledIn, '')
   return (own !== value && !/\d/.test(own)) || openForms.test(value) || namesSecret(value)

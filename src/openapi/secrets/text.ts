@@ -30,7 +30,7 @@ const secretFormats = new RegExp(
     // "My API key is …": signs in an order that no name has.
     /(?<=\b(?:[Pp]assword|[Ss]ecret|[Tt]oken|(?:API|api|[Aa]ccess|[Ss]ecret)[- ][Kk]ey)(?: is|:)? ["'`]?)(?=\w*[A-Z])(?=\w*[a-z])(?=(?:[A-Za-z_]*\d+){2})[\w+=-]{12,}/,
     /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
-    /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
+    /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS|error=|realm=)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
   ]
     .map(({ source }) => source)
     .join('|'),

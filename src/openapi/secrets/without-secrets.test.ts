@@ -126,6 +126,8 @@ test.each([
   '/// <param name="token">The token to use.</param>',
   `"secret": ["username", "home_folder"], 'token' => 'test', "name": "token", "value": "NOT_APPLICABLE"`,
   '// host=h,user=u,password=db,port=1',
+  `'passwords' => 'users', 'WWW-Authenticate', 'Bearer error=invalid_token'`,
+  `var passwordError = '{{ escape(trans('validation.min')) }}'`,
   `headers: { Authorization: \`Bearer \${token}\`, 'Authorization' => "Token {$this->token}" }`,
   `git+ssh://git@github.com/a/b.git postgres://\${USER}:\${PASSWORD}@db postgres://%s:%s@%s`,
   'token_url: https://a.test/oauth2/token\nsecret_file: /run/secrets/key\nuse --token to sign in',

@@ -1,3 +1,5 @@
+import { Route } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { selfHostPageUrl } from '../../base/web-addresses'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
@@ -5,9 +7,11 @@ import { BrokenText, BrokenTextNotice } from '../../documents/active-document/br
 import { openInTest, openInText } from '../../documents/active-document/current-operation'
 import { useFrozenDocuments } from '../../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
+import type { OpenApiDocument } from '../../openapi/document'
 import { openExternal } from '../../platform/open-external'
 import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
+import { EmptyState } from '../../ui-kit/empty-state'
 import { DocumentPlaceholder } from '../../ui-kit/placeholders'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import type { SpecleafProps } from '..'
@@ -26,10 +30,13 @@ import { useProtocolDocsEditor } from './use-protocol-docs-editor'
 import '../../ui-kit/tool-bar.css'
 import './docs-tool.css'
 
-type DocsToolBodyProps = Pick<SpecleafProps, 'renderOperationStatus'>
+interface DocsToolBodyProps extends Pick<SpecleafProps, 'renderOperationStatus'> {
+  /** What leads on from a document that has no operations yet. */
+  firstOperation?: ReactNode
+}
 
 /** Shows the active document as documentation, and hands that out. */
-export default function DocsToolBody({ renderOperationStatus }: DocsToolBodyProps) {
+export default function DocsToolBody({ firstOperation, ...actions }: DocsToolBodyProps) {
   const { t } = useTranslation()
   const activeId = useFrozenDocuments((state) => state.activeId)
   const hasDocuments = useFrozenDocuments(({ documents }) => documents.some(({ closed }) => !closed))
@@ -53,7 +60,7 @@ export default function DocsToolBody({ renderOperationStatus }: DocsToolBodyProp
       <HostingBar {...hosting} />
       <BrokenTextNotice />
       {activeId ? (
-        <Documentation key={activeId} onEditOperation={edit} renderOperationStatus={renderOperationStatus} />
+        <Documentation key={activeId} {...actions} firstOperation={firstOperation} onEditOperation={edit} />
       ) : (
         <NoDocument />
       )}
@@ -61,7 +68,10 @@ export default function DocsToolBody({ renderOperationStatus }: DocsToolBodyProp
   )
 }
 
-function Documentation(actions: Pick<SpecleafProps, 'onEditOperation' | 'renderOperationStatus'>) {
+function Documentation({
+  firstOperation,
+  ...actions
+}: DocsToolBodyProps & Pick<SpecleafProps, 'onEditOperation'>) {
   const { t } = useTranslation()
   const { document, isBroken } = useActiveSpec((state) => state)
   const theme = useThemeStore((state) => state.currentTheme)
@@ -71,6 +81,14 @@ function Documentation(actions: Pick<SpecleafProps, 'onEditOperation' | 'renderO
   if (!document && !isBroken) return placeholder
   // In an empty text nothing is wrong yet: the viewer says how to begin.
   if (!document && activeText().trim()) return <BrokenText />
+  if (firstOperation && document && isEmpty(document)) {
+    return (
+      <EmptyState icon={<Route />} title={t('preview.emptyTitle')} description={t('preview.emptyText')}>
+        {firstOperation}
+        <Button onClick={() => openInText()}>{t('preview.switchToYaml')}</Button>
+      </EmptyState>
+    )
+  }
   const input = document ? normalizeSpecForPreview(document) : undefined
   return (
     <ChunkErrorBoundary scope="docs-tool-body" shows={input} loading={placeholder}>
@@ -88,3 +106,6 @@ function Documentation(actions: Pick<SpecleafProps, 'onEditOperation' | 'renderO
     </ChunkErrorBoundary>
   )
 }
+
+const isEmpty = ({ paths, webhooks }: OpenApiDocument): boolean =>
+  Object.keys({ ...paths, ...webhooks }).length === 0

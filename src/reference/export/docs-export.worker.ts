@@ -13,8 +13,13 @@ import { renderDocsHtmlPage } from './docs-page'
 import { type DocsFragment, renderSections } from './render-sections'
 
 /** One request, after the pieces of the document's text. "published" is the document itself, as `publishedText` says. */
-export type DocsExportRequest =
-  { format: 'markdown' | 'html'; labels: DocsExportLabels } | { format: 'published' }
+export type DocsExportRequest = (
+  | { format: 'markdown' | 'html'; labels: DocsExportLabels }
+  | { format: 'published' }
+) & {
+  /** What the user keeps secret beside the document. */
+  secrets: string[]
+}
 
 /** What only a page can clean, since only there HTML is taken apart as a browser does. */
 export interface ForeignHtml {
@@ -41,7 +46,7 @@ addEventListener('message', ({ data }: MessageEvent<{ text: string } | DocsExpor
 async function build(request: DocsExportRequest): Promise<DocsExportAnswer> {
   const shown = normalizeSpecForPreview(parseSpec(text).document as OpenApiDocument)
   // What is hidden in one place may stand in the prose of another.
-  const secrets = knownSecrets(atOnce(secretsOfDocument(shown)))
+  const secrets = knownSecrets([...request.secrets, ...atOnce(secretsOfDocument(shown))])
   const open = (content: string) => secrets.without(content, asRedacted)
   if (request.format === 'published') {
     const content = new Blob([JSON.stringify(open(dumpSpecForPublishing(shown, text)))])

@@ -1,5 +1,6 @@
 import { sanitizeFileName } from '../../platform/files/file-name'
 import { postText } from '../../platform/post-text'
+import { secretsOfPage } from '../../platform/secrets-of-page'
 import { safeHtml } from '../../ui-kit/markdown/safe-html'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
 import type { DocsExportAnswer, DocsExportRequest, ForeignHtml } from './docs-export.worker'
@@ -24,7 +25,12 @@ export async function runDocsExport(
   signal: AbortSignal,
   onProgress: (percent: number) => void,
 ): Promise<File> {
-  const { title, content } = await buildInWorker(text, { format, labels }, signal, onProgress)
+  const { title, content } = await buildInWorker(
+    text,
+    { format, labels, secrets: [...(await secretsOfPage())] },
+    signal,
+    onProgress,
+  )
   onProgress(100)
   const name = `${sanitizeFileName(title)}.${format === 'html' ? 'html' : 'md'}`
   return new File([content], name, { type: `text/${format};charset=utf-8` })
@@ -36,7 +42,14 @@ export async function runDocsExport(
  * @throws what the parser says
  */
 export const publishedText = async (text: string, signal: AbortSignal): Promise<Blob> =>
-  (await buildInWorker(text, { format: 'published' }, signal, () => {})).content
+  (
+    await buildInWorker(
+      text,
+      { format: 'published', secrets: [...(await secretsOfPage())] },
+      signal,
+      () => {},
+    )
+  ).content
 
 const canceled = () => new DOMException('Canceled', 'AbortError')
 

@@ -85,7 +85,6 @@ function OperationContent({
   return (
     <>
       <div className="kre-oas-operation-text">
-        {code === 'drawer' && <OperationExport operation={operation} serverUrl={serverUrl} />}
         <header className="kre-oas-operation-header">
           <h2 dir="auto">{operation.summary}</h2>
           <div className="kre-oas-endpoint">
@@ -113,6 +112,7 @@ function OperationContent({
                 {editOperationLabel}
               </Button>
             )}
+            {code === 'drawer' && <OperationExport operation={operation} serverUrl={serverUrl} />}
           </div>
           {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
           <MoreAbout docs={operation.raw.externalDocs} />

@@ -1,4 +1,4 @@
-import { lazy } from 'react'
+import { lazyView } from '../../ui-kit/lazy-view'
 
 /** The reference viewer in the language of the interface. Its code loads on first use: give it a placeholder. */
-export const LocalizedSpecleaf = lazy(() => import('./translated-specleaf'))
+export const LocalizedSpecleaf = lazyView(() => import('./translated-specleaf'))

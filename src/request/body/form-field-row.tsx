@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { IconButton } from '../../ui-kit/icon-button'
 import { NativeSelect } from '../../ui-kit/native-select'
+import { stepByArrow } from '../../ui-kit/step-by-arrow'
 import { ChosenFormFiles } from '../chosen-form-files'
 import type { EditorVariable } from '../model/editor-variables'
 import type { FormFieldRow } from '../model/form-rows'
@@ -39,9 +40,10 @@ export const FormFieldRowView = memo(function FormFieldRowView({
   const send = useContext(SubmitRequest)
   const field = { minHeight: 28, variables, readOnly, submitOnEnter: send !== undefined, onSubmit: send }
   return (
-    <tr data-off={!row.enabled || undefined}>
+    <tr onKeyDownCapture={stepByArrow} data-off={!row.enabled || undefined}>
       <td>
         <Checkbox
+          tabIndex={-1}
           aria-label={`${t('request.form.enabled')} ${n}`}
           checked={row.enabled}
           disabled={readOnly}
@@ -55,6 +57,7 @@ export const FormFieldRowView = memo(function FormFieldRowView({
           value={row.key}
           placeholder={t('request.form.name')}
           ariaLabel={`${t('request.form.name')} ${n}`}
+          isTabStop={!row.key}
           onChange={(key) => update(row.id, { key })}
         />
       </td>
@@ -62,6 +65,7 @@ export const FormFieldRowView = memo(function FormFieldRowView({
         <NativeSelect
           fluid
           size="xs"
+          tabIndex={-1}
           aria-label={`${t('request.form.kind')} ${n}`}
           value={isFile ? 'file' : 'text'}
           disabled={readOnly || !canHoldFiles}
@@ -93,6 +97,7 @@ export const FormFieldRowView = memo(function FormFieldRowView({
       <td>
         <IconButton
           icon={<Trash2 />}
+          tabIndex={-1}
           label={`${t('request.form.remove')} ${n}`}
           disabled={readOnly}
           onClick={() => {

@@ -1,3 +1,4 @@
+import { mediaTypeOf } from '../../base/media-type'
 import { isRecord } from '../../base/record'
 
 /** A field of a form body. The body's text is the JSON text of a list of these. */
@@ -17,6 +18,10 @@ export interface FormFieldRow {
 
 export const isFormType = (mediaType: string): boolean =>
   mediaType === 'multipart/form-data' || mediaType === 'application/x-www-form-urlencoded'
+
+/** Whether a header says of a form's type what it is and more, its charset. A boundary belongs to another text. */
+export const isFullFormType = (header: string, mediaType: string): boolean =>
+  mediaType === 'application/x-www-form-urlencoded' && mediaTypeOf(header) === mediaType
 
 /** Reads the text of a form body; fails when it holds anything else. */
 export function parseFormRows(text: string): FormFieldRow[] {

@@ -10,7 +10,7 @@ import type { SourceBody, SourceField, SourceFormField, SourceRequest } from '..
 import { Warnings } from '../../openapi/import/warnings'
 import type { AuthConfig } from './auth/auth-config'
 import { authFromCollection } from './auth/auth-from-collection'
-import { type FormFieldRow, isFormType } from './form-rows'
+import { type FormFieldRow, isFormType, isFullFormType } from './form-rows'
 import { realAddress } from './real-address'
 import { isAbsoluteUrl } from './request-url'
 import { type ParameterValues, parameterKey, parameterKeys } from './saved-debug-request'
@@ -71,7 +71,7 @@ export function fromSource(source: Omit<SourceRequest, 'responses'>): PastedRequ
       ...content,
       bodyType,
       headers:
-        isFormType(bodyType) || bodyType === contentType
+        bodyType === contentType || (isFormType(bodyType) && !isFullFormType(contentType, bodyType))
           ? kept
           : [...kept, { name: 'Content-Type', value: contentType }],
       cookies: (areRows ? cookies : []).map((pair) => {

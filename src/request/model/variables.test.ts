@@ -100,3 +100,13 @@ test('what scripts add stays with its document, save what is global', () => {
   expect(seenBy('other', 'pets')).toEqual(['g', 'c', 'l'])
   expect(seenBy('shops', 'shops')).toEqual(['g'])
 })
+
+test('what a script sets for its own request stands in front of no value for the next one', () => {
+  const job = { id: 'j', name: 'job', value: '1', scope: 'environment', enabled: true } as const
+  const left = { environment: { job: '1' }, local: { job: '2', other: '3' } }
+  const variables = withScriptScopes([job], { prerequest: [left], test: [] }, [job], 'live', 'pets')
+  expect(variables.map(({ name, value }) => [name, value])).toEqual([
+    ['job', '1'],
+    ['other', '3'],
+  ])
+})

@@ -147,6 +147,10 @@ export function withScriptScopes(
 ): Variable[] {
   const homes = { globals: '', collection: documentHome, environment: serverId, local: documentHome }
   let variables = [...current]
+  const isDefinedWider = (name: string) =>
+    variablesForServer(variables, serverId, documentHome).some(
+      (variable) => variable.enabled && variable.scope !== 'local' && variable.name.trim() === name,
+    )
   for (const scope of scriptScopes) {
     const left = lastMap([...report.prerequest, ...report.test], scope)
     if (!left) continue
@@ -155,6 +159,8 @@ export function withScriptScopes(
       const before = own(seen, name)
       const after = own(left, name)
       if (after === before) continue
+      // For one request it stood in front of a value that the next one wants.
+      if (scope === 'local' && before === undefined && isDefinedWider(name)) continue
       const namesakes = variablesForServer(variables, serverId, documentHome).filter(
         (variable) => variable.scope === scope && variable.name.trim() === name,
       )

@@ -1,9 +1,10 @@
 import { TriangleAlert } from 'lucide-react'
-import { type KeyboardEvent, memo, useContext, useMemo, useRef } from 'react'
+import { memo, useContext, useMemo } from 'react'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { changeSchemaType } from '../../schema-designer/model/change-schema-type'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { NativeSelect } from '../../ui-kit/native-select'
+import { stepByArrow } from '../../ui-kit/step-by-arrow'
 import { Switch } from '../../ui-kit/switch'
 import type { EditorVariable } from '../model/editor-variables'
 import { parameterExample } from '../model/parameter-example'
@@ -43,13 +44,13 @@ export interface ParameterRowViewProps {
   choose: (id: string, isChosen: boolean) => void
 }
 
+/** One stop of the Tab key, its value or the name that it still lacks. Arrow keys lead to the rest. */
 export const ParameterRowView = memo(function ParameterRowView(props: ParameterRowViewProps) {
   const { row, place, entry, mode, isChosen, mark, document, variables, problem, readOnly, actions, t } =
     props
   const send = useContext(SubmitRequest)
   const { id, parameter } = row
   const name = parameter.name ?? ''
-  const nameBefore = useRef(name)
   const isNew = isBlank(row)
   const isPath = parameter.in === 'path'
   const example = useMemo(() => parameterExample(parameter, document), [parameter, document])
@@ -73,10 +74,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
       data-problem={problem !== undefined || undefined}
       data-off={(mode === 'request' && !isNew && !isSent(parameter, entry)) || undefined}
       aria-rowindex={place + 2}
-      onFocus={() => {
-        nameBefore.current = name
-      }}
-      onKeyDown={(event) => leaveName(event, name !== nameBefore.current)}
+      onKeyDownCapture={stepByArrow}
     >
       <td>
         {!isNew && (
@@ -84,12 +82,14 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
             <button
               type="button"
               className="kr-drag-handle"
+              tabIndex={-1}
               draggable={!readOnly}
               disabled={readOnly}
               title={t('debug.parameterTable.dragToReorder')}
               aria-label={t('debug.parameterTable.dragRow', { name })}
             />
             <Checkbox
+              tabIndex={-1}
               aria-label={t(
                 name ? 'debug.parameterTable.selectRow' : 'debug.parameterTable.selectUnnamedParameter',
                 { name },
@@ -107,6 +107,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
             value={name}
             placeholder={t('debug.parameterTable.namePlaceholder')}
             ariaLabel={t('debug.parameterTable.nameField', { name })}
+            isTabStop={isNew}
             onChange={(next) => change({ name: next })}
           />
           {!isNew && (
@@ -124,6 +125,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
         <span className="kr-parameters-cell">
           {mode === 'request' && (
             <Switch
+              tabIndex={-1}
               hidden={isNew}
               size="xs"
               label={t('debug.parameterTable.includeRow', { name })}
@@ -144,6 +146,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
             invalid={problem !== undefined}
             placeholder={t('debug.parameterTable.valuePlaceholder')}
             ariaLabel={t('debug.parameterTable.valueField', { name })}
+            isTabStop={!isNew}
             onChange={(next) => actions.changeValue(id, { value: next })}
           />
           {problem && (
@@ -175,17 +178,6 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
     </tr>
   )
 })
-
-/** Who has typed a name goes on with the value, everybody else first with the switch that sends it. */
-function leaveName(event: KeyboardEvent<HTMLTableRowElement>, isTyped: boolean) {
-  if (event.key !== 'Tab' || event.shiftKey || event.defaultPrevented) return
-  const row = event.currentTarget
-  const [name, value] = row.querySelectorAll<HTMLElement>('[role="textbox"]')
-  if (!name?.contains(event.target as Node)) return
-  event.preventDefault()
-  const sends = row.querySelector<HTMLElement>('[role="switch"]:enabled:not([hidden])')
-  ;((!isTyped && sends) || value)?.focus()
-}
 
 function TypeCell({ row: { id, parameter }, mode, document, readOnly, actions, t }: ParameterRowViewProps) {
   const label = parameterTypeLabel(parameter, document)

@@ -36,6 +36,7 @@ export function ParameterSettings({ label, ...props }: ParameterSettingsProps) {
         className="kr-parameter-settings-button"
         icon={<Settings2 />}
         label={label}
+        tabIndex={-1}
         aria-haspopup="dialog"
         aria-expanded={anchor !== undefined}
         onClick={(event) => setAnchor(event.currentTarget)}

@@ -90,6 +90,8 @@ export interface FieldOptions extends TextRules {
   placeholder: string
   ariaLabel: string
   invalid: boolean
+  /** Else arrow keys lead here. */
+  isTabStop: boolean
 }
 
 /** What may change while a field lives. */
@@ -99,6 +101,7 @@ export const fieldOptions = ({
   disabled,
   ariaLabel,
   invalid,
+  isTabStop,
   ...options
 }: FieldOptions): Extension => [
   knownVariables.of(variables),
@@ -108,6 +111,7 @@ export const fieldOptions = ({
   keepRules(options),
   EditorView.contentAttributes.of({
     'aria-label': ariaLabel,
+    tabindex: isTabStop ? '0' : '-1',
     'aria-multiline': String(options.allowLineBreaks),
     'aria-invalid': String(invalid),
     'aria-disabled': String(disabled),

@@ -9,6 +9,7 @@ const rules = {
   placeholder: '',
   ariaLabel: 'Value',
   invalid: false,
+  isTabStop: true,
 }
 
 test('a text longer than what may be typed stays whole, and can only shrink', () => {

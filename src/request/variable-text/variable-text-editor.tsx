@@ -28,6 +28,8 @@ interface FieldProps {
   ariaLabel: string
   /** What stands there can't be sent, or is not what the API wants. */
   invalid?: boolean
+  /** Else arrow keys lead here. */
+  isTabStop?: boolean
   className?: string
   autoFocus?: boolean
   submitOnEnter?: boolean
@@ -64,6 +66,7 @@ const VariableField = memo(function VariableField({
   placeholder = '',
   ariaLabel,
   invalid = false,
+  isTabStop = true,
   className,
   autoFocus = false,
   submitOnEnter = false,
@@ -77,8 +80,18 @@ const VariableField = memo(function VariableField({
 }: FieldProps & { callbacks: Required<FieldCallbacks> }) {
   const editable = !disabled && !readOnly
   const options = useMemo(
-    () => ({ variables, editable, disabled, placeholder, ariaLabel, invalid, maxLength, allowLineBreaks }),
-    [variables, editable, disabled, placeholder, ariaLabel, invalid, maxLength, allowLineBreaks],
+    () => ({
+      variables,
+      editable,
+      disabled,
+      placeholder,
+      ariaLabel,
+      invalid,
+      isTabStop,
+      maxLength,
+      allowLineBreaks,
+    }),
+    [variables, editable, disabled, placeholder, ariaLabel, invalid, isTabStop, maxLength, allowLineBreaks],
   )
   const submits = useRef(submitOnEnter)
   submits.current = submitOnEnter
@@ -134,7 +147,7 @@ const VariableField = memo(function VariableField({
           <div
             role="textbox"
             className="kr-variable-field-face"
-            tabIndex={disabled ? undefined : 0}
+            tabIndex={disabled ? undefined : isTabStop ? 0 : -1}
             aria-label={ariaLabel}
             aria-invalid={invalid}
             aria-placeholder={placeholder || undefined}

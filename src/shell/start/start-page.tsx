@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
+import { openFile } from '../../documents/import/open-file'
 import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { isListed } from '../../documents/workspace-document'
@@ -23,7 +24,8 @@ const shownDocuments = 5
 export function StartPage() {
   const { t } = useTranslation()
   const navigate = useNavigate()
-  const importTitle = useShortcutTitle('file.open', t('shell.sidebar.importFile'))
+  const openLabel = t('shortcuts.actions.file.open')
+  const openTitle = useShortcutTitle('file.open', openLabel)
   const [projects] = useState(readRecentProjects)
   const documents = useDocumentStore((state) => state.documents)
   const listed = documents.filter(isListed)
@@ -100,14 +102,8 @@ export function StartPage() {
           <section>
             <header>
               <h2>{t('start.continue')}</h2>
-              <Button
-                size="xs"
-                variant="ghost"
-                disabled={busy}
-                title={importTitle}
-                onClick={openImportDialog}
-              >
-                {t('shell.sidebar.importFile')}
+              <Button size="xs" variant="ghost" disabled={busy} title={openTitle} onClick={openFile}>
+                {openLabel}
               </Button>
               <Button size="xs" variant="ghost" disabled={busy} onClick={() => void chooseProject()}>
                 {t('quality.choose')}

@@ -1,7 +1,7 @@
 import { flushEdits } from '../../base/held-edits'
 import { granted } from '../../bridge/answers'
 import type { MockOptions, RunningMock } from '../../bridge/services/mock'
-import { readDocument } from '../../documents/read-document'
+import { textOfDocument } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { i18n } from '../../locales/i18n'
 import { followMock } from './mock-environment'
@@ -10,8 +10,8 @@ import { followMock } from './mock-environment'
 export async function startMockServer(documentId: string, options: MockOptions): Promise<RunningMock> {
   flushEdits()
   const { name } = useDocumentStore.getState().documents.find(({ id }) => id === documentId) ?? {}
-  const spec = await readDocument(documentId)
-  const answer = await window.mockApi!.start(spec, { documentId, documentName: name, ...options })
+  const text = await textOfDocument(documentId)
+  const answer = await window.mockApi!.start(text, { documentId, documentName: name, ...options })
   const { mock } = granted(answer, i18n.t('mockServer.errStart'))
   const { mocks = [] } = await window.mockApi!.list()
   followMock(mock, mocks)

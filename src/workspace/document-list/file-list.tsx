@@ -1,7 +1,8 @@
-import { FilePlus2, FolderCode, Import, Plus } from 'lucide-react'
+import { ClipboardPaste, FilePlus2, FolderCode, FolderOpen, Plus } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
+import { openFile } from '../../documents/import/open-file'
 import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { openNewApiDialog } from '../../documents/new-api-dialog'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -34,10 +35,11 @@ export function FileList({ collapsed = false, onSettings, onDataModel }: FileLis
     useShallow(({ documents }) => inListOrder(documents.filter(isListed)).map(({ id }) => id)),
   )
   const { openMenu, menu } = useRowMenu()
-  const importKeys = useShortcutKeys('file.open')
+  const openKeys = useShortcutKeys('file.open')
 
   const additions = {
     new: openNewApiDialog,
+    open: openFile,
     import: openImportDialog,
     scan: () => useCodeScanDialogOpenStore.getState().setOpen(true),
   }
@@ -66,7 +68,13 @@ export function FileList({ collapsed = false, onSettings, onDataModel }: FileLis
           }
           items={[
             { value: 'new', label: t('shell.sidebar.newSpecification'), icon: <FilePlus2 /> },
-            { value: 'import', label: t('shell.sidebar.importFile'), icon: <Import />, keys: importKeys },
+            {
+              value: 'open',
+              label: t('shortcuts.actions.file.open'),
+              icon: <FolderOpen />,
+              keys: openKeys,
+            },
+            { value: 'import', label: t('import.linkOrText'), icon: <ClipboardPaste /> },
             { value: 'scan', label: t('codeScan.menuTitle'), icon: <FolderCode /> },
           ]}
           onSelect={(value) => additions[value as keyof typeof additions]()}

@@ -1,6 +1,7 @@
 import { PanelLeftClose, PanelLeftOpen } from 'lucide-react'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useLocation } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
 import type { DocumentStore } from '../../documents/document-state'
 import { EnvironmentDialogHost } from '../../documents/environment/environment-dialog-host'
@@ -13,6 +14,7 @@ import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { IconButton } from '../../ui-kit/icon-button'
 import { SkipLink } from '../../ui-kit/skip-link'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
+import { toolPages } from '../tool-pages'
 import { Footer } from './footer'
 import { ResizableSplit } from './resizable-split'
 import { Sidebar } from './sidebar'
@@ -107,7 +109,10 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
 function DocumentTitleBar() {
   const { t } = useTranslation()
   const { name, dirty } = useDocumentStore(useShallow(activeTitle))
-  return <DesktopTitleBar title={name ?? t('shell.sidebar.apiWorkspace')} dirty={dirty} />
+  const { pathname } = useLocation()
+  const tool = toolPages.find(({ path }) => pathname.startsWith(path))
+  const place = tool ? `shell.tools.${tool.name}.label` : 'shell.sidebar.apiWorkspace'
+  return <DesktopTitleBar title={name ?? t(place)} dirty={dirty} />
 }
 
 function activeTitle(state: DocumentStore) {

@@ -10,12 +10,12 @@ import { findOperationNode, useActiveSpec } from '../../documents/active-documen
 import { openInText } from '../../documents/active-document/current-operation'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
-import { useViewModeStore } from '../../platform/panels/view-mode-store'
+import { type PreviewViewMode, useViewModeStore } from '../../platform/panels/view-mode-store'
 import { Button } from '../../ui-kit/button'
 import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
-import { Workbench } from '../../ui-kit/workbench'
+import { Workbench, type WorkbenchProps } from '../../ui-kit/workbench'
 import { NoDocument } from '../layout/no-document'
 import { toolPages } from '../tool-pages'
 import { DocumentPreview } from './document-preview'
@@ -30,6 +30,12 @@ interface WorkspaceBodyProps {
   collapseButton: ReactNode
   onDelete: (node: ExplorerNode) => void
 }
+
+/** Whoever chooses the text is about to write in it. */
+const widths = {
+  visual: { storageKey: 'korrindal.workspace.chat.v4', initialSizes: [70, 30] },
+  yaml: { storageKey: 'korrindal.workspace.text.v1', initialSizes: [38, 62] },
+} satisfies Record<PreviewViewMode, Pick<WorkbenchProps, 'storageKey' | 'initialSizes'>>
 
 /** The assistant's column and the document beside it. */
 export function WorkspaceBody(props: WorkspaceBodyProps) {
@@ -99,9 +105,8 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
       <Workbench
         open={isChatOpen}
         contentOpen={isOpen && hasDocument}
-        storageKey="korrindal.workspace.chat.v4"
+        {...widths[preview.viewMode]}
         label={t('workspace.resizeAssistant')}
-        initialSizes={[70, 30]}
         minLeading="380px"
         maxLeading="80%"
         minContent="380px"

@@ -11,6 +11,7 @@ import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dial
 import { CiGuideDialog } from '../../scenario/ci/ci-guide-dialog'
 import { ReportExportDialog } from '../../scenario/report/report-export-dialog'
 import { RunHostDialog } from '../../scenario/run/run-host-dialog'
+import { fetchTools } from '../fetch-tools'
 import { MainLayout } from '../layout/main-layout'
 import { OpeningScreen } from './opening-screen'
 import { WorkspaceView } from './workspace-view'
@@ -35,6 +36,9 @@ export function WorkspacePage() {
   const navigate = useNavigate()
 
   useEffect(() => void bootstrapWorkspace(), [])
+  useEffect(() => {
+    if (isOpen) fetchTools()
+  }, [isOpen])
 
   useCodeScanRequest()
   const codeScan = useCodeScanDialogOpenStore()

@@ -1,8 +1,8 @@
-import { lazy, type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { PromoteScratchDialog } from '../../debugger/add-request/promote-scratch-dialog'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
-import { prefetchDebugWorkbench } from '../../debugger/prefetch-debug-workbench'
+import { TestDrawer } from '../../debugger/lazy-test-drawer'
 import { saveOperation } from '../../debugger/save-operation'
 import type { TabNode } from '../../debugger/tabs/open-tabs'
 import { selectedTab } from '../../debugger/tabs/selected-tab'
@@ -22,8 +22,6 @@ import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
 import { WorkspaceBody } from './workspace-body'
-
-const TestDrawer = lazy(prefetchDebugWorkbench)
 
 interface WorkspaceViewProps {
   documentId: string

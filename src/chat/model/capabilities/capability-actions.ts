@@ -30,6 +30,8 @@ const actions: Partial<Record<ButtonAction, CapabilityAction>> = {
 export interface MenuPlace {
   /** In a browser tab some things can't be done. */
   desktop: boolean
+  /** Without a model, what needs none comes first. */
+  hasModel?: boolean
 }
 
 /** What is said of an action; nothing when this document or this place has no use for it. */

@@ -124,3 +124,11 @@ test('our own menu follows the document', () => {
     expect(items.filter(({ recommended }) => recommended).length).toBe(1)
   }
 })
+
+test('without a model our own menu begins with what needs none', () => {
+  const place = { desktop: true, hasModel: false }
+  const card = buildCapabilityCard(null, pets, place, english)
+  expect(actionsOf(card)[2]).toEqual(['scenario', 'scenario.run', 'scenario.plan'])
+  const items = card.groups.flatMap((group) => group.items)
+  expect(items.filter(({ recommended }) => recommended).map(({ action }) => action)).toEqual(['test.single'])
+})

@@ -19,6 +19,9 @@ export function fallbackCapabilityMenu(
   /** Marks what can't be done without one. */
   const byModel = { badge: t('aiModel.title') }
 
+  /** Nobody listens to a description without a model. */
+  const canDescribe = place.hasModel !== false
+
   const groups = new Map<string, CapabilityItem[]>()
   let made = 0
   const offer = (action: ButtonAction, title: string, more: Partial<CapabilityItem> = {}) => {
@@ -32,26 +35,33 @@ export function fallbackCapabilityMenu(
   }
 
   if (count === 0) {
-    offer('design.extend', text('firstTitle'), { detail: text('firstDetail'), recommended: true })
+    offer('design.extend', text('firstTitle'), {
+      ...(canDescribe && { detail: text('firstDetail') }),
+      recommended: true,
+    })
   } else offer('design.extend', text('extendTitle'), { detail: text('extendDetail') })
   offer('design.yaml', text('editYaml'))
   const readable = endpoints.filter(({ method }) => method === 'GET')
-  for (const { id, summary } of (readable.length > 0 ? readable : endpoints).slice(0, 3)) {
+  const isTestFirst = count === 1 || !canDescribe
+  for (const [at, { id, summary }] of (readable.length > 0 ? readable : endpoints).slice(0, 3).entries()) {
     offer('test.single', summary ?? text('testRef', { ref: id }), {
       refs: [id],
-      ...(count === 1 && { recommended: true }),
+      ...(isTestFirst && at === 0 && { recommended: true }),
     })
   }
   if (count > 1) {
-    offer('scenario.plan', text('planScenarioTitle'), {
-      detail: text('planScenarioDetail'),
-      recommended: true,
-      ...byModel,
-    })
     const refs = suggestedChain(endpoints)
+    const offerPlan = () =>
+      offer('scenario.plan', text('planScenarioTitle'), {
+        detail: text('planScenarioDetail'),
+        ...(!isTestFirst && { recommended: true }),
+        ...byModel,
+      })
+    if (!isTestFirst) offerPlan()
     if (refs.length > 1) {
       offer('scenario.run', text('runSuggested'), { refs, badge: text('stepsBadge', { count: refs.length }) })
     }
+    if (isTestFirst) offerPlan()
   }
   offer('docs.open', text('browseDocs'), { detail: text('browseDocsDetail') })
   offer('docs.generate', text('improveDocs'), { detail: text('improveDocsDetail'), ...byModel })
@@ -70,7 +80,7 @@ export function fallbackCapabilityMenu(
             groups: text('groupCount', { count: subjects }),
           })
         : text('greetingEmpty', { title }),
-    subtitle: text(count > 0 ? 'subtitlePick' : 'subtitleDescribe'),
+    ...(canDescribe && { subtitle: text(count > 0 ? 'subtitlePick' : 'subtitleDescribe') }),
     groups: Array.from(groups, ([id, items]) => ({ id, items })),
     fallback: true,
   }

@@ -23,41 +23,58 @@ export function alignPaths(open: JsonObject, incoming: JsonObject): JsonObject {
   for (const [path, item] of Object.entries(recordOf(incoming.paths))) {
     const whole = base && serverBasePath(incoming) + path
     const below = whole.startsWith(`${base}/`) ? whole.slice(base.length) : whole || path
-    const own = ownPath(open.paths, below)
-    const aligned = own === undefined || own === path ? item : withOwnParameters(open, own, item)
-    const place = own ?? below
+    const own = likeOwn(open.paths, below)
+    const place = own?.path ?? below
+    const aligned = own === undefined || place === path ? item : withOwnParameters(open, own, item)
     setMember(paths, place, { ...recordOf(paths[place]), ...recordOf(aligned) })
   }
   return { ...incoming, paths }
 }
 
-/** The path that an address is a call of: itself, else the one that has the most of it word by word. */
-function ownPath(paths: unknown, path: string): string | undefined {
-  if (ownMember(paths, path) !== undefined) return path
+interface OwnPath {
+  path: string
+  /** The path of the open document that has its names. */
+  like: string
+}
+
+/**
+ * The path that an address is a call of: itself, else the one that has the most of it word by word. Of one that is new,
+ * the beginning may be known: "/users/42/orders" is "/users/{userId}/orders" then.
+ */
+function likeOwn(paths: unknown, path: string): OwnPath | undefined {
+  if (ownMember(paths, path) !== undefined) return { path, like: path }
   const written = path.split('/')
+  const own = Object.keys(recordOf(paths)).map((like) => ({ like, segments: like.split('/') }))
   const isValue = (segment: string) => isParameterSegment(segment) || /\d/.test(segment)
-  const parameters = (own: string) => own.split('/').filter(isParameterSegment).length
-  return Object.keys(recordOf(paths))
-    .filter((own) => {
-      const segments = own.split('/')
-      return (
-        segments.length === written.length &&
-        segments.every((segment, index) =>
-          isParameterSegment(segment) ? isValue(written[index]!) : segment === written[index],
-        )
+  const parameters = (segments: string[]) => segments.filter(isParameterSegment).length
+  for (let length = written.length; length > 1; length--) {
+    const [best] = own
+      .map(({ like, segments }) => ({ like, start: segments.slice(0, length) }))
+      .filter(
+        ({ start }) =>
+          start.length === length &&
+          // A mere "/{tenant}" begins like everything.
+          (length === written.length || parameters(start) < length - 1) &&
+          start.every((segment, index) =>
+            isParameterSegment(segment) ? isValue(written[index]!) : segment === written[index],
+          ),
       )
-    })
-    .sort((one, other) => parameters(one) - parameters(other))[0]
+      .sort((one, other) => parameters(one.start) - parameters(other.start))
+    if (best) return { path: [...best.start, ...written.slice(length)].join('/'), like: best.like }
+  }
+  return undefined
 }
 
 /** The operations of a path with the parameters that the open document has in that path. */
-function withOwnParameters(open: OpenApiDocument, path: string, item: unknown): JsonObject {
+function withOwnParameters(open: OpenApiDocument, { path, like }: OwnPath, item: unknown): JsonObject {
   const isOfPath = (parameter: unknown) => ownMember(dereference(parameter, open), 'in') === 'path'
-  const own = open.paths?.[path]
-  const [sibling] = listOperations(own)
-  const placed = sibling && findOperation(open, { path, method: sibling[0] })
-  const known = placed ? operationParameters(open, placed).filter(isOfPath) : []
-  const shared = listOf(own?.parameters).map((parameter) => ownMember(dereference(parameter, open), 'name'))
+  const [sibling] = listOperations(open.paths?.[like])
+  const placed = sibling && findOperation(open, { path: like, method: sibling[0] })
+  const brought = listOperations(item).flatMap(([, { parameters }]) => listOf(parameters) as Parameter[])
+  const known = [...(placed ? operationParameters(open, placed) : []), ...brought].filter(isOfPath)
+  const shared = listOf(open.paths?.[path]?.parameters).map((parameter) =>
+    ownMember(dereference(parameter, open), 'name'),
+  )
   const missing = templateNames(path)
     .filter((name) => !shared.includes(name))
     .map(

@@ -21,6 +21,7 @@ test.each([
   ['https://shop.test', '/v1/users/42', 'get', []],
   ['https://shop.test/v1', '/users/{id}', 'get', []],
   ['http://localhost:3000', '/v1/users/{id}', 'delete', ['paths', '/users/{userId}', 'delete']],
+  ['https://shop.test', '/v1/users/{id}/orders', 'put', ['paths', '/users/{userId}/orders']],
   ['https://shop.test', '/v1/users/me', 'get', ['paths', '/users/me']],
   ['https://shop.test', '/v2/users', 'get', ['paths', '/v2/users']],
 ])('a request to %s%s (%s) finds its place in the document', (server, path, method, place) => {
@@ -36,5 +37,7 @@ test.each([
   const given = { servers: [{ url: server }], paths: { [path]: { [method]: { parameters } } } }
   const { ops } = planImport(open, given, 'curl')
   expect(ops.map((op) => op.path)).toEqual(place.length > 0 ? [place] : [])
-  if (method === 'delete') expect(ops[0]!.value).toEqual({ parameters: [userId, parameters[1]] })
+  const known = { parameters: [userId, parameters[1]] }
+  if (method === 'delete') expect(ops[0]!.value).toEqual(known)
+  if (method === 'put') expect(ops[0]!.value).toEqual({ put: known })
 })

@@ -42,12 +42,13 @@ export function lostFromSchema(
     .flatMap((part) => Object.entries(recordOf(part.properties)))
     .flatMap(([name, schema]) =>
       Object.hasOwn(properties, name)
-        ? lostFromSchema(schema, properties[name], documents, depth + 1).map((part) => `${name}.${part}`)
+        ? lostFromSchema(schema, properties[name], documents, depth + 1).map((part) => `${name} ${part}`)
         : name,
     )
   const [values, left] = inBoth('enum').map(listOf)
   // Without a list, every value is allowed.
-  if (left!.length > 0) gone.push(...values!.filter((value) => !left!.includes(value)).map(String))
+  if (left!.length > 0)
+    gone.push(...values!.filter((value) => !left!.includes(value)).map((value) => JSON.stringify(value)))
   return [...new Set([...gone, ...lostFromSchema(...inBoth('items'), documents, depth + 1)])]
 }
 

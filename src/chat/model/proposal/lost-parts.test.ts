@@ -57,6 +57,17 @@ test.each<[string, object, string[], string[]]>([
     ['GET /customers limit', 'GET /customers 404', 'POST /customers security'],
   ],
   [
+    'a sign-in that the document asks for',
+    {
+      paths: {
+        ...paths,
+        '/customers': { ...customers, get: { ...customers.get, security: [{ key: [] }, {}] } },
+      },
+    },
+    [],
+    ['GET /customers security key'],
+  ],
+  [
     'what holds for all',
     { info: { title: 'S', version: '1' }, security: [] },
     [],
@@ -86,9 +97,9 @@ test.each<[string, object, object, string[]]>([
     'one far below',
     { items: { properties: { owner: pet('id', 'name') } } },
     { items: { properties: { owner: pet('id') } } },
-    ['owner.name'],
+    ['owner name'],
   ],
-  ['an allowed value', { enum: ['open', 'closed'] }, { enum: ['open'] }, ['closed']],
+  ['an allowed value', { enum: ['open', 'closed'] }, { enum: ['open'] }, ['"closed"']],
   ['what a reference no longer brings', Pet, pet('nickname'), ['name']],
   ['nothing, where a reference brings it', pet('name'), Pet, []],
   ['nothing, where its parts bring it', pet('name', 'id'), { allOf: [Pet, pet('id')] }, []],

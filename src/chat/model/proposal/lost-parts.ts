@@ -29,9 +29,10 @@ export function lostParts(before: unknown, after: unknown): LostParts {
     parts: [
       ...operations.parts,
       ...components.parts,
-      ...others.flatMap((name) =>
-        ownMember(after, name) === undefined ? name : below(name, missingFrom(...members(name))),
-      ),
+      ...others.flatMap((name) => {
+        if (ownMember(after, name) === undefined) return name
+        return name === 'security' ? signInLost(...members(name)) : below(name, missingFrom(...members(name)))
+      }),
     ],
   }
 }
@@ -86,13 +87,22 @@ function missingWithin(before: JsonObject, after: JsonObject, documents: BeforeA
   const { requestBody, responses } = after
   return [
     ...missingFrom(before, after),
-    ...['parameters', 'responses', 'security'].flatMap((name) => missingInside(before[name], after[name])),
+    ...['parameters', 'responses'].flatMap((name) => missingInside(before[name], after[name])),
+    // Without a list of its own, that of the document counts.
+    ...(after.security ? signInLost(before.security ?? documents[0].security, after.security) : []),
     ...(requestBody ? below('requestBody', lostFromBody(before.requestBody, requestBody, documents)) : []),
     ...Object.entries(recordOf(before.responses)).flatMap(([status, response]) => {
       const now = ownMember(responses, status)
       return now === undefined ? [] : below(status, lostFromBody(response, now, documents))
     }),
   ]
+}
+
+/** A list that is empty, or that has an empty choice, lets everybody in. */
+function signInLost(before: unknown, after: unknown): string[] {
+  const left = listOf(after)
+  const isOpen = left.some((choice) => Object.keys(recordOf(choice)).length === 0)
+  return below('security', missingFrom(before, isOpen ? [] : left))
 }
 
 /** Of something that is gone as a whole, its holder tells. */

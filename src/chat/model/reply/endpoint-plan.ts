@@ -6,6 +6,12 @@ import type { PatchOp } from '../cards'
 
 const mostPlanned = 500
 
+/** An operation that the assistant is to design. */
+export interface PlannedEndpoint extends EndpointLocation {
+  /** It was there already, and was only changed: its being there is no success. */
+  edited?: true
+}
+
 const isPlanned = (value: unknown): value is EndpointLocation =>
   isRecord(value) &&
   isMethodToken(value.method) &&
@@ -32,10 +38,10 @@ export function touchedEndpoints({ op, path: keys, value }: PatchOp): EndpointLo
 
 /** Each endpoint once, where it came first, as it was said last. */
 export function mergeEndpointPlans(
-  first: readonly EndpointLocation[],
-  second: readonly EndpointLocation[] = [],
-): EndpointLocation[] {
-  const merged = new Map<string, EndpointLocation>()
+  first: readonly PlannedEndpoint[],
+  second: readonly PlannedEndpoint[] = [],
+): PlannedEndpoint[] {
+  const merged = new Map<string, PlannedEndpoint>()
   for (const planned of [...first, ...second]) {
     const method = planned.method.toLowerCase()
     merged.set(`${method} ${planned.path}`, { ...planned, method })
@@ -47,15 +53,20 @@ export function mergeEndpointPlans(
  * The plan once a proposal is applied. It gains what the proposal writes to and loses what was taken out of the document:
  * the assistant would bring that back.
  */
-export const planAfter = (
-  plan: readonly EndpointLocation[],
+export function planAfter(
+  plan: readonly PlannedEndpoint[],
   ops: readonly PatchOp[],
   before: unknown,
   after: unknown,
-): EndpointLocation[] =>
-  mergeEndpointPlans(plan, ops.flatMap(touchedEndpoints)).filter(
+): PlannedEndpoint[] {
+  const written = ops
+    .flatMap(touchedEndpoints)
+    .map((place): PlannedEndpoint => (findOperation(before, place) ? { ...place, edited: true } : place))
+  // What was planned is not merely edited.
+  return mergeEndpointPlans(plan, [...written, ...plan]).filter(
     (planned) => findOperation(after, planned) || !findOperation(before, planned),
   )
+}
 
 /** Whether the document has the operation, with responses. */
 export const isImplemented = (document: unknown, planned: EndpointLocation): boolean => {

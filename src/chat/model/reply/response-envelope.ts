@@ -5,7 +5,7 @@ import type { EndpointLocation } from '../../../openapi/move-operation'
 import type { ModelCard } from '../cards'
 import { mergeEndpointPlans, readPlan } from './endpoint-plan'
 import { normalizeCard } from './normalize-card'
-import type { ReadRef } from './read-action-button'
+import { type ReadRef, readRef } from './read-action-button'
 
 export interface ToolCall {
   /** The id of a tool, such as "spec.getOperation"; whether there is one, only the harness knows. */
@@ -45,7 +45,7 @@ export function parseResponseEnvelope(text: string, refOf?: ReadRef): ResponseEn
     throw new Error('The model returned an empty response.')
   }
   const dropped = [
-    ...read.flatMap((card, index) => faultOf(written[index], card)),
+    ...read.flatMap((card, index) => faultOf(written[index], card, refOf)),
     ...(written.length > mostCards ? [`every card after the first ${mostCards}`] : []),
     ...(listOf(reply.toolCalls).length > toolCalls.length
       ? [`a tool call; at most ${mostToolCalls}, each with the id of a listed tool`]
@@ -63,10 +63,12 @@ export function parseResponseEnvelope(text: string, refOf?: ReadRef): ResponseEn
 }
 
 /** What the user would not see of a card. */
-function faultOf(written: unknown, card: ModelCard | undefined): string[] {
-  const { type, title, actions } = recordOf(written)
+function faultOf(written: unknown, card: ModelCard | undefined, refOf: ReadRef = readRef): string[] {
+  const { type, title, actions, ref } = recordOf(written)
   const name = `${JSON.stringify(type)}${isFilled(title) ? ` "${title}"` : ''}`
-  if (!card) return [`the card ${name}`]
+  const isLost = isFilled(ref) && refOf(ref) === undefined
+  if (!card)
+    return [`the card ${name}${isLost ? `, whose "ref" ${JSON.stringify(ref)} names no operation` : ''}`]
   const isShort = card.type === 'action' && card.actions.length < listOf(actions).length
   return isShort ? [`a button of the card ${name}`] : []
 }

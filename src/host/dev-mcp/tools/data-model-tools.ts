@@ -91,12 +91,13 @@ async function wholeModel({ dialect: wanted }: JsonObject, context: ToolContext)
     trouble = ` Whether the user has designed others could not be read: ${errorText(error)}`
     return undefined
   })
-  if (saved?.isStale) trouble = ' The document has changed since.'
-  const document = saved ? undefined : await openDocument(await context.specification.document())
+  const { specification } = context
+  const text = (await specification.text()).replace(/^\ufeff/, '')
+  const document = saved ? undefined : await openDocument(await specification.document())
   return {
     ...modelOf(document, saved?.plan),
     dialectId: given ?? saved?.dialect ?? 'mysql',
-    origin: originOf(saved?.plan) + trouble,
+    origin: originOf(saved, text) + trouble,
   }
 }
 

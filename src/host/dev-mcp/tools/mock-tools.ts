@@ -44,7 +44,7 @@ export const mockTools: Tool[] = [
       const options = { port, documentId, documentName, ...args } as MockOptions
       const { routes, ...mock } = await mocks.start(document, options)
       followFile(specification.path, async () => {
-        await mocks.update(documentId, await specification.text())
+        await mocks.update(documentId, await specification.document())
         return (await mocks.list()).some(({ id }) => id === mock.id)
       })
       return { ...mock, routes: routes.length }

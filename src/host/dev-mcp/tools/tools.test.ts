@@ -72,7 +72,7 @@ test.each([
 ])('what nobody can check has not passed: %s', async (type, schema, unchecked) => {
   const baseUrl = await serve(({ headers }, response) => {
     expect(headers.accept).toMatch(/^application\/json/)
-    response.setHeader('Content-Type', type).end('{}')
+    response.setHeader('Content-Type', type).end(type.endsWith('xml') ? '<a/>' : '{}')
   })
   const responses = { 200: { description: 'ok', content: { [type]: { schema } } } }
   const document = { openapi: '3.1.0', paths: { '/a': { get: { operationId: 'readA', responses } } } }

@@ -8,8 +8,7 @@ import { serveVariables } from '../../variables/serve-variables'
 import { serveDocuments } from '../serve-documents'
 
 const host = new Host(process.argv[2]!, {} as Shell)
-serveDocuments(host)
-serveRecords(host)
+serveDocuments(host, serveRecords(host))
 serveConversations(host)
 serveVariables(host)
 const window = host.connect((message) => process.send!(message))

@@ -57,6 +57,18 @@ const longestOutput = 2 ** 25
 type SendForScript = (request: Draft, auth: unknown) => Promise<ScriptContext>
 
 /** Runs the scripts of one request and writes down what they did. */
+/** What another request has left in the local scope gives way to a value that a script sets anew elsewhere. */
+function withNewest(before: Scopes, after: Scopes): Scopes {
+  const { local, ...wider } = after
+  const isOutdated = (name: string) =>
+    local[name] === before.local[name] &&
+    Object.entries(wider).some(([scope, values]) => {
+      const value = values[name]
+      return value !== undefined && value !== before[scope as keyof Scopes][name]
+    })
+  return { ...wider, local: Object.fromEntries(Object.entries(local).filter(([name]) => !isOutdated(name))) }
+}
+
 export class Scripts {
   readonly report: ScriptReport = { prerequest: [], test: [], assertions: [], passed: true, console: [] }
   /** A script has decided that the request stays at home. */
@@ -129,12 +141,12 @@ export class Scripts {
         })
       if (error) entry.error ??= { message: messageOf(error) }
       if (isRecord(result)) {
-        this.scopes = {
+        this.scopes = withNewest(this.scopes, {
           globals: valuesOf(result.globals),
           collection: valuesOf(result.collectionVariables),
           environment: valuesOf(result.environment),
           local: valuesOf(result._variables),
-        }
+        })
       }
       // Whole maps: the page takes a name that is missing for one that the script has removed.
       Object.assign(entry, this.scopes)

@@ -1,6 +1,6 @@
 import { base64 } from '../../../base/base64'
 import { fillTexts, inBraces } from '../../../base/names-in-braces'
-import { isFormType } from '../form-rows'
+import { isFormType, isFullFormType } from '../form-rows'
 import { requestError } from '../request-error'
 import { withoutOpenPairs } from './open-query'
 import { applyA2a } from './prepare-a2a'
@@ -92,6 +92,8 @@ function requestValues(context: RequestContext): RequestValues {
 
 function withContentType(headers: Headers, { request, protocol }: RequestContext): Headers {
   const { body, bodyType } = request
+  const [, typed = ''] = Object.entries(headers).find(([name]) => /^content-type$/i.test(name)) ?? []
+  if (isFullFormType(typed, bodyType)) return headers
   if (isFormType(bodyType)) return { ...withoutHeaders(headers, 'content-type'), 'Content-Type': bodyType }
   if (!body || !bodyType || isSessionProtocol(protocol) || hasHeader(headers, 'content-type')) return headers
   return { ...headers, 'Content-Type': bodyType }

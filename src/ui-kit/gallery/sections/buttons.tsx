@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { Button } from '../../button'
 import { IconButton } from '../../icon-button'
 import { Spinner } from '../../spinner'
+import { Toolbar } from '../../toolbar'
 import { Specimen } from '../specimen'
 
 const variants = ['secondary', 'primary', 'ghost', 'danger'] as const
@@ -48,6 +49,13 @@ export default function Buttons() {
             {variant[0]!.toUpperCase() + variant.slice(1)}
           </Button>
         ))}
+      </Specimen>
+      <Specimen title="One stop of the Tab key">
+        <Toolbar aria-label="Request">
+          <IconButton icon={<Download />} label="Download" />
+          <Button size="xs">Rename</Button>
+          <IconButton icon={<Trash2 />} label="Delete" />
+        </Toolbar>
       </Specimen>
       <Specimen title="Icon buttons">
         {iconVariants.map((variant) => (
