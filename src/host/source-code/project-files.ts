@@ -60,7 +60,8 @@ export async function projectFiles(
       if (found.isCut) return
       const path = `${folder}${entry.name}`
       if (entry.isDirectory()) {
-        const skip = entry.name.startsWith('.') || foreign.has(entry.name) || (isBuilt && built.has(entry.name))
+        const skip =
+          entry.name.startsWith('.') || foreign.has(entry.name) || (isBuilt && built.has(entry.name))
         if (!skip && !ignored(`${path}/`)) await visit(`${path}/`, all)
       } else if (entry.isFile() && wanted(path) && !ignored(path)) {
         const size = await lstat(join(root, path)).then(

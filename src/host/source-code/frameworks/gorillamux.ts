@@ -78,7 +78,10 @@ const setHandler: Native = (call) => {
   const data = waiting(call)
   const mounted = data?.routes.length === 0 && routerIn(call.tracer, call.args[0])
   // Whoever strips the path before leaves the rest to it.
-  if (mounted) Routers.of(call.tracer).behind(ownerOf(call), style).add({ is: 'router', path: data.path, router: mounted })
+  if (mounted)
+    Routers.of(call.tracer)
+      .behind(ownerOf(call), style)
+      .add({ is: 'router', path: data.path, router: mounted })
   for (const route of data?.routes ?? []) {
     route.handlers = [call.args[0] ?? unknown]
     if (data?.isNew) Routers.of(call.tracer).behind(ownerOf(call), style).add({ is: 'route', route })

@@ -24,6 +24,13 @@ const nameOf = (value: Value): string => {
   return one.is === 'type' ? one.code.name : ''
 }
 
+/** `auth.Middleware` is called by the file that it stands in. */
+const homeOf = (value: Value): string => {
+  const one = oneOf(value)
+  const isNameless = one.is === 'function' && /^(?:middleware|handler?|use)$/i.test(one.name ?? one.code.name)
+  return isNameless ? one.scope.module.path.split('/').slice(-2).join('/') : ''
+}
+
 /** A guard of a package that asks for this sign-in. */
 export const signIn = (name: keyof typeof signIns): Value => outside('sign-in', { data: name })
 
@@ -81,7 +88,7 @@ export function followHandlers(
         ...contract.replies.slice(replies).map(({ status }) => status),
         ...tracer.thrown.map(statusOfError),
       ]
-      const asks = asksForSignIn(nameOf(handler))
+      const asks = asksForSignIn(nameOf(handler)) || asksForSignIn(homeOf(handler))
       // Whoever may answer 401 asks who is there, whatever it is called.
       const isStrict = one.is !== 'function' || refuses.includes('403')
       if (refuses.includes('401') || (isStrict && asks)) noteGuard(reading, one)

@@ -1,6 +1,17 @@
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { hole, list, membersOf, oneOf, outside, shaped, text, textOf, unknown, type Value } from '../program/values'
+import {
+  hole,
+  list,
+  membersOf,
+  oneOf,
+  outside,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
 
 /** `fmt.Sprintf("/%s/users", base)` */
