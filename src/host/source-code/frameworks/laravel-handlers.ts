@@ -37,7 +37,7 @@ function guardsBehind({ program, found }: Tracing, name: string): string {
   return at < 0 ? '' : text.slice(at, text.indexOf(']', at))
 }
 
-const asks = /^auth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
+const asks = /\bauth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
 const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
 
 /** Said of a route that is free from what stands before its neighbours. */

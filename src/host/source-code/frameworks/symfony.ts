@@ -28,6 +28,7 @@ import { joinPaths, type Reading, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 import { isClosed } from './symfony-access'
+import { configuratorCalls, readConfigured } from './symfony-configurator'
 
 const style = braces(true)
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
@@ -52,7 +53,8 @@ function placeIn(entry: unknown, { path }: Module): { folder: string; prefix: st
 }
 
 /** `ping: { path: /ping, controller: App\Controller\PingController::ping }` */
-function readAll(tracer: Tracing): void {
+function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  readConfigured(tracer, modules, style)
   for (const [path, source] of tracer.program.settings) {
     if (!isRoutes.test(path)) continue
     for (const entry of Object.values(recordOf(tryYaml(source)))) {
@@ -285,10 +287,15 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|Symfony\\Bundle\\FrameworkBundle\\Controller/,
+  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller/,
   read,
   readAll,
   calls: {
+    ...configuratorCalls((reading, handler) => {
+      const { module } = handler.scope
+      const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))
+      if (type) readMethod(reading, new Marks(reading.tracer, module), type.code, handler)
+    }, style),
     ...each('json AbstractController.json JsonResponse', made('application/json')),
     ...each('Response', made('text/html')),
     ...each('render AbstractController.render', () =>
