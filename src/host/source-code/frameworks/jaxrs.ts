@@ -29,7 +29,7 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     const marks = new Marks(tracer, module)
     for (const { code } of module.types.values()) {
       const path = marks.find(code, 'Path')
-      if (!path || code.sort === 'interface') continue
+      if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
       router.prefix = prefix
@@ -37,6 +37,14 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     }
   }
 }
+
+/** Where classes say themselves where they stand, an interface above them says nothing new. */
+const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>
+  program
+    .building('java', name)
+    .some(({ types }) =>
+      [...types.values()].some(({ code }) => code.marks.some((mark) => mark.name === 'Path')),
+    )
 
 /** What answers requests may stand below a path: `<url-pattern>/api/*</url-pattern>`, or `new ServletContainer(…), "/api/*"`. */
 function servletPath({ program }: Tracing, modules: readonly Module[]): string | undefined {

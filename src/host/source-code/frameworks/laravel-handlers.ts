@@ -50,7 +50,7 @@ export function read(reading: Reading, own: readonly string[]): void {
     ...guards.flatMap((one) => (one.is === 'outside' && typeof one.data === 'string' ? [one.data] : [])),
   ]
   const names = all
-    .filter((name) => !all.includes(without(name)))
+    .filter((name) => !all.includes(without(name)) && !name.startsWith(without('')))
     .flatMap((name) => [name, guardsBehind(tracer, name)])
   if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
   else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
