@@ -46,7 +46,9 @@ function rootOf(tracer: Tracing, module: Module): Router {
   return router
 }
 
-const guardNamed = (name: string) => outside('laravel.guard', { data: name })
+const nobodyKnows = '?'
+const guardNamed = (name: string) =>
+  name === nobodyKnows ? unknown : outside('laravel.guard', { data: name })
 
 /** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php; before version 11, a provider loads each file of routes. */
 function placeFor({ program }: Tracing, file: string): { prefix: string; guards: string[] } {
@@ -66,6 +68,8 @@ function placeFor({ program }: Tracing, file: string): { prefix: string; guards:
     const prefix = said('prefix').reduce((whole, [own = '']) => joinPaths(whole, own), '')
     return { prefix, guards: said('middleware').flat() }
   }
+  // Whoever loads any other file says what stands before it.
+  if (!/^routes\/(?:api|web|console|channels)\.php$/.test(name)) return { prefix: '', guards: [nobodyKnows] }
   if (name !== 'routes/api.php') return { prefix: '', guards: [] }
   const start = program.paths.find((path) => /(?:^|\/)bootstrap\/app\.php$/.test(path))
   const settings = start ? program.excerpt(start, 1, 200) : ''
