@@ -57,7 +57,6 @@ export function ImportSources({ isBusy, onFiles, onOpen, onUrl, onScan }: Import
         importText(text)
       }}
     >
-      <p className="kr-import-label">{t('workspace.importFormatsLabel')}</p>
       <div className="kr-import-files">
         {onOpen ? (
           <>

@@ -35,13 +35,12 @@ export function MessageList(props: MessageListProps) {
   const label = t(isAdding ? 'common.cancel' : 'debug.msg.addMessage')
   const icon = isAdding ? <X /> : <Plus />
   const list = {
-    role: 'tablist',
+    role: 'group',
     'aria-label': t('request.message.list'),
-    'aria-orientation': 'vertical',
     ...handlers,
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
       handlers.onKeyDown(event)
-      focusByKey(event, '[role="tab"]')?.click()
+      focusByKey(event, '[aria-pressed]:enabled')?.click()
     },
   } as const
   return (
@@ -54,7 +53,7 @@ export function MessageList(props: MessageListProps) {
         />
       ) : compact ? (
         <ScrollStrip
-          role="tablist"
+          role="group"
           label={t('request.message.list')}
           activeKey={`${activeKey} ${count}`}
           {...handlers}
