@@ -32,6 +32,7 @@ export async function run(): Promise<Figure[]> {
   await page.evaluate(() => {
     location.hash = '#/spec'
   })
+  await page.locator('::-p-aria([name="Endpoints"])').click()
   await page.waitForSelector('.kr-explorer [role="treeitem"]')
   await pause(3000)
   const memoryBefore = await pageMemory(page)

@@ -121,7 +121,7 @@ test('messages are written, named, ordered and removed without a pointer', async
   await show('websocket')
   const { keyboard } = editors.page
   const rows = () =>
-    editors.page.$$eval('.kr-message-row [role=tab]', (all) => all.map((tab) => tab.ariaLabel))
+    editors.page.$$eval('.kr-message-row [aria-pressed]', (all) => all.map((tab) => tab.ariaLabel))
   await press('Add message')
   await keyboard.press('Enter')
   await press('Add message')

@@ -183,7 +183,14 @@ async function buildAnew(parts, wanted) {
           target: 'node20',
           ssr: 'src/desktop/main.ts',
           // Side by side: the code finds the other programs from where it lies.
-          rolldownOptions: { output: { entryFileNames: 'main.js', chunkFileNames: '[name]-[hash].js' } },
+          rolldownOptions: {
+            output: {
+              entryFileNames: 'main.js',
+              chunkFileNames: '[name]-[hash].js',
+              // Each start reads it. The names stay, so that the log tells where something went wrong.
+              minify: { compress: false, mangle: false, codegen: { removeWhitespace: true } },
+            },
+          },
         },
       }),
   }

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../base/error-text'
 import { newId } from '../base/id'
 import { granted } from '../bridge/answers'
+import { Form } from '../platform/form'
 import { Button } from '../ui-kit/button'
 import { Notice } from '../ui-kit/notice'
 import { TextInput } from '../ui-kit/text-input'
@@ -53,7 +54,7 @@ export function ConnectModelForm({ onDone }: { onDone: () => void }) {
     },
   })
   return (
-    <form className="kr-connect-model" noValidate onSubmit={(event) => void connect(event)}>
+    <Form name="model" className="kr-connect-model" noValidate onSubmit={(event) => void connect(event)}>
       {!own && <p>{t('aiModel.needed')}</p>}
       <p>{t('aiModel.intro')}</p>
       <Field
@@ -99,7 +100,7 @@ export function ConnectModelForm({ onDone }: { onDone: () => void }) {
           {t(outcome?.kind === 'ready' ? 'common.close' : 'aiModel.connect')}
         </Button>
       </footer>
-    </form>
+    </Form>
   )
 }
 

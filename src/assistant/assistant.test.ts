@@ -433,9 +433,15 @@ test('a changed plan asks for what it needs besides, and keeps what was typed be
 
   replies.push(plan('user', 'city'))
   await chat.scenarios.refinePlan(chat.scenarios.latestPlanCardId()!, 'Ask for the city')
-  await asksFor('city')
+  await asksFor('city', 'user')
   fill({ city: 'Bonn' })
   await vi.waitFor(() => expect(isReady()).toBe(true))
+
+  replies.push(plan('user', 'city'))
+  await chat.scenarios.refinePlan(chat.scenarios.latestPlanCardId()!, 'Check the status')
+  // Both have their values, and can be corrected.
+  await asksFor('user', 'city')
+  expect(isReady()).toBe(true)
 })
 
 test('a card follows what its user undoes and redoes elsewhere', async () => {

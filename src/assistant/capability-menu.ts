@@ -3,6 +3,7 @@ import { createAiChatClient } from '../ai/create-chat-client'
 import { resolveReplyLocale } from '../ai/reply-languages'
 import { newId } from '../base/id'
 import { recordOf } from '../base/record'
+import { inSteps } from '../base/steps'
 import { replyLanguage } from '../chat/composer/assistant-preferences'
 import type { Conversation } from '../chat/conversation/conversation'
 import { hasBegun, isRunning } from '../chat/conversation/conversation-state'
@@ -13,7 +14,7 @@ import { onActiveSpec } from '../documents/active-document/active-spec'
 import { readText } from '../documents/read-document'
 import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
-import { buildApiInventory } from '../openapi/inventory/build-inventory'
+import { apiInventory, buildApiInventory } from '../openapi/inventory/build-inventory'
 import { isDesktop } from '../platform/is-desktop'
 import { documentText } from './document-text'
 import { officialLinks } from './official-links'
@@ -25,7 +26,12 @@ export function createMenu(conversation: Conversation) {
     if (!isRunning(store.getState(), 'request'))
       store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
   }
-  const readDocument = () => readText(documentText(conversation)).catch(() => null)
+  const readDocument = async () => {
+    const document = await readText(documentText(conversation)).catch(() => null)
+    // The menu counts what is in there.
+    await inSteps(apiInventory(document))
+    return document
+  }
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
     ...buildCapabilityCard(suggestion, document, { desktop: isDesktop(), hasModel: hasModel() }, i18n.t),
     links: officialLinks(),

@@ -1,3 +1,4 @@
+import { tryJson } from '../base/try-json'
 import {
   type FromWindow,
   type Heard,
@@ -101,7 +102,9 @@ export function lineOver({ connect, isHost, fetchTexts, onEnded, onLost }: LineE
     mine.addEventListener('message', ({ data }) => {
       if (isBroken) return
       unanswered = 0
-      const message = JSON.parse(data as string) as ToWindow | WithTickets | Heard
+      const message = tryJson(data as string) as ToWindow | WithTickets | Heard | undefined
+      // What a proxy has spoilt on its way comes once more, over another socket.
+      if (!message) return broken()
       if ('heard' in message) {
         if (!isOpen && !isHost(message.proof ?? '')) {
           onEnded()

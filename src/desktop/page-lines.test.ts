@@ -19,6 +19,8 @@ function openPage() {
   const ends = { onEnded: vi.fn(), onLost: vi.fn() }
   let isCut = false
   let cutSocket = () => {}
+  let toSpoil = 0
+  const carried = (data: unknown) => (toSpoil > 0 && toSpoil-- ? '{"id' : data)
 
   const connect = (heard?: number) => {
     const near = Object.assign(new EventTarget(), { bufferedAmount: 0, send: vi.fn(), close: () => {} })
@@ -26,7 +28,7 @@ function openPage() {
       readyState: 1,
       send: vi.fn(),
       close: vi.fn(),
-      terminate() {},
+      terminate: () => end(1006),
     })
     let isOpen = !isCut
     const later = (work: () => void) => setTimeout(() => isOpen && work(), 5)
@@ -37,9 +39,9 @@ function openPage() {
       far.emit('close', code)
     }
     far.send.mockImplementation((data) =>
-      later(() => near.dispatchEvent(new MessageEvent('message', { data }))),
+      later(() => near.dispatchEvent(new MessageEvent('message', { data: carried(data) }))),
     )
-    near.send.mockImplementation((data) => later(() => far.emit('message', data)))
+    near.send.mockImplementation((data) => later(() => far.emit('message', carried(data))))
     far.close.mockImplementation((code = 1005) => later(() => end(code)))
     cutSocket = () => end(1006)
     if (isCut) setTimeout(cutSocket)
@@ -52,6 +54,10 @@ function openPage() {
     lines,
     line,
     ...ends,
+    /** What is said next arrives damaged. */
+    spoil(count: number) {
+      toSpoil = count
+    },
     cut(forMs: number) {
       isCut = true
       cutSocket()
@@ -88,6 +94,21 @@ test('whatever breaks in between, each question is asked once and answered, and 
   expect(await Promise.all(answers)).toEqual(numbers.map((number) => number * 2))
   expect(asked).toEqual(numbers)
   expect(heard).toEqual(numbers)
+})
+
+test('a question that arrives damaged, and an answer as well, are said again', async () => {
+  const { host, line, spoil } = openPage()
+  const asked = vi.fn((payload: unknown) => payload)
+  host.handle('terminal:write' as never, asked as never)
+  await vi.advanceTimersByTimeAsync(100)
+  spoil(1)
+  const first = line.request('terminal:write', 1)
+  await vi.advanceTimersByTimeAsync(2000)
+  const second = line.request('terminal:write', 2)
+  setTimeout(() => spoil(1), 7)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(await Promise.all([first, second])).toEqual([1, 2])
+  expect(asked).toHaveBeenCalledTimes(2)
 })
 
 test('a page says that its line is down, but not for a moment; another page may take its place meanwhile', async () => {

@@ -1,4 +1,5 @@
 import { type RawData, WebSocket } from 'ws'
+import { tryJson } from '../base/try-json'
 import { type FromWindow, type Heard, hostEnded, unknownPage } from '../bridge/line'
 import { Unheard } from '../bridge/unheard'
 import type { Host } from '../host/host'
@@ -142,7 +143,9 @@ class PageLine {
 
   // Async, because an error thrown here would leave the line deaf to whatever comes after.
   async #receive(data: RawData): Promise<void> {
-    const message = JSON.parse(String(data)) as FromWindow | Heard
+    const message = tryJson(String(data)) as FromWindow | Heard | undefined
+    // What a proxy has spoilt on its way comes once more, over another socket.
+    if (!message) return this.#socket?.terminate()
     if (!('heard' in message)) {
       this.#heard++
       return this.#connection.receive(message)

@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
+import { Form } from '../platform/form'
 import { Button } from '../ui-kit/button'
 import { Modal } from '../ui-kit/modal'
 import { TextInput } from '../ui-kit/text-input'
@@ -50,7 +51,7 @@ export function NewApiDialog() {
         </>
       }
     >
-      <form id={form} onSubmit={create}>
+      <Form name="new API" id={form} onSubmit={create}>
         <TextInput
           ref={field}
           aria-label={t('shell.create.titleLabel')}
@@ -58,7 +59,7 @@ export function NewApiDialog() {
           defaultValue={t('common.untitledApi')}
           onFocus={(event) => event.currentTarget.select()}
         />
-      </form>
+      </Form>
     </Modal>
   )
 }

@@ -5,6 +5,7 @@ import { i18n } from '../locales/i18n'
 import { Button } from './button'
 import { forgetChunkReload, isChunkLoadError, markChunkReload, untilReachable } from './chunk-reload'
 import { EmptyState } from './empty-state'
+import { LineDown } from './line-down'
 import { Spinner } from './spinner'
 import './chunk-error-boundary.css'
 
@@ -81,7 +82,7 @@ export class ChunkErrorBoundary extends Component<ChunkErrorBoundaryProps, State
       case 'reloading':
         return <Reloading />
       case 'cut-off':
-        return <CutOff />
+        return <LineDown />
       case 'failed':
         if (fallback) return fallback(retry, message)
         return shows === undefined || isChunkLoadError(message) ? (
@@ -110,14 +111,6 @@ function Reloading() {
       title={t('baseUi.chunk.updatingTitle')}
       description={t('baseUi.chunk.updatingDescription')}
     />
-  )
-}
-
-/** Its code comes with the line. */
-function CutOff() {
-  const { t } = useTranslation()
-  return (
-    <EmptyState icon={<CloudOff />} title={t('shell.line.down')} description={t('shell.line.downText')} />
   )
 }
 

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { RunningMock } from '../../bridge/services/mock'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
@@ -25,7 +25,7 @@ const variable = (name: string, value: string, more: Partial<Variable> = {}): Va
   ...more,
 })
 
-afterEach(() => {
+beforeEach(() => {
   Object.assign(window, { mockApi: undefined, devmcpApi: undefined })
   useVariablesStore.setState(useVariablesStore.getInitialState())
   useDatabaseConnectionStore.setState(useDatabaseConnectionStore.getInitialState())
@@ -42,6 +42,7 @@ test('a model learns every address, and no secret', async () => {
   useVariablesStore.setState({
     servers: [
       { id: 's', name: 'Staging', url: 'https://ana:hunter22@staging.example.com/?api_key=9f8e7d6c5b4a' },
+      { id: 'mock:b', name: 'Mock', url: 'http://127.0.0.1:4999' },
     ],
     activeServerId: 's',
     variables: [
@@ -72,7 +73,7 @@ test('a model learns every address, and no secret', async () => {
   ]) {
     expect(block).toContain(line)
   }
-  expect(block).not.toMatch(/hunter22|9f8e7d|zebra|tulip|root|Embedded MCP|gone/)
+  expect(block).not.toMatch(/hunter22|9f8e7d|zebra|tulip|root|Embedded MCP|gone|4999/)
 })
 
 test('mocks of other documents are named, but not where they run', () => {

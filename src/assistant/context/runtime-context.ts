@@ -4,6 +4,7 @@ import { useDatabaseConnectionStore } from '../../datamodel/connections/database
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { secretsOfPage } from '../../platform/secrets-of-page'
+import { environmentsFor } from '../../request/model/server-rows'
 import {
   type ActiveDocument,
   databaseContextSection,
@@ -44,7 +45,8 @@ export async function buildRuntimeContext(
     ['Servers declared in the OpenAPI document', serversSection(document)],
     [
       'Configured environment profiles and variables (saved base URLs, not running services; a profile URL is not a mock address)',
-      environmentContextSection(variables),
+      // Another document's mock server knows none of these endpoints.
+      environmentContextSection({ ...variables, ...environmentsFor(active?.id ?? '', variables) }),
     ],
     ['Local mock server (current document)', mocks],
     ['Embedded MCP Streamable HTTP (current document)', mcp],

@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
 import { newId } from '../../base/id'
 import { i18nReady } from '../../platform/texts-ready'
+import type { DataField } from '../../scenario/model/cards/data-form-card'
 import { createConversation } from '../conversation/conversation'
 import type { ChatCard } from '../model/cards'
 import type { ChatMessage } from '../model/chat-session'
@@ -52,6 +53,29 @@ test('operations in a text can be opened, and its other words stay as they are',
   await userEvent.click(buttons[0]!)
   expect(openRef).toHaveBeenCalledWith('GET /pets/{id}')
   expect(buttons[0]!.parentElement!.textContent).toBe(text.replace('get', 'GET'))
+})
+
+test('what a plan asks for waits where it was typed until it is sent, and secrets only as long as they are seen', async () => {
+  const fields: DataField[] = [
+    { name: 'city', label: 'City', kind: 'text', required: true },
+    { name: 'key', label: 'Key', kind: 'secret', required: true },
+  ]
+  const cards: ChatCard[] = [{ type: 'data-form', cardId: newId(), fields }]
+  await show(message('assistant', '', { cards }))
+  await userEvent.type(await screen.findByLabelText('City'), 'Ghent')
+  await userEvent.type(screen.getByLabelText('Key'), 'hunter2')
+  cleanup()
+
+  const { act: sent } = await show(message('assistant', '', { cards }))
+  const value = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value
+  expect([value('City'), value('Key')]).toEqual(['Ghent', ''])
+  await userEvent.type(screen.getByLabelText('Key'), 'hunter3')
+  await userEvent.click(screen.getByRole('button', { name: 'Save test data' }))
+  expect(sent).toHaveBeenCalledWith(expect.objectContaining({ action: { city: 'Ghent', key: 'hunter3' } }))
+  cleanup()
+
+  await show(message('assistant', '', { cards }))
+  expect(value('City')).toBe('')
 })
 
 test('an answered question shows what was chosen, commas and all', async () => {

@@ -15,6 +15,7 @@ const search = { name: 'search', in: 'query' }
 const get = (...parameters: object[]) => ({ get: { parameters } })
 const a = { summary: 'a' }
 const b = { summary: 'b' }
+const named = { operationId: 'list' }
 
 test.each([
   // what the user has now, what the code says now, what it said before, what comes out
@@ -57,6 +58,20 @@ test.each([
     { '/a/{userId}/{n}': get(variable('userId'), variable('n'), search) },
   ],
   [
+    'a route that has moved in the code',
+    { '/a': { get: named } },
+    { '/b': { get: named } },
+    { '/a': { get: named } },
+    { '/a': { get: {} }, '/b': { get: named } },
+  ],
+  [
+    'a name that the user has given to another operation',
+    { '/a': { get: a }, '/mine': { get: named } },
+    { '/a': { get: a }, '/b': { get: named } },
+    { '/a': { get: a } },
+    { '/a': { get: a }, '/mine': { get: named }, '/b': { get: {} } },
+  ],
+  [
     'two paths that only a variable tells apart',
     { '/a/{id}': { get: a }, '/a/{name}': { get: b } },
     { '/a/{id}': { get: a }, '/a/{name}': { get: b } },
@@ -65,6 +80,30 @@ test.each([
   ],
 ])('%s', (_, ours, theirs, before, merged) => {
   expect(mergeScan(documentOf(ours), documentOf(theirs), documentOf(before))).toEqual(documentOf(merged))
+})
+
+test('a shared parameter stays a reference, unless its path has got another name', () => {
+  const shared = { parameters: { Id: variable('id', { description: 'Whose' }), Search: search } }
+  const [id, searched] = ['Id', 'Search'].map((name) => ({ $ref: `#/components/parameters/${name}` }))
+  const page = { name: 'page', in: 'query' }
+  const ours = { ...documentOf({ '/a/{id}': get(id!, searched!) }), components: shared } as OpenApiDocument
+  const before = documentOf({ '/a/{id}': get(variable('id'), search) })
+  const pathsAfter = (paths: JsonObject) => mergeScan(ours, documentOf(paths), before).paths
+  expect(pathsAfter({ '/a/{id}': get(variable('id'), search, page) })).toEqual({
+    '/a/{id}': get(id!, searched!, page),
+  })
+  expect(pathsAfter({ '/a/{key}': get(variable('key'), search) })).toEqual({
+    '/a/{key}': get(variable('key', { description: 'Whose' }), searched!),
+  })
+})
+
+test('a schema that the user took out comes back with a new operation that needs it', () => {
+  const to = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+  const all = { Pet: { properties: { owner: to('Owner') } }, Owner: {}, Other: {} }
+  const added = { '/pets': { get: { responses: { 200: { schema: to('Pet') } } } } }
+  expect(mergeScan(documentOf({}, {}), documentOf(added, all), documentOf({}, all)).components).toEqual({
+    schemas: { Pet: all.Pet, Owner: {} },
+  })
 })
 
 test('of schemas, too, what the user took out stays out and what the code adds comes in', () => {

@@ -1,8 +1,10 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import { type OpenApiDocument, type PathItem, setMember } from '../../openapi/document'
-import { isStandardMethod, listOperations, setOperation } from '../../openapi/path-item'
-import { templateNames } from '../../openapi/path-template'
+import { type OpenApiDocument, ownMember, setMember } from '../../openapi/document'
+import { groupBy } from '../../openapi/import/group-by'
+import { fragmentKeys } from '../../openapi/json-pointer'
+import { getOperation, isStandardMethod, listOperations, withOperation } from '../../openapi/path-item'
+import { inOneSpelling, type Paths, withoutReferences } from './spelled-paths'
 
 /**
  * Brings a new scan into a document that an earlier one was made into. What the code has changed since then comes in,
@@ -15,16 +17,60 @@ export function mergeScan(
   scanned: OpenApiDocument,
   base: OpenApiDocument,
 ): OpenApiDocument {
-  const [ours, theirs, before] = inOneSpelling(current, scanned, base)
+  const { paths: spelledOut, asReferences } = withoutReferences(current)
+  const [ours, theirs, before] = inOneSpelling({ ...current, paths: spelledOut }, scanned, base)
   const components: JsonObject = { ...recordOf(current.components) }
   for (const [section, entries] of Object.entries(recordOf(scanned.components))) {
     const merged = mergeMap(components[section], entries, recordOf(base.components)[section], mergeValue)
     if (Object.keys(merged).length > 0) components[section] = merged
   }
-  return {
-    ...current,
-    paths: mergeMap(ours, theirs, before, mergePathItem) as Paths,
-    ...(Object.keys(components).length > 0 && { components }),
+  const merged = mergeMap(ours, theirs, before, mergePathItem) as Paths
+  const paths = asReferences(withOwnIds(merged, { ours, theirs, before }))
+  bringBack(components, scanned, paths)
+  return { ...current, paths, ...(Object.keys(components).length > 0 && { components }) }
+}
+
+/**
+ * A route that has moved in the code stands at its old place, too: its operationId goes with it. One that the user has
+ * given to another operation stays there.
+ */
+function withOwnIds(
+  merged: Paths,
+  { ours, theirs, before }: Record<'ours' | 'theirs' | 'before', Paths>,
+): Paths {
+  const at = (paths: Paths, path: string, method: string) => getOperation(ownMember(paths, path), method)
+  const operations = Object.entries(merged).flatMap(([path, item]) =>
+    listOperations(item).map(([method, operation]) => {
+      const isOld = at(ours, path, method)?.operationId === operation.operationId
+      const isGone = isOld && at(before, path, method) && !at(theirs, path, method)
+      return { path, method, operation, claim: isGone ? 'gone' : isOld ? 'old' : 'new' }
+    }),
+  )
+  const paths = { ...merged }
+  for (const [id, named] of groupBy(operations, ({ operation }) => operation.operationId)) {
+    if (id === undefined || !named.some(({ claim }) => claim === 'new')) continue
+    const yielding = named.some(({ claim }) => claim === 'old') ? ['gone', 'new'] : ['gone']
+    for (const { path, method, operation, claim } of named) {
+      if (!yielding.includes(claim)) continue
+      const { operationId: _, ...others } = operation
+      setMember(paths, path, withOperation(paths[path], method, others))
+    }
+  }
+  return paths
+}
+
+/** What the user took out stays out, but for what a new operation needs. */
+function bringBack(components: JsonObject, scanned: OpenApiDocument, paths: Paths): void {
+  const places = [{ paths, components } as unknown]
+  for (const place of places) {
+    for (const [, pointer] of JSON.stringify(place).matchAll(/"\$ref":"#(\/components\/[^"]+)"/g)) {
+      const [, section, name] = fragmentKeys(pointer!) as [string, string, string]
+      const found = ownMember(ownMember(scanned.components, section), name)
+      const known = recordOf(components[section])
+      if (found === undefined || Object.hasOwn(known, name)) continue
+      components[section] = { ...known, [name]: found }
+      places.push(found)
+    }
   }
 }
 
@@ -108,55 +154,4 @@ function mergeList(ours: unknown[], theirs: unknown[], base: unknown[]): unknown
   })
   const added = theirs.filter((item) => !own.has(keyOf(item)) && !old.has(keyOf(item)))
   return [...kept, ...added]
-}
-
-/** Where only the names of variables in a path have changed, it is the same path. */
-export const pathShape = (path: string): string => path.replace(/\{[^}]*\}/g, '{}')
-
-type Paths = Record<string, PathItem>
-
-/** The paths of all three, each as the user spells it where he has renamed its variables, else as the code does now. */
-function inOneSpelling(...documents: [OpenApiDocument, OpenApiDocument, OpenApiDocument]) {
-  const [ours, theirs, before] = documents.map(spellings) as [Spellings, Spellings, Spellings]
-  return documents.map((document) => {
-    const paths: Paths = {}
-    for (const [path, item] of Object.entries(document.paths ?? {})) {
-      const shape = pathShape(path)
-      const [own, old] = [ours.get(shape), before.get(shape)]
-      const wanted = own && own !== old ? own : theirs.get(shape)
-      // Two of one shape are told apart by these names alone.
-      const isClear = [ours, theirs, before].every((each) => each.get(shape) !== null)
-      if (wanted && isClear) setMember(paths, wanted, withVariables(item, path, wanted))
-      else setMember(paths, path, item)
-    }
-    return paths
-  })
-}
-
-/** The path of each shape; null where there are several. */
-type Spellings = Map<string, string | null>
-
-function spellings({ paths = {} }: OpenApiDocument): Spellings {
-  const found: Spellings = new Map()
-  for (const path of Object.keys(paths)) {
-    const shape = pathShape(path)
-    found.set(shape, found.has(shape) ? null : path)
-  }
-  return found
-}
-
-/** What a path says, with the variables of another spelling of it. */
-function withVariables(item: PathItem, path: string, wanted: string): PathItem {
-  if (path === wanted || !isRecord(item)) return item
-  const names = new Map(templateNames(path).map((name, place) => [name, templateNames(wanted)[place]]))
-  const renamed = (parameter: unknown) =>
-    isRecord(parameter) && parameter.in === 'path' && names.has(String(parameter.name))
-      ? { ...parameter, name: names.get(String(parameter.name)) }
-      : parameter
-  const withParameters = <Part extends JsonObject>(part: Part): Part =>
-    Array.isArray(part.parameters) ? { ...part, parameters: part.parameters.map(renamed) } : part
-  const copy = withParameters({ ...item })
-  for (const [method, operation] of listOperations(item))
-    setOperation(copy, method, withParameters(operation))
-  return copy
 }

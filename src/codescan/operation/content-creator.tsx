@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { Combobox } from '../../ui-kit/combobox'
@@ -38,7 +39,8 @@ export function ContentCreator(props: ContentCreatorProps) {
   const isComplete = (!response || isStatus(status)) && (!hasBody || isMediaType(media))
 
   return (
-    <form
+    <Form
+      name="content"
       className="kr-scan-creator"
       onSubmit={(event) => {
         event.preventDefault()
@@ -87,6 +89,6 @@ export function ContentCreator(props: ContentCreatorProps) {
           {label}
         </Button>
       </div>
-    </form>
+    </Form>
   )
 }

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { recordOf } from '../../base/record'
+import { useKeptForm } from '../../documents/records/use-kept-form'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
@@ -29,6 +30,8 @@ const counts: Record<SectionName, (draft: Operation) => number | undefined> = {
 
 interface OperationEditorProps {
   document: OpenApiDocument
+  /** Which operation it is. */
+  name: string
   saved: Operation
   onSave: (edited: Operation) => Promise<void>
   onDirtyChange: (isDirty: boolean) => void
@@ -36,9 +39,11 @@ interface OperationEditorProps {
 }
 
 /** An operation's contract in four sections. Nothing counts before it is saved. */
-export function OperationEditor({ document, saved, onSave, onDirtyChange, onClose }: OperationEditorProps) {
+export function OperationEditor(props: OperationEditorProps) {
+  const { document, saved, onSave, onDirtyChange } = props
   const { t } = useTranslation()
-  const [draft, setDraft] = useState(saved)
+  const kept = useKeptForm('', `operation ${props.name}`, saved)
+  const draft = kept.value
   const [name, setName] = useState<SectionName>('basic')
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState('')
@@ -47,12 +52,16 @@ export function OperationEditor({ document, saved, onSave, onDirtyChange, onClos
   useEffect(() => report(isDirty), [isDirty])
   useEffect(() => () => report(false), [])
 
+  function close() {
+    kept.forget()
+    props.onClose()
+  }
   async function save() {
     setIsSaving(true)
     setError('')
     try {
       await onSave(draft)
-      onClose()
+      close()
     } catch (failure) {
       setError(errorText(failure))
       setIsSaving(false)
@@ -81,12 +90,12 @@ export function OperationEditor({ document, saved, onSave, onDirtyChange, onClos
           ))}
         </nav>
         <section key={name} aria-label={t(title)}>
-          <Section draft={draft} document={document} onChange={setDraft} />
+          <Section draft={draft} document={document} onChange={kept.change} />
         </section>
       </div>
       <footer>
         <span role="status">{t(isDirty ? 'scanFlow.unsavedHint' : 'scanFlow.editorDraftHint')}</span>
-        <Button disabled={isSaving} onClick={onClose}>
+        <Button disabled={isSaving} onClick={close}>
           {t(isDirty ? 'scanFlow.discard' : 'scanFlow.backToPreview')}
         </Button>
         <Button variant="primary" loading={isSaving} disabled={!isDirty} onClick={() => void save()}>

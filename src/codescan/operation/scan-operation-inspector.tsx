@@ -61,6 +61,7 @@ export function ScanOperationInspector(props: ScanOperationInspectorProps) {
       {isEditing ? (
         <OperationEditor
           document={document}
+          name={`${method} ${path}`}
           saved={saved}
           onSave={props.onSave}
           onDirtyChange={props.onDirtyChange}

@@ -2,6 +2,8 @@ import { create } from 'zustand'
 import { modelConnected } from '../../ai/ai-backend'
 import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
+import { documentRecords } from '../../documents/records/document-records'
+import { recordKey } from '../../documents/records/record-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { setMember } from '../../openapi/document'
@@ -54,6 +56,21 @@ const atRest: LiveScan = {
 export const useLiveScan = create<LiveScan>()(() => atRest)
 const { getState: get, setState: set } = useLiveScan
 
+/** A scan can be repeated; what people have added to its result can't. */
+const key = recordKey('', 'form', 'scan')
+type Completed = Pick<LiveScan, 'root' | 'previousSidecar' | 'before' | 'result'>
+
+/** Shows what was completed before the application ended. */
+export async function resumeScan(): Promise<void> {
+  await documentRecords.fill('')
+  const completed = documentRecords.get(key) as Completed | undefined
+  if (completed && get() === atRest) set({ ...completed, step: 'result' })
+}
+
+function forgetCompleted() {
+  if (documentRecords.get(key)) documentRecords.keep(key, undefined)
+}
+
 /** Rises with each new step: what an earlier one still finds out has no say any more. */
 let turn = 0
 
@@ -96,6 +113,7 @@ export async function startScan(): Promise<void> {
       })
       try {
         const result = granted(await codeScan().run(get().root), i18n.t('codeScan.scanFailed'))
+        forgetCompleted()
         return { step: 'result', result, before: undefined }
       } finally {
         unfollow()
@@ -115,6 +133,7 @@ export function endScan(): void {
   review?.end()
   if (step === 'scanning') void codeScan().cancel()
   set(atRest)
+  forgetCompleted()
 }
 
 export async function reviewGaps(references: ReadonlySet<string>): Promise<void> {
@@ -167,10 +186,9 @@ async function complete(
     operations,
     components: componentsOf(document, known.project.components),
   }
-  set({
-    step: 'result',
-    review: undefined,
-    before: known.document,
-    result: { ...known, project, document, documentValid: true, report: reportOf(project, known.report) },
-  })
+  const { root, previousSidecar } = get()
+  const result = { ...known, project, document, documentValid: true, report: reportOf(project, known.report) }
+  const completedScan: Completed = { root, previousSidecar, before: known.document, result }
+  set({ ...completedScan, step: 'result', review: undefined })
+  documentRecords.keep(key, completedScan)
 }

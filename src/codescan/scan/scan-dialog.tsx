@@ -8,7 +8,7 @@ import { GapReviewPanel } from '../gaps/gap-review-panel'
 import { createSpecification, updateSpecification } from './import-scan'
 import { ImportingStep } from './importing-step'
 import { IntroStep } from './intro-step'
-import { backToFolder, endScan, leaveReview, startScan, useLiveScan } from './live-scan'
+import { backToFolder, endScan, leaveReview, resumeScan, startScan, useLiveScan } from './live-scan'
 import { ResultStep } from './result-step'
 import { ScanningStep } from './scanning-step'
 import { useScanTarget } from './use-scan-target'
@@ -34,7 +34,9 @@ export default function ScanDialog({ open, onClose }: ScanDialogProps) {
   const [isEditing, setIsEditing] = useState(false)
   const [isDirty, setIsDirty] = useState(false)
   useEffect(() => {
-    if (open) void readBackend().catch(() => {})
+    if (!open) return
+    void readBackend().catch(() => {})
+    void resumeScan().catch(() => {})
   }, [open])
 
   function finish() {

@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
@@ -111,14 +112,14 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
         </>
       }
     >
-      <form id={formId} className="kr-connection-form" autoComplete="off" onSubmit={save}>
+      <Form name="connection" id={formId} className="kr-connection-form" autoComplete="off" onSubmit={save}>
         <ConnectionFields form={form} isSaved={isSaved} onChange={setForm} />
         {result && (
           <div ref={bringIntoView}>
             <Notice variant={result.ok ? 'success' : 'danger'}>{result.message}</Notice>
           </div>
         )}
-      </form>
+      </Form>
     </Modal>
   )
 }

@@ -4,6 +4,7 @@ import { errorText } from '../../base/error-text'
 import type { OpenApiDocument, Server, Tag } from '../../openapi/document'
 import { HTTP_METHODS } from '../../openapi/method'
 import { type Protocol, protocolName } from '../../openapi/operation-protocol'
+import { Form } from '../../platform/form'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -142,7 +143,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
       }
     >
       <div className="kr-add-request">
-        <form id={form} onSubmit={(event) => void submit(event)}>
+        <Form name="new operation" id={form} onSubmit={(event) => void submit(event)}>
           <fieldset disabled={isSaving}>
             <label>
               {t('addToSpec.titleLabel')}
@@ -229,7 +230,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
               })}
             </p>
           </fieldset>
-        </form>
+        </Form>
         <Preview choice={choice} build={props.buildPreview} />
       </div>
     </Modal>

@@ -1,5 +1,6 @@
-import { useId, useState } from 'react'
+import { type FormEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
@@ -28,7 +29,9 @@ export function FolderNameModal({ request, onConfirm, onClose }: FolderNameModal
   const problem = !name ? 'required' : name !== target && existing.includes(name) ? 'duplicate' : undefined
   const [isTouched, setIsTouched] = useState(false)
   const field = useId()
-  const confirm = () => {
+  const form = useId()
+  const confirm = (event: FormEvent) => {
+    event.preventDefault()
     if (!problem) onConfirm(name)
   }
 
@@ -43,13 +46,13 @@ export function FolderNameModal({ request, onConfirm, onClose }: FolderNameModal
       footer={
         <>
           <Button onClick={onClose}>{t('folderDialog.cancel')}</Button>
-          <Button variant="primary" disabled={problem !== undefined} onClick={confirm}>
+          <Button type="submit" form={form} variant="primary" disabled={problem !== undefined}>
             {t(target === undefined ? 'folderDialog.create' : 'folderDialog.rename')}
           </Button>
         </>
       }
     >
-      <div className="kr-folder-name">
+      <Form id={form} name={`folder in ${parent ?? ''}`} className="kr-folder-name" onSubmit={confirm}>
         <label htmlFor={field}>{t('folderDialog.nameLabel')}</label>
         <TextInput
           id={field}
@@ -61,11 +64,8 @@ export function FolderNameModal({ request, onConfirm, onClose }: FolderNameModal
             setText(event.target.value)
             setIsTouched(true)
           }}
-          onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) confirm()
-          }}
         />
-      </div>
+      </Form>
       {isTouched && problem && <Notice variant="warning">{t(`folderDialog.${problem}`)}</Notice>}
     </Modal>
   )

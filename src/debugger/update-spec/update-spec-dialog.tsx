@@ -8,6 +8,7 @@ import { type EndpointLocation, moveOperation } from '../../openapi/move-operati
 import { replaceOperation } from '../../openapi/replace-operation'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { sameValue } from '../../openapi/text/same-value'
+import { Form } from '../../platform/form'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { isFormType } from '../../request/model/form-rows'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
@@ -125,7 +126,7 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
       }
     >
       <div className="kr-add-request">
-        <form id={form} onSubmit={(event) => void save(event)}>
+        <Form name="operation" id={form} onSubmit={(event) => void save(event)}>
           <fieldset disabled={isSaving}>
             <label>
               {t('addToSpec.titleLabel')}
@@ -177,7 +178,7 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
             )}
             {error && <Notice variant="danger">{error}</Notice>}
           </fieldset>
-        </form>
+        </Form>
         <SpecDefinitionPreview
           {...preview}
           originalPlace={source}

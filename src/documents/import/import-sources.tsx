@@ -3,6 +3,7 @@ import { type ClipboardEvent, type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textBlob } from '../../base/text-blob'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { TextArea } from '../../ui-kit/text-area'
 import { importableFiles } from './open-file'
@@ -47,8 +48,15 @@ export function ImportSources({ isBusy, onFiles, onOpen, onUrl, onScan }: Import
   }
 
   return (
-    <div className="kr-import-sources" onPaste={paste}>
-      <p className="kr-import-label">{t('workspace.importFormatsLabel')}</p>
+    <Form
+      name="import"
+      className="kr-import-sources"
+      onPaste={paste}
+      onSubmit={(event) => {
+        event.preventDefault()
+        importText(text)
+      }}
+    >
       <div className="kr-import-files">
         {onOpen ? (
           <>
@@ -94,12 +102,12 @@ export function ImportSources({ isBusy, onFiles, onOpen, onUrl, onScan }: Import
           {t('shortcuts.actions.file.openFromUrl')}
         </Button>
         <span className="kr-import-space" />
-        <Button variant="primary" loading={isBusy} disabled={!text.trim()} onClick={() => importText(text)}>
+        <Button type="submit" variant="primary" loading={isBusy} disabled={!text.trim()}>
           {t(isBusy ? 'import.importing' : 'import.paste.action')}
         </Button>
       </div>
       {!canConvert && <DesktopRequiredNotice feature="import" />}
-    </div>
+    </Form>
   )
 }
 

@@ -1,5 +1,6 @@
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { TextInput } from '../../ui-kit/text-input'
 
@@ -15,7 +16,8 @@ export function ImportUrlForm({ url, onChange, isBusy, onSubmit, onCancel }: Imp
   const { t } = useTranslation()
   const fieldId = useId()
   return (
-    <form
+    <Form
+      name="address"
       className="kr-import-url"
       noValidate
       onSubmit={(event) => {
@@ -40,6 +42,6 @@ export function ImportUrlForm({ url, onChange, isBusy, onSubmit, onCancel }: Imp
           {t(isBusy ? 'import.importing' : 'common.open')}
         </Button>
       </div>
-    </form>
+    </Form>
   )
 }

@@ -1,8 +1,9 @@
 import { errorText } from '../../base/error-text'
+import { keepFormsWith, type TypedForm } from '../../platform/form'
 import { onFarewell } from '../../platform/last-writes'
 import { writeReporter } from '../../platform/persistence-error'
 import { keptRecords } from './kept-records'
-import { partsOfKey, type RecordKind, type RecordStore } from './record-store'
+import { partsOfKey, type RecordKind, type RecordStore, recordKey } from './record-store'
 
 /** What stands beside the text of a document. */
 const kinds = [
@@ -146,6 +147,17 @@ export function createDocumentRecords(
 }
 
 export const documentRecords = createDocumentRecords(keptRecords, writeReporter())
+
+const formKey = (name: string) => recordKey('', 'form', name)
+keepFormsWith({
+  async read(name) {
+    await documentRecords.fill('')
+    return documentRecords.get(formKey(name)) as TypedForm | undefined
+  },
+  keep(name, typed) {
+    if (typed || documentRecords.get(formKey(name))) documentRecords.keep(formKey(name), typed)
+  },
+})
 
 onFarewell(async (farewell) => {
   // Others hand over at this moment what they still hold.

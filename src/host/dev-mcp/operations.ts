@@ -19,9 +19,11 @@ export const operationsOf = (document: OpenApiDocument): LocatedOperation[] =>
 
 /** By "GET /pets" or "listPets", with the parameters of its path. Fails with a hint for whoever spelled the reference. */
 export function findOperation(document: OpenApiDocument, ref: unknown): LocatedOperation {
-  const place =
-    parseOperationRef(String(ref)) ??
-    operationsOf(document).find(({ operation }) => operation.operationId === ref)
+  const written = parseOperationRef(String(ref))
+  const named = written ? [] : operationsOf(document).filter(({ operation }) => operation.operationId === ref)
+  if (named.length > 1)
+    throw new Error(`"${ref}" may be any of these: ${named.map((each) => each.ref).join(', ')}.`)
+  const place = written ?? named[0]
   const placed = place && findPlaced(document, place)
   if (!placed) throw new Error(`There is no operation "${ref}". list_operations knows them all.`)
   const parameters = operationParameters(document, placed)

@@ -14,7 +14,6 @@ import type { Host } from '../host'
 import type { MockKeeper } from '../mock/mock-line'
 import { nodeOnPath } from '../node-on-path'
 import { type Agent, agentsFor } from './agents/agents'
-import { configureAgent, isConfigured } from './agents/configure-agent'
 import { HttpServer } from './http-server'
 
 /**
@@ -36,6 +35,7 @@ export function serveDevMcp(
 
   host.handle('devmcp:targets', ({ specPath }) =>
     answering(async () => {
+      const { isConfigured } = await configuring()
       const agents = agentsFor(specPath)
       const targets = agents.map(async (agent) => {
         const { id, label, path: file, scope } = agent
@@ -58,11 +58,15 @@ export function serveDevMcp(
         throw new Error('Project configs cannot store HTTP tokens. Use a personal editor config or STDIO.')
       }
       if (isHttp && !(connection.url && connection.token)) throw new Error('Start the HTTP server first.')
+      const { configureAgent } = await configuring()
       await configureAgent(agent, agentServer(agent.id, connectionOf(connection), program))
     }),
   )
   host.handle('devmcp:remove', ({ target, specPath }) =>
-    answering(async () => void (await configureAgent(findAgent(specPath, target), undefined))),
+    answering(async () => {
+      const { configureAgent } = await configuring()
+      await configureAgent(findAgent(specPath, target), undefined)
+    }),
   )
   host.handle('devmcp:snippets', (wanted) => ({
     success: true,
@@ -81,6 +85,9 @@ export function serveDevMcp(
   host.handle('devmcp:http-stop', () => answering(async () => ({ status: await http.stop() })))
   host.handle('devmcp:http-status', () => ({ success: true, status: http.status }))
 }
+
+/** What edits other programs' files is loaded for those who ask. */
+const configuring = () => import('./agents/configure-agent')
 
 /** A request for HTTP names the document too, and the address is empty until the server runs. */
 const connectionOf = (wanted: Payload<'devmcp:snippets'>): AgentConnection =>

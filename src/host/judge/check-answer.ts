@@ -69,7 +69,7 @@ function checkBody(type: string, body: string, schema: unknown, document: OpenAp
   if (isJson && value === undefined) return [finding(name, ['It is no JSON.'])]
   if (schema === undefined) return []
   const { schema: whole, missing } = answerSchema(schema, document)
-  const hasParts = isRecord(value) || Array.isArray(value)
+  const hasParts = type.startsWith('text/') && (isRecord(value) || Array.isArray(value))
   if (isJson || (hasParts && isOfParts(schema, document))) return [fits(name, whole, [value], missing)]
   // Nobody here reads tables or XML, and whatever is said of members holds for a text.
   if (isOfParts(schema, document)) return [finding(name, [], [type])]

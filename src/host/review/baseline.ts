@@ -5,7 +5,7 @@ import { writeWhole } from '../write-whole'
 import type { CodeState, FileMode } from './code-state'
 
 /** Where each file's packed text lies; those without one were no texts. */
-type Index = Record<string, { hash: string; mode?: FileMode; at?: number; length?: number }>
+type Index = Record<string, { hash: string; mode?: FileMode; blob?: string; at?: number; length?: number }>
 
 /** For thousands of small texts: to hand each to another thread would take longer than packing it. */
 const packing = { level: 1, memLevel: 3, windowBits: 12, chunkSize: 4096 }
@@ -33,8 +33,8 @@ export async function writeBaseline(
   const pieces: Buffer[] = []
   let end = 0
   const keep = (path: string, hash: string, piece: Buffer | undefined) => {
-    const mode = state.modes.get(path)
-    index[path] = { hash, ...(mode && { mode }), ...(piece && { at: end, length: piece.length }) }
+    const [mode, blob] = [state.modes.get(path), state.blobs?.get(path)]
+    index[path] = { hash, mode, blob, ...(piece && { at: end, length: piece.length }) }
     if (!piece) return
     pieces.push(piece)
     end += piece.length
@@ -65,6 +65,7 @@ export async function readBaseline(folder: string, id: string): Promise<CodeStat
   return {
     ids: new Map([...index].map(([path, { hash }]) => [path, hash])),
     modes: new Map([...index].flatMap(([path, { mode }]) => (mode ? [[path, mode]] : []))),
+    blobs: new Map([...index].flatMap(([path, { blob }]) => (blob ? [[path, blob]] : []))),
     read: async (paths) => {
       const texts = new Map<string, string>()
       if (paths.length === 0) return texts

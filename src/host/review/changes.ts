@@ -12,6 +12,9 @@ export interface Changes {
 
 type Found = FileChange | Omission | 'same'
 
+/** Who can't wait sees these first. */
+const mostAtFirst = 50
+
 /** Where a large file lies elsewhere, the repository holds its address. */
 const largeFileAddress = /^version https:\/\/git-lfs\.github\.com\/spec\/.*\noid sha256:([\da-f]{64})\n/s
 
@@ -38,11 +41,13 @@ export class ChangeReader {
     const keyOf = (path: string) =>
       [path, ...[before, after].flatMap(({ ids, modes }) => [ids.get(path), modes.get(path)])].join('\0')
     const unknown = paths.filter((path) => !this.#known.has(keyOf(path)))
-    const shown = unknown.filter((path) => !isSecretFile(path))
-    const texts = [
-      await before.read(shown.filter((path) => before.ids.has(path))),
-      await after.read(shown.filter((path) => after.ids.has(path))),
-    ] as const
+    const isHurried = patienceMs < Number.POSITIVE_INFINITY
+    const shown = unknown.filter((path) => !isSecretFile(path)).slice(0, isHurried ? mostAtFirst : undefined)
+    const isRead = new Set(shown)
+    const texts = await Promise.all([
+      before.read(shown.filter((path) => before.ids.has(path))),
+      after.read(shown.filter((path) => after.ids.has(path))),
+    ])
 
     const until = Date.now() + patienceMs
 
@@ -50,7 +55,8 @@ export class ChangeReader {
     const compare = (path: string): Found => {
       const isThere = [before.ids.has(path), after.ids.has(path)] as const
       const status = isThere[0] ? (isThere[1] ? 'modified' : 'deleted') : 'added'
-      if (result.changes.length > 0 && Date.now() > until) return { status, reason: 'reading' }
+      const isLate = result.changes.length > 0 && Date.now() > until
+      if (isLate || !(isRead.has(path) || isSecretFile(path))) return { status, reason: 'reading' }
       const [old, now] = texts.map((side, at) => (isThere[at] ? side.get(path) : ''))
       const address = old && largeFileAddress.exec(old)?.[1]
       if (address && address === hashOf?.(path)) return 'same'

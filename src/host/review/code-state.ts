@@ -7,19 +7,23 @@ export interface CodeState {
   readonly ids: ReadonlyMap<string, string>
   /** As far as they are known. */
   readonly modes: ReadonlyMap<string, FileMode>
+  /** What git calls the contents, as far as that is known. */
+  readonly blobs?: ReadonlyMap<string, string>
   /** Texts only; files that hold something else are left out. */
   read(paths: readonly string[]): Promise<Map<string, string>>
 }
+
+export type FileList = Omit<CodeState, 'read'>
 
 export const nothingYet: CodeState = { ids: new Map(), modes: new Map(), read: async () => new Map() }
 
 /** The files of another state, some with other texts than they have in `state`, and some without any. */
 export const stateWith = (
   state: CodeState,
-  { ids, modes }: Pick<CodeState, 'ids' | 'modes'>,
+  { ids, modes, blobs }: FileList,
   texts: ReadonlyMap<string, string | undefined>,
 ): CodeState => ({
-  ...{ ids, modes },
+  ...{ ids, modes, blobs },
   read: async (paths) => {
     const wanted = paths.filter((path) => ids.has(path))
     const others = await state.read(wanted.filter((path) => !texts.has(path)))

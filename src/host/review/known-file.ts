@@ -1,5 +1,5 @@
 import type { ScanProgress } from '../../review/model/records'
-import type { FileMode } from './code-state'
+import type { CodeState, FileMode } from './code-state'
 
 /** What is known of a file that was read. */
 export interface KnownFile {
@@ -8,6 +8,8 @@ export interface KnownFile {
   mode: FileMode
   /** SHA-256 of its bytes; of another repository its commit. */
   hash: string
+  /** Nobody has read it yet: git says that it is as it was before. */
+  isUnread?: boolean
   /** The names that git would give its content, and its content with git's own line ends. */
   blob?: string
   cleanBlob?: string
@@ -18,6 +20,8 @@ export interface KnownFile {
 }
 
 export interface ReadOptions {
+  /** Files that are as they were then need not be read, as far as git knows them. */
+  before?: Promise<CodeState | undefined>
   signal?: AbortSignal
   onProgress?: (progress: ScanProgress) => void
 }

@@ -33,7 +33,7 @@ const mostReadAtOnce = 50
 const symbolsMs = 10_000
 
 /** Characters that a page takes in within a few frames. */
-const longestBeginning = 2_000_000
+const longestBeginning = 500_000
 
 interface Opening {
   scope: ReviewScope
@@ -134,8 +134,8 @@ export class OpenProject {
   /** The whole project, with the changes since the last commit, or since the round began where there is none. */
   async scan(options: ReadOptions, opening?: Opening) {
     return this.#working(async () => {
-      await this.#read(options)
       if (opening) opening.onFirst(await this.#firstChanges(opening.scope, options))
+      await this.#read(options)
       const { changes } = this.project.repository
         ? await this.#changesSinceCommit(options)
         : await this.#changesSinceRound(options)
@@ -180,12 +180,11 @@ export class OpenProject {
     // The first round of a project begins with its last commit.
     const asked = scope === 'round' && !this.#rounds && repository ? 'git' : scope
     const isNothing = asked === 'round' ? !this.#rounds : !repository
-    const shown = isNothing
-      ? undefined
-      : await this.#shown(asked, '', this.#rounds!, {
-          ...options,
-          patienceMs: firstLookMs,
-        })
+    const look = async () => {
+      await this.#read(options, asked)
+      return this.#shown(asked, '', this.#rounds!, { ...options, patienceMs: firstLookMs })
+    }
+    const shown = isNothing ? undefined : await look()
     const { changes = [], omitted = [], omissions = {} } = shown ?? {}
     let room = longestBeginning
     const late: Record<string, Omission> = {}
@@ -223,18 +222,20 @@ export class OpenProject {
     return { ...found, revision: revisionOf(found), roundId, source: 'round', baseline, baselineAt }
   }
 
-  async #read(options: ReadOptions): Promise<void> {
+  /** @param since for a first look, which reads only what has changed */
+  async #read(options: ReadOptions, since?: ReviewScope): Promise<void> {
     this.#isBehind = false
     const { repository } = this.project
     if (repository) repository.signal = options.signal
     // Git looks up the last commit while we read.
     const lastCommit = async () => {
-      const head = await repository?.head()
-      await repository?.stateAt(head?.id)
-      return head
+      this.#head = await repository?.head()
+      return repository?.stateAt(this.#head?.id)
     }
-    ;[this.#head] = await Promise.all([lastCommit(), this.project.read(options)])
-    this.#watcher.follow(this.project.folders)
+    const commit = lastCommit()
+    const before = since && (since === 'git' ? commit : this.#rounds!.baselineState())
+    await Promise.all([commit, this.project.read({ ...options, before })])
+    if (!since) this.#watcher.follow(this.project.folders)
   }
 
   async #changesSinceCommit(options: ReadOptions): Promise<Changes> {

@@ -64,15 +64,17 @@ export class Project {
     )
   }
 
-  async read({ signal, onProgress = () => {} }: ReadOptions = {}): Promise<void> {
+  async read({ signal, before, onProgress = () => {} }: ReadOptions = {}): Promise<void> {
     onProgress({ phase: 'discover', completed: 0, total: null })
     await folderAt(this.root)
-    const stamps = await this.#stamps(signal)
+    const [stamps, asBefore] = await Promise.all([this.#stamps(signal), this.#asBefore(before)])
     const files = new Map<string, KnownFile>()
     const fresh: string[] = []
-    for (const [path, { stamp }] of stamps) {
-      const known = this.files.get(path)
-      if (known?.stamp === stamp) files.set(path, known)
+    for (const [path, stamp] of stamps) {
+      const last = this.files.get(path)
+      const isCurrent = last?.stamp === stamp.stamp && !last.isUnread
+      const known = isCurrent ? last : asBefore(path, stamp)
+      if (known) files.set(path, known)
       else fresh.push(path)
     }
     let size = 0
@@ -93,6 +95,19 @@ export class Project {
     }
     // In the order of their names, whoever has listed them.
     this.files = new Map([...files].sort(([a], [b]) => (a < b ? -1 : 1)))
+  }
+
+  /** Knows files without reading them that are as they were before. */
+  async #asBefore(before: ReadOptions['before']) {
+    const [state, seen] = await Promise.all([before, before && this.repository?.seen()])
+    return (path: string, { stamp, mode }: Stamp): KnownFile | undefined => {
+      const { id, size, mtimeMs } = seen?.get(path) ?? {}
+      if (!id || state?.blobs?.get(path) !== id || state.modes.get(path) !== mode) return undefined
+      const [sizeNow, mtimeNow] = stamp.split(':').map(Number)
+      // One counts in nanoseconds, the other in fractions.
+      const isSame = size === sizeNow && Math.abs(mtimeMs! - mtimeNow!) < 0.001
+      return isSame ? { stamp, mode, hash: state.ids.get(path)!, blob: id, isUnread: true } : undefined
+    }
   }
 
   /** A file's text as it is now; undefined when it is gone, or is nothing to be shown. */
@@ -140,8 +155,8 @@ export class Project {
     this.#within.set(path, project)
     const head = await project.repository?.head()
     if (!head) return ''
-    await project.read({ signal })
     const committed = await project.repository!.stateAt(head.id)
+    await project.read({ signal, before: Promise.resolve(committed) })
     const isEdited = changedPaths(committed, await stateForGit(project, committed)).length > 0
     return isEdited ? `${head.id}-dirty` : head.id
   }

@@ -1,5 +1,5 @@
-import { realpath } from 'node:fs/promises'
-import { isAbsolute, relative } from 'node:path'
+import { realpath, stat } from 'node:fs/promises'
+import { isAbsolute, join, relative } from 'node:path'
 import { type CodeState, type FileMode, nothingYet, textOfCommit } from './code-state'
 import { largestText, textIn } from './file-text'
 import { entriesOf, GitError, git, noAnswer } from './git'
@@ -18,6 +18,13 @@ export interface Commit {
 export interface Tracked {
   mode: FileMode
   id: string
+}
+
+/** A file when git has last compared it with what it keeps under `id`. */
+export interface Seen {
+  id: string
+  mtimeMs: number
+  size: number
 }
 
 /** Some disks can't tell which files can be run, and some have no links. */
@@ -94,6 +101,27 @@ export class Repository {
     return paths
   }
 
+  /** The files that git has seen, as they were then. */
+  async seen(): Promise<Map<string, Seen>> {
+    const index = await stat(join(this.gitFolder, 'index')).catch(() => undefined)
+    if (!index) return new Map()
+    const list = (await this.#git(['ls-files', '-z', '--stage', '--debug'])).toString().split('\0')
+    const seen = new Map<string, Seen>()
+    let last = ''
+    for (const entry of list) {
+      const found = /^ {2}ctime: .*\n {2}mtime: (\d+):(\d+)\n.*\n.*\n {2}size: (\d+)\t.*\n/.exec(entry)
+      const [all = '', seconds, nanoseconds, size] = found ?? []
+      const mtimeMs = Number(seconds) * 1000 + Number(nanoseconds) / 1e6
+      const [, id, path] = /^\d+ (\w+) 0\t(.*)$/s.exec(last) ?? []
+      // What was written together with the index may have been written once more right after it: git notes no size then,
+      // or leaves it to whoever compares the times.
+      if (id && Number(size) > 0 && mtimeMs < index.mtimeMs - 1)
+        seen.set(path!, { id, mtimeMs, size: Number(size) })
+      last = entry.slice(all.length)
+    }
+    return seen
+  }
+
   #entries = async (args: readonly string[]) => entriesOf(await this.#git(args))
 
   async knownModes(): Promise<KnownModes> {
@@ -153,8 +181,9 @@ export class Repository {
     if (!commit) return nothingYet
     const files = new Map(await this.#files(commit))
     for (const path of this.#absent) files.delete(path)
+    const ids = new Map([...files].map(([path, { id }]) => [path, id]))
     return {
-      ids: new Map([...files].map(([path, { id }]) => [path, id])),
+      ...{ ids, blobs: ids },
       modes: new Map([...files].map(([path, { mode }]) => [path, mode])),
       read: async (paths) => {
         const wanted = paths.flatMap((path) => (files.has(path) ? [{ path, ...files.get(path)! }] : []))

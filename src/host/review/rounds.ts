@@ -8,7 +8,7 @@ import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import { readBaseline, removeBaseline, writeBaseline } from './baseline'
 import type { Changes } from './changes'
-import { type CodeState, stateWith } from './code-state'
+import { type CodeState, type FileList, stateWith } from './code-state'
 import { reviewFolder } from './review-folder'
 
 /** What a round is compared against. */
@@ -90,7 +90,7 @@ export class Rounds {
    *
    * @param files all of them, as they are now
    */
-  async end(round: Omit<EndedRound, 'baseline'>, files: Pick<CodeState, 'ids' | 'modes'>): Promise<void> {
+  async end(round: Omit<EndedRound, 'baseline'>, files: FileList): Promise<void> {
     const last = this.baseline
     // What was reviewed is kept, not what somebody has written since.
     const texts = new Map(round.changes.map(({ path, after }) => [path, after]))

@@ -7,7 +7,9 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
+  utimesSync,
 } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -368,6 +370,55 @@ test('the first changes are there before all else', async () => {
     ['b.ts', 0],
   ])
   expect(workspace.omissions).toEqual({ 'b.ts': { status: 'modified', reason: 'reading' } })
+})
+
+test('a first look, which reads little, finds what a whole reading finds', async () => {
+  const files = {
+    'same.ts': 'a\n',
+    'staged.ts': 'a\n',
+    'quick.ts': 'a\n',
+    'touched.ts': 'a\n',
+    'gone.ts': 'a\n',
+  }
+  const { root, git, write, commit } = projectOf({ ...files, 'windows.ts': 'a\r\n' })
+  const long = new Date(Date.now() - 60_000)
+  for (const path of Object.keys(files)) utimesSync(join(root, path), long, long)
+  commit()
+  write('staged.ts', 'staged\n')
+  utimesSync(join(root, 'staged.ts'), long, long)
+  git('add', 'staged.ts')
+  // As long as before, and at the time at which git has written down what it saw.
+  write('quick.ts', 'b\n')
+  git('add', 'quick.ts')
+  write('quick.ts', 'c\n')
+  const { mtime } = statSync(join(root, '.git/index'))
+  utimesSync(join(root, 'quick.ts'), mtime, mtime)
+  utimesSync(join(root, 'touched.ts'), mtime, mtime)
+  rmSync(join(root, 'gone.ts'))
+  write('new.ts', 'a\n')
+
+  const look = async (folder?: string) => {
+    const page = reviewer(program, folder)
+    granted(await page.choose(root, 'round'))
+    const [{ workspace: first }] = page.heard('quality:first-changes') as [FirstChanges]
+    const { reviewWorkspace: whole } = granted(await page.reviewWorkspace({ scope: 'round' }))
+    const textsOf = ({ changes }: typeof first) => changes.map(({ path, after }) => [path, after])
+    expect(textsOf(first)).toEqual(textsOf(whole))
+    return { folder: page.folder, source: first.source, changes: textsOf(first) }
+  }
+  const first = await look()
+  expect(first.changes).toEqual([
+    ['gone.ts', ''],
+    ['new.ts', 'a\n'],
+    ['quick.ts', 'c\n'],
+    ['staged.ts', 'staged\n'],
+  ])
+  // The next time there is a round to go on with, which a commit does not end.
+  git('commit', '--quiet', '--all', '--message', 'Next')
+  write('same.ts', 'b\n')
+  const second = await look(first.folder)
+  expect([first.source, second.source]).toEqual(['git', 'round'])
+  expect(second.changes).toEqual([...first.changes.slice(0, 3), ['same.ts', 'b\n'], first.changes[3]])
 })
 
 test('a repair goes only onto the text that it was made for', async () => {

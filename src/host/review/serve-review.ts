@@ -8,7 +8,7 @@ import type { ReaderProgram } from '../source-code/source-reader'
 import { CircuitBreaker } from './checks/circuit-breaker'
 import { type CheckCommand, type CheckKind, checkCommands } from './checks/commands'
 import { runCheck } from './checks/run-check'
-import { OpenProject, type ReadOptions } from './open-project'
+import type { OpenProject, ReadOptions } from './open-project'
 import { ownPath } from './own-path'
 import { folderAt } from './project'
 import { replaceText } from './replace-text'
@@ -88,6 +88,7 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
     return reading(caller, known, async (_, options) => {
       const folder = await folderAt(chosen)
       if (window.open?.project.root === folder) return window.open.scan(options)
+      const { OpenProject } = await import('./open-project')
       const onChange = (root: string) => caller.send('quality:workspace-changed', { root })
       const open = await OpenProject.open(host.folder, folder, reader, onChange, options.signal)
       try {

@@ -10,7 +10,10 @@ interface ReadFolder {
 }
 
 /** The files on the disk, by the hashes of their bytes. */
-export const stateByHash = (project: ReadFolder): CodeState => stateOf(project, ({ hash }) => hash)
+export const stateByHash = (project: ReadFolder): CodeState => ({
+  ...stateOf(project, ({ hash }) => hash),
+  blobs: new Map([...project.files].flatMap(([path, { blob }]) => (blob ? [[path, blob]] : []))),
+})
 
 /** The same as git sees them: by its own names, and with its own line ends where it would turn them into those. */
 export async function stateForGit(project: ReadFolder, commit: CodeState): Promise<CodeState> {

@@ -2,7 +2,6 @@ import { answering } from '../answering'
 import type { Host } from '../host'
 import type { RequestEngine } from '../protocol/request-engine'
 import { routed } from '../settings/stored-transport'
-import { runScenario } from './run-scenario'
 
 /** Runs scenarios for the windows. A run ends with the window that has started it. */
 export function serveScenario(host: Host, engine: RequestEngine): void {
@@ -20,6 +19,8 @@ export function serveScenario(host: Host, engine: RequestEngine): void {
         accept: 'hostQuestions.scriptHost.accept',
         values: { host: address, plan: order.scenario.name },
       })) !== null
+    // Most starts never need it, and it brings every protocol along.
+    const { runScenario } = await import('./run-scenario')
     const road = await routed({ engine, folder: host.folder, mayReach }, host.folder)
     try {
       return await answering(async () => ({

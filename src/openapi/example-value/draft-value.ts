@@ -181,8 +181,18 @@ export const statedValue = ({
 }: JsonObject): unknown =>
   [example, listOf(examples)[0], only, usual, listOf(choices)[0]].find((value) => value !== undefined)
 
-const typeOf = ({ type }: JsonObject): unknown =>
-  Array.isArray(type) ? (type.find((name) => name !== 'null') ?? type[0]) : type
+function typeOf({ type, ...said }: JsonObject): unknown {
+  if (Array.isArray(type)) return type.find((name) => name !== 'null') ?? type[0]
+  return type ?? Object.keys(tellingWords).find((name) => tellingWords[name]!.some((word) => word in said))
+}
+
+/** What is said of one type only tells it where nobody names it. */
+const tellingWords: Record<string, string[]> = {
+  object: ['properties', 'additionalProperties', 'patternProperties'],
+  array: ['items', 'minItems', 'maxItems'],
+  number: ['minimum', 'maximum', 'exclusiveMinimum', 'exclusiveMaximum', 'multipleOf'],
+  string: ['minLength', 'maxLength', 'pattern'],
+}
 
 /** What two schemas say of the same. Names are collected, else the later one wins. */
 function merged(key: string, before: unknown, value: unknown): unknown {

@@ -120,6 +120,9 @@ test.each([
   [{ type: 'array', items: { type: 'integer' }, minItems: 3 }, [0, 0, 0]],
   [{ type: 'array', items: { type: 'string' }, maxItems: 0 }, []],
   [{ type: 'array' }, []],
+  // Nobody has to name a type.
+  [{ items: { minimum: 3 } }, [3]],
+  [{ minLength: 16 }, 'Example text Exa'],
   [{ prefixItems: [{ const: 1 }, { enum: ['x'] }] }, [1, 'x']],
   [{ anyOf: [{ default: 'b' }], oneOf: [{ examples: ['a'] }] }, 'a'],
   [{ additionalProperties: true }, { additionalProp: {} }],

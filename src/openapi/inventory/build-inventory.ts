@@ -1,5 +1,6 @@
 import { clippedValue } from '../../base/clipped'
 import { isRecord, isText, type JsonObject, listOf, recordOf } from '../../base/record'
+import { atOnce, mapInSteps, type Steps } from '../../base/steps'
 import { formatOperationRef } from '../operation-ref'
 import { operationsOf, type PlacedOperation } from '../operations-of'
 import type { ApiInventory, InventoryEndpoint } from './api-inventory'
@@ -11,21 +12,26 @@ const sorted = (texts: Iterable<string>): string[] => [...new Set(texts)].sort()
 /** Each question and each tool asks for it, mostly about a document that has not changed. */
 const known = new WeakMap<object, ApiInventory>()
 
-export function buildApiInventory(document: unknown): ApiInventory | undefined {
+export const buildApiInventory = (document: unknown): ApiInventory | undefined =>
+  atOnce(apiInventory(document))
+
+/** The same for who can wait: a large document takes its time. */
+export function* apiInventory(document: unknown): Steps<ApiInventory | undefined> {
   if (!isRecord(document) || !isRecord(document.paths)) return undefined
-  const inventory = known.get(document) ?? takeInventory(document)
+  const inventory = known.get(document) ?? (yield* takeInventory(document))
   known.set(document, inventory)
   return inventory
 }
 
-function takeInventory(document: JsonObject): ApiInventory {
+function* takeInventory(document: JsonObject): Steps<ApiInventory> {
   const info = recordOf(document.info)
   const components = recordOf(document.components)
   const securitySchemes = Object.keys(recordOf(components.securitySchemes))
   const openapi = clippedValue(document.openapi, 16)
-  const endpoints = operationsOf(document)
-    .filter(({ path }) => path.startsWith('/'))
-    .map((placed) => describe(placed, document.security))
+  const endpoints = yield* mapInSteps(
+    operationsOf(document).filter(({ path }) => path.startsWith('/')),
+    (placed) => describe(placed, document.security),
+  )
   return {
     title: clippedValue(info.title, 80) ?? 'Untitled API',
     version: clippedValue(info.version, 40) ?? '1.0.0',

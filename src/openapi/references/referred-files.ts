@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import type { OpenApiDocument } from '../document'
 import { filesKey } from './other-files'
 
@@ -9,15 +9,21 @@ export interface ReferredFiles {
   files: JsonObject
 }
 
+/** Where an entry leads to a file. */
+const outerReference = (entry: unknown): string | undefined =>
+  isRecord(entry) && typeof entry.$ref === 'string' && !/^(?:#|[a-z][a-z\d+.-]*:)/i.test(entry.$ref)
+    ? entry.$ref
+    : undefined
+
 /**
  * The document with other references in it, as far as they lead to files and stand where people have them: in place of a
  * path, a webhook or a component. Examples are sent to servers: no other file of the user's may go there.
  */
 function changeOuter(document: OpenApiDocument, change: (reference: string) => string): OpenApiDocument {
-  const changedEntry = (entry: unknown): unknown =>
-    isRecord(entry) && typeof entry.$ref === 'string' && !/^(?:#|[a-z][a-z\d+.-]*:)/i.test(entry.$ref)
-      ? { ...entry, $ref: change(entry.$ref) }
-      : entry
+  const changedEntry = (entry: unknown): unknown => {
+    const reference = outerReference(entry)
+    return reference === undefined ? entry : { ...(entry as JsonObject), $ref: change(reference) }
+  }
   const changedMembers = (shelf: unknown): unknown =>
     isRecord(shelf)
       ? Object.fromEntries(Object.entries(shelf).map(([name, entry]) => [name, changedEntry(entry)]))
@@ -38,12 +44,13 @@ function changeOuter(document: OpenApiDocument, change: (reference: string) => s
 }
 
 export function outerReferences(document: OpenApiDocument): string[] {
-  const found = new Set<string>()
-  changeOuter(document, (reference) => {
-    found.add(reference)
-    return reference
-  })
-  return [...found]
+  const { examples, ...components } = recordOf(document.components)
+  // Asked after each pause in typing, and most documents have none: nothing is made anew for it.
+  const shelves = [document.paths, document.webhooks, ...Object.values(components)].filter(isRecord)
+  const references = shelves.flatMap((shelf) =>
+    Object.values(shelf).flatMap((entry) => outerReference(entry) ?? []),
+  )
+  return [...new Set(references)]
 }
 
 export const withReferredFiles = (

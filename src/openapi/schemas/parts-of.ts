@@ -7,3 +7,10 @@ export function partsOf(schema: unknown, document: JsonObject, depth = 0): JsonO
   if (!isRecord(found) || depth > 20) return []
   return [found, ...listOf(found.allOf).flatMap((part) => partsOf(part, document, depth + 1))]
 }
+
+/** The same with whatever it may be instead. */
+export const choicesOf = (schema: unknown, document: JsonObject, depth = 0): JsonObject[] =>
+  partsOf(schema, document).flatMap((part) => {
+    const choices = depth < 4 ? [...listOf(part.anyOf), ...listOf(part.oneOf)] : []
+    return [part, ...choices.flatMap((choice) => choicesOf(choice, document, depth + 1))]
+  })

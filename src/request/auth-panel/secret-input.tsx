@@ -34,6 +34,7 @@ export function SecretInput({
     'aria-label': ariaLabel,
     size: 'xs',
     autoComplete: 'off',
+    'data-secret': true,
     // Password managers would offer the user's own.
     'data-lpignore': 'true',
   } as const

@@ -1,6 +1,7 @@
 import { Plus, X } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextInput } from '../../ui-kit/text-input'
@@ -43,7 +44,7 @@ export function AddFormat({ compact, disabled, onAdd, children }: AddFormatProps
     <>
       {(!compact || !isOpen) && children}
       {isOpen && (
-        <form className="kr-body-add" onSubmit={submit} onKeyDown={onKeyDown}>
+        <Form name="media type" className="kr-body-add" onSubmit={submit} onKeyDown={onKeyDown}>
           <TextInput
             autoFocus
             required
@@ -54,7 +55,7 @@ export function AddFormat({ compact, disabled, onAdd, children }: AddFormatProps
             value={typed}
             onChange={(event) => setTyped(event.target.value)}
           />
-        </form>
+        </Form>
       )}
       {compact ? (
         <IconButton {...toggle} icon={icon} label={t(isOpen ? 'common.cancel' : 'request.body.addFormat')} />

@@ -1,6 +1,7 @@
 import { Plus, X } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { focusByKey } from '../../ui-kit/focus-by-key'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -34,13 +35,12 @@ export function MessageList(props: MessageListProps) {
   const label = t(isAdding ? 'common.cancel' : 'debug.msg.addMessage')
   const icon = isAdding ? <X /> : <Plus />
   const list = {
-    role: 'tablist',
+    role: 'group',
     'aria-label': t('request.message.list'),
-    'aria-orientation': 'vertical',
     ...handlers,
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
       handlers.onKeyDown(event)
-      focusByKey(event, '[role="tab"]')?.click()
+      focusByKey(event, '[aria-pressed]:enabled')?.click()
     },
   } as const
   return (
@@ -53,7 +53,7 @@ export function MessageList(props: MessageListProps) {
         />
       ) : compact ? (
         <ScrollStrip
-          role="tablist"
+          role="group"
           label={t('request.message.list')}
           activeKey={`${activeKey} ${count}`}
           {...handlers}
@@ -95,7 +95,7 @@ function AddForm({ proposed, onAdd, onCancel }: AddFormProps) {
     onCancel()
   }
   return (
-    <form className="kr-message-form" onSubmit={submit} onKeyDown={onKeyDown}>
+    <Form name="message" className="kr-message-form" onSubmit={submit} onKeyDown={onKeyDown}>
       <TextInput
         autoFocus
         required
@@ -109,6 +109,6 @@ function AddForm({ proposed, onAdd, onCancel }: AddFormProps) {
       <Button type="submit" size="xs" variant="primary" disabled={!name.trim()}>
         {t('request.message.add')}
       </Button>
-    </form>
+    </Form>
   )
 }

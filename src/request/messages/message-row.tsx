@@ -50,6 +50,7 @@ export function MessageRow(props: MessageRowProps) {
       <button
         type="button"
         className="kr-drag-handle"
+        tabIndex={isSelected ? 0 : -1}
         draggable={!readOnly && !isRenamed}
         disabled={readOnly}
         aria-label={t('request.message.drag', { name })}
@@ -65,8 +66,8 @@ export function MessageRow(props: MessageRowProps) {
       ) : (
         <button
           type="button"
-          role="tab"
-          aria-selected={isSelected}
+          aria-pressed={isSelected}
+          tabIndex={isSelected ? 0 : -1}
           aria-label={name}
           disabled={readOnly && !isSelected}
           onClick={onSelect}
@@ -77,6 +78,7 @@ export function MessageRow(props: MessageRowProps) {
       )}
       <IconButton
         icon={<Ellipsis />}
+        tabIndex={isSelected ? 0 : -1}
         label={t('request.message.actions', { name })}
         disabled={readOnly}
         onClick={(event) => {

@@ -7,17 +7,22 @@ import { dereference, readerOf } from '../../openapi/references/resolve-referenc
 import { documentedFormRows } from './documented-form'
 import { isFormType } from './form-rows'
 
+/** In which of the described types a body is sent unless somebody chooses another. */
+export function preferredType(content: RequestBody['content']): string | undefined {
+  const types = isRecord(content) ? Object.keys(content) : []
+  return types.find((type) => type === 'application/json') ?? types[0]
+}
+
 /**
  * The example of an operation's body, as the body editors hold it: the documented one, or for JSON the one that code
- * samples show. JSON is preferred. A form has its fields.
+ * samples show. A form has its fields.
  */
 export function bodyExample(
   requestBody: RequestBody = {},
   document: OpenApiDocument,
 ): { body: string; bodyType: string } {
   const { content } = recordOf(dereference(requestBody, document)) as RequestBody
-  const bodyTypes = isRecord(content) ? Object.keys(content) : []
-  const bodyType = bodyTypes.find((type) => type === 'application/json') ?? bodyTypes[0]
+  const bodyType = preferredType(content)
   if (bodyType === undefined) return { body: '', bodyType: 'application/json' }
   const written = dereference(content![bodyType], document)
   const mediaType = recordOf(written) as MediaType

@@ -38,6 +38,18 @@ test.each([
     ['! Parameter limit became required.'],
   ],
   [
+    'a body that is written once for all',
+    {
+      ...pets({ requestBody: { $ref: '#/components/requestBodies/pet' } }),
+      components: { requestBodies: { pet: {} } },
+    },
+    {
+      ...pets({ requestBody: { $ref: '#/components/requestBodies/pet' } }),
+      components: { requestBodies: { pet: { required: true } } },
+    },
+    ['! Request body became required.'],
+  ],
+  [
     'bodies and answers',
     pets({ requestBody: {}, responses: { 200: {}, 404: {} } }),
     pets({ requestBody: { required: true }, responses: { 201: {} } }),

@@ -1,5 +1,6 @@
 import { recordOf, textOf } from '../../base/record'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { groupBy } from '../../openapi/import/group-by'
 import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
 import { dereference } from '../../openapi/references/resolve-reference'
 
@@ -15,16 +16,14 @@ export function diffContracts(before: OpenApiDocument, after: OpenApiDocument): 
     (document) =>
       new Map(operationsOf(document).map((found) => [`${found.method.toUpperCase()} ${found.path}`, found])),
   ) as [Operations, Operations]
-  const paths = [...new Set([...old.values(), ...now.values()].map(({ path }) => path))]
-  const names = [...new Set([...old.keys(), ...now.keys()])]
-  const inOrder = paths.flatMap((path) => names.filter((name) => name.slice(name.indexOf(' ') + 1) === path))
-  return inOrder.flatMap((name) => {
+  const names = groupBy(new Map([...old, ...now]).entries(), ([, { path }]) => path)
+  return [...names.values()].flat().flatMap(([name]) => {
     const [was, is] = [old.get(name), now.get(name)]
     if (!is) return [breaks(`Operation ${name} was removed.`)]
     if (!was) return [{ breaking: false, message: `Operation ${name} was added.` }]
     return [
       ...parameterChanges(parametersOf(was, before), parametersOf(is, after)),
-      ...bodyChanges(was.operation, is.operation),
+      ...(!needsBody(was, before) && needsBody(is, after) ? [breaks('Request body became required.')] : []),
       ...responseChanges(was.operation, is.operation),
     ]
   })
@@ -58,10 +57,8 @@ function parameterChanges(old: KnownParameter[], now: KnownParameter[]): Breakin
   return [...changed, ...added.map(({ name }) => breaks(`Required parameter ${name} was added.`))]
 }
 
-function bodyChanges(was: Operation, is: Operation): BreakingChange[] {
-  const isRequired = ({ requestBody }: Operation) => recordOf(requestBody).required === true
-  return !isRequired(was) && isRequired(is) ? [breaks('Request body became required.')] : []
-}
+const needsBody = ({ operation }: PlacedOperation, document: OpenApiDocument): boolean =>
+  recordOf(dereference(operation.requestBody, document)).required === true
 
 function responseChanges(was: Operation, is: Operation): BreakingChange[] {
   const codes = ({ responses }: Operation) =>

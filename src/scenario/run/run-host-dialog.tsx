@@ -1,6 +1,7 @@
 import { type FormEvent, type RefObject, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
+import { Form } from '../../platform/form'
 import { MockButton } from '../../tools/mock/mock-button'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
@@ -63,11 +64,12 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
     if (isValid) onChoose(url.trim().replace(/\/+$/, ''))
   }
   return (
-    <form id={id} className="kr-run-host" onSubmit={submit}>
+    <Form name="run" id={id} className="kr-run-host" onSubmit={submit}>
       <p>{t('debug.runHostDescription')}</p>
       {hasLocalSteps && <p>{t('debug.runHostLocal')}</p>}
       <EnvironmentSelect
         appearance="chip"
+        isClosed
         servers={options}
         value={optionId}
         onSelect={(chosen) => {
@@ -91,7 +93,7 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
         <MockButton documentId={documentId} onStarted={setUrl} />
       )}
       <em role="status">{url.trim() !== '' && !isValid && t('debug.runHostInvalid')}</em>
-    </form>
+    </Form>
   )
 }
 

@@ -105,7 +105,12 @@ export function FileList(props: FileListProps) {
           <small>{entry.folder ? '' : formatBytes(entry.sizeBytes)}</small>
         </div>
       ))}
-      {listing && entries.length === 0 && <p>{t('fileChooser.empty')}</p>}
+      {listing && entries.length === 0 && (
+        // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: a list to choose from has to hold something
+        <p role="option" tabIndex={-1} aria-disabled="true" aria-selected="false">
+          {t('fileChooser.empty')}
+        </p>
+      )}
     </div>
   )
 }

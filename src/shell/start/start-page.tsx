@@ -17,6 +17,7 @@ import { readRecentProjects } from '../../review/recent-projects'
 import { Button } from '../../ui-kit/button'
 import { SkipLink } from '../../ui-kit/skip-link'
 import { HomeSidebar } from '../../workspace/home-sidebar'
+import { QualityPage } from '../pages'
 import './start-page.css'
 
 const shownDocuments = 5
@@ -52,6 +53,7 @@ export function StartPage() {
 
   const chooseProject = (path?: string) =>
     run(async () => {
+      void QualityPage.fetch().catch(() => {})
       let isShown = false
       const end = showFirstChanges(() => {
         end()

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { AgentId } from '../../bridge/agent-servers'
 import type { DevMcpHttpStatus } from '../../bridge/services/dev-mcp'
 import { said } from '../../locales/said'
+import { useLineDown } from '../../platform/line-state'
 import { Button } from '../../ui-kit/button'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { useCopy } from '../../ui-kit/use-copy'
@@ -35,6 +36,7 @@ export function ManualSetup({ onError, ...inputs }: ManualSetupProps) {
   const { t } = useTranslation()
   const [agent, setAgent] = useState<AgentId>('claude-code-cli')
   const snippet = useSnippets(inputs)[agent]
+  const isLineDown = useLineDown()
   const { outcome, copy } = useCopy(1400)
   useEffect(() => {
     if (outcome === 'failed') onError(t('mcpDev.errClipboard'))
@@ -65,7 +67,7 @@ export function ManualSetup({ onError, ...inputs }: ManualSetupProps) {
       {snippet ? (
         <pre className="kr-mcp-snippet">{snippet}</pre>
       ) : (
-        <p className="kr-mcp-snippet">{t('mcpDev.snippetFallback')}</p>
+        <p className="kr-mcp-snippet">{t(isLineDown ? 'shell.line.down' : 'mcpDev.snippetFallback')}</p>
       )}
     </ToolCard>
   )

@@ -7,6 +7,8 @@ import type { RunningMock } from '../../bridge/services/mock'
 import { useKeptForm } from '../../documents/records/use-kept-form'
 import { serverBasePath } from '../../openapi/server-url'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
+import { useLineDown } from '../../platform/line-state'
+import { LineDown } from '../../ui-kit/line-down'
 import { Notice } from '../../ui-kit/notice'
 import { DocumentSelect, useDocumentChoice } from '../document-choice'
 import { ToolPage } from '../tool-page'
@@ -32,6 +34,7 @@ export default function MockToolBody() {
   const basePath = kept.value.basePath ?? (choice.read ? serverBasePath(choice.read.document) : '')
   const form: MockForm = { ...kept.value, basePath }
   const [mocks, reload] = useHostState(listMocks, noMocks)
+  const isLineDown = useLineDown()
   const [selectedId, select] = useState('')
   const selected = mocks.find(({ id }) => id === selectedId) ?? mocks[0]
   const [busy, setBusy] = useState(false)
@@ -102,7 +105,11 @@ export default function MockToolBody() {
         error={error}
         onStart={() => void start()}
       />
-      <RunningMocks mocks={mocks} selected={selected} onSelect={select} busy={busy} onStop={stop} />
+      {isLineDown && mocks.length === 0 ? (
+        <LineDown />
+      ) : (
+        <RunningMocks mocks={mocks} selected={selected} onSelect={select} busy={busy} onStop={stop} />
+      )}
       {selected && <RequestLog key={selected.id} mock={selected} />}
     </ToolPage>
   )

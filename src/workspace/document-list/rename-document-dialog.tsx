@@ -1,5 +1,6 @@
 import { type FormEvent, useId, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { TextInput } from '../../ui-kit/text-input'
@@ -42,14 +43,14 @@ export function RenameDocumentDialog({ open, initialName, onCancel, onSubmit }: 
         </>
       }
     >
-      <form id={form} onSubmit={submit}>
+      <Form name="document name" id={form} onSubmit={submit}>
         <TextInput
           ref={field}
           aria-label={t('shell.rename.nameAria')}
           defaultValue={initialName}
           onFocus={(event) => event.currentTarget.select()}
         />
-      </form>
+      </Form>
     </Modal>
   )
 }

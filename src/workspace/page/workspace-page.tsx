@@ -7,10 +7,12 @@ import '../../documents/active-document/follow-title'
 import { FileSyncDialog } from '../../documents/import/file-sync-dialog'
 import { useFilledRecords } from '../../documents/records/use-filled-records'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
+import { useLineDown } from '../../platform/line-state'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { CiGuideDialog } from '../../scenario/ci/ci-guide-dialog'
 import { ReportExportDialog } from '../../scenario/report/report-export-dialog'
 import { RunHostDialog } from '../../scenario/run/run-host-dialog'
+import { LineDown } from '../../ui-kit/line-down'
 import { fetchTools } from '../fetch-tools'
 import { MainLayout } from '../layout/main-layout'
 import { OpeningScreen } from './opening-screen'
@@ -31,6 +33,7 @@ export function WorkspacePage() {
     ({ ready, documents }) => ready && documents.find(({ id }) => id === documentId)?.loaded !== false,
   )
   const isFilled = useFilledRecords(documentId)
+  const isLineDown = useLineDown()
   const conversationId = useConversationStore((state) => conversationsOf(state, documentId).active)
 
   const navigate = useNavigate()
@@ -58,13 +61,15 @@ export function WorkspacePage() {
         // The frame stays when the document changes: the list keeps its place and the terminal its work.
         <MainLayout onDataModel={() => void navigate('/models')}>
           {(collapseButton) =>
-            isFilled && (
+            isFilled ? (
               <WorkspaceView
                 key={`${documentId}:${revision}`}
                 documentId={documentId}
                 conversationId={conversationId}
                 collapseButton={collapseButton}
               />
+            ) : (
+              isLineDown && <LineDown />
             )
           }
         </MainLayout>

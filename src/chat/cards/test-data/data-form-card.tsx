@@ -1,8 +1,10 @@
 import { TextCursorInput } from 'lucide-react'
-import { type FormEvent, memo, useState } from 'react'
+import { type FormEvent, memo, useContext, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useKeptForm } from '../../../documents/records/use-kept-form'
 import type { DataField, DataValue } from '../../../scenario/model/cards/data-form-card'
 import { Button } from '../../../ui-kit/button'
+import { ChatContext } from '../../column/chat-context'
 import type { CardProps } from '../card-actions'
 import { CardFrame } from '../card-frame'
 import { DataFormField } from './data-form-field'
@@ -11,24 +13,42 @@ import './data-form-card.css'
 type Values = Record<string, DataValue>
 
 /** Asks for the values that only the user knows. */
-export default memo(function DataFormCard({ card, act, disabled }: CardProps<'data-form'>) {
+export default memo(function DataFormCard(props: CardProps<'data-form'>) {
+  // A changed plan asks for other values.
+  return <DataForm key={JSON.stringify(props.card.fields)} {...props} />
+})
+
+function DataForm({ card, act, disabled }: CardProps<'data-form'>) {
   const { t } = useTranslation()
   const say = (key: string, values?: object) => t(`aiChat.cards.dataForm.${key}`, { ...values })
-  const { fields, submitted = false } = card
-  const [form, setForm] = useState(() => fresh(fields))
-  // A changed plan asks for other values.
-  if (form.fields !== fields) setForm(fresh(fields))
-  const { values, changed } = form
-  // Of what was submitted, only what is typed anew is sent again: the rest may stand here no more.
-  const open = submitted ? fields.filter(({ name }) => changed.includes(name)) : fields
-  const missing = open.filter((field) => field.required && !isFilled(field, values[field.name]))
+  const { cardId, fields, submitted = false } = card
+  const documentId = useContext(ChatContext)?.documentId ?? ''
+  const untouched = { values: firstValues(fields), changed: [] as string[] }
+  const kept = useKeptForm(documentId, `card ${cardId}`, untouched, fields)
+  /** Never written: after a restart they are typed again. */
+  const [secrets, setSecrets] = useState<Values>({})
+  const values = { ...kept.value.values, ...secrets }
+  const isThere = ({ name, kind }: DataField) => kind !== 'secret' || Object.hasOwn(secrets, name)
+  const changed = fields.filter((field) => kept.value.changed.includes(field.name) && isThere(field))
+  // Of what was given before, only what is typed anew is sent again: the rest may stand here no more.
+  const open = fields.filter((field) => changed.includes(field) || (field.required && !submitted))
+  const missing = open.filter((field) => !isFilled(field, values[field.name]))
   const isSaved = submitted && open.length === 0
 
   function submit(event: FormEvent) {
     event.preventDefault()
     if (disabled || isSaved || missing.length > 0) return
     act(Object.fromEntries(open.map(({ name }) => [name, values[name] ?? ''])))
-    setForm({ ...form, changed: [] })
+    kept.change({ ...kept.value, changed: [] })
+    kept.forget()
+  }
+  function type({ name, kind }: DataField, value: DataValue) {
+    const isSecret = kind === 'secret'
+    if (isSecret) setSecrets({ ...secrets, [name]: value })
+    kept.change({
+      values: isSecret ? kept.value.values : { ...kept.value.values, [name]: value },
+      changed: [...new Set([...kept.value.changed, name])],
+    })
   }
   return (
     <CardFrame
@@ -44,13 +64,7 @@ export default memo(function DataFormCard({ card, act, disabled }: CardProps<'da
             field={field}
             value={values[field.name] ?? ''}
             disabled={disabled}
-            onChange={(value) =>
-              setForm({
-                fields,
-                values: { ...values, [field.name]: value },
-                changed: [...new Set([...changed, field.name])],
-              })
-            }
+            onChange={(value) => type(field, value)}
           />
         ))}
         <footer>
@@ -72,9 +86,7 @@ export default memo(function DataFormCard({ card, act, disabled }: CardProps<'da
       </form>
     </CardFrame>
   )
-})
-
-const fresh = (fields: DataField[]) => ({ fields, values: firstValues(fields), changed: [] as string[] })
+}
 
 const firstValues = (fields: readonly DataField[]): Values =>
   Object.fromEntries(fields.map((field) => [field.name, firstValue(field)]))

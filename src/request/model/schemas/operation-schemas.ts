@@ -15,7 +15,9 @@ import { operationBody } from '../operation-parameters'
 export function schemaForMediaType(content: unknown, contentType: string): Schema | undefined {
   if (!isRecord(content)) return undefined
   const type = mediaTypeOf(contentType)
-  const found = content[type] ?? content[`${type.split('/')[0]}/*`] ?? content['*/*']
+  // A document may write "application/json; charset=utf-8", too.
+  const name = Object.keys(content).find((each) => mediaTypeOf(each) === type)
+  const found = content[name ?? `${type.split('/')[0]}/*`] ?? content['*/*']
   const { itemSchema, schema } = (isRecord(found) ? found : {}) as MediaType
   return itemSchema ?? schema
 }

@@ -1,4 +1,4 @@
-import type { ScenarioDataFlow } from '../flow/data-flow'
+import type { DataInput, ScenarioDataFlow } from '../flow/data-flow'
 
 /** Asks the user for the values that a plan needs. */
 export type DataFormCard = {
@@ -27,16 +27,25 @@ export type DataField = {
 /** A text, the position of a switch, or all that was chosen. */
 export type DataValue = string | boolean | string[]
 
-export const dataFormCard = (cardId: string, { dataInputs }: ScenarioDataFlow): DataFormCard => ({
+export const dataFormCard = (
+  cardId: string,
+  { dataInputs, givenInputs }: ScenarioDataFlow,
+): DataFormCard => ({
   type: 'data-form',
   cardId,
-  fields: dataInputs.map(({ name, label, kind, stepIndex, location, defaultValue }) => ({
+  fields: [...dataInputs, ...givenInputs].map((input) => fieldFor(input, dataInputs.includes(input))),
+})
+
+/** One that has its value stays empty, and takes another. */
+function fieldFor(input: DataInput, required: boolean): DataField {
+  const { name, label, kind, stepIndex, location, defaultValue } = input
+  return {
     name,
     label,
     kind,
-    required: true,
+    required,
     placeholder: `{{${name}}}`,
     usedAt: { step: stepIndex + 1, location },
     ...(defaultValue && { defaultValue }),
-  })),
-})
+  }
+}

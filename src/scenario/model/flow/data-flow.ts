@@ -74,6 +74,8 @@ export interface ScenarioDataFlow {
   unused: string[]
   edges: DataFlowEdge[]
   dataInputs: DataInput[]
+  /** What the user has given already, and may want to correct. */
+  givenInputs: DataInput[]
   valid: boolean
 }
 
@@ -91,6 +93,7 @@ export function analyzeScenarioDataFlow(
     (plan.steps[stepIndex]?.request?.data ?? []).some((row) => Object.hasOwn(row, name))
   const edges: DataFlowEdge[] = []
   const missing: DataConsumer[] = []
+  const given: DataConsumer[] = []
   for (const consumer of consumers) {
     const source =
       sourceOf(consumer, producers) ?? (isGiven(consumer) && { fromIndex: -2, via: 'user' as const })
@@ -99,6 +102,7 @@ export function analyzeScenarioDataFlow(
       continue
     }
     const { name, stepIndex, location } = consumer
+    if (source.via === 'user' && Object.hasOwn(userValues, name)) given.push(consumer)
     edges.push({ variable: name, ...source, toIndex: stepIndex, location })
   }
 
@@ -114,6 +118,7 @@ export function analyzeScenarioDataFlow(
     unused: [...new Set(extracted)].filter((name) => !used.has(name)),
     edges,
     dataInputs: inputsFor(missing),
+    givenInputs: inputsFor(given),
     valid: unknownRefs.length === 0 && plan.steps.length > 0,
   }
 }

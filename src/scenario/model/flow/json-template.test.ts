@@ -36,3 +36,22 @@ test('a variable loses its quotes where the document wants no text and has not g
     '{"lines":[{"count":{{two}},"sku":"{{two}}","gift":{{yes}}},{"count":"{{word}}","sku":"x {{two}}","gift":"{{two}}"},{"count":{{later}},"more":"{{two}}"}],"total":"{{yes}}","none":null}',
   )
 })
+
+test.each([
+  // What the document says, what was typed, whether it goes without quotes.
+  [{ type: 'string' }, '400', false],
+  [{ type: 'integer' }, 'LH400', false],
+  [{ anyOf: [{ type: 'integer' }, { type: 'null' }] }, '4', true],
+  [{ anyOf: [{ type: 'integer' }, { type: 'null' }] }, 'null', true],
+  [{ oneOf: [{ type: 'integer' }, { type: 'string' }] }, '4', false],
+  [{ enum: [1, 2, 4] }, '4', true],
+  [{ const: 'null' }, 'null', false],
+  [{ type: 'array' }, '["a"]', true],
+  [{ type: 'object' }, '["a"]', false],
+  [{}, '4', false],
+])('%j, typed as %s', (member, typed, isBare) => {
+  const text = (schema: object) => jsonTemplate({ a: '{{a}}' }, schema, {}, () => typed)
+  const expected = isBare ? '{"a":{{a}}}' : '{"a":"{{a}}"}'
+  expect(text({ properties: { a: member } })).toBe(expected)
+  expect(text({ oneOf: [{ additionalProperties: member }] })).toBe(expected)
+})

@@ -1,13 +1,13 @@
 import { inBraces, onlyNameInBraces, type ValueFor } from '../../../base/names-in-braces'
-import { isRecord, type JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject, listOf } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import { ownMember } from '../../../openapi/document'
-import { partsOf } from '../../../openapi/schemas/parts-of'
+import { choicesOf } from '../../../openapi/schemas/parts-of'
 
 /**
  * A body as JSON text whose variables are still to be filled in. In a plan every {{name}} stands in a text; where the
- * document wants a number or a boolean, it loses its quotes. A value that is neither keeps them: somebody may want to see
- * it refused.
+ * document wants a number, a list or whatever else is no text, it loses its quotes. A value that is none of these keeps
+ * them: somebody may want to see it refused.
  */
 export function jsonTemplate(
   body: unknown,
@@ -29,26 +29,30 @@ export function jsonTemplate(
       ? inBraces(name)
       : (JSON.stringify(value) ?? 'null')
   }
-  return write(body, partsOf(schema, document))
+  return write(body, choicesOf(schema, document))
 }
 
 /** What a schema says of a member or, without a key, of the items. */
-const schemasOf = (schema: unknown, document: JsonObject, key?: string): JsonObject[] =>
-  partsOf(
-    key === undefined ? ownMember(schema, 'items') : ownMember(ownMember(schema, 'properties'), key),
-    document,
-  )
+const schemasOf = (schema: unknown, document: JsonObject, key?: string): JsonObject[] => {
+  const inner =
+    key === undefined
+      ? ownMember(schema, 'items')
+      : (ownMember(ownMember(schema, 'properties'), key) ?? ownMember(schema, 'additionalProperties'))
+  return choicesOf(inner, document)
+}
 
+/** Allowed values tell their type, too. */
 const typesOf = (schemas: readonly unknown[]): unknown[] =>
-  schemas.flatMap((schema) => ownMember(schema, 'type') ?? [])
+  schemas.flatMap((schema) => {
+    const allowed = [listOf(ownMember(schema, 'enum')), ownMember(schema, 'const') ?? []].flat()
+    return ownMember(schema, 'type') ?? allowed.map((value) => typeof value)
+  })
 
 /** Whether a value goes without quotes; one that a script has yet to make does, too. */
 function isBare(text: string | undefined, types: readonly unknown[]): boolean {
-  const wanted = types.filter((type) => type === 'number' || type === 'integer' || type === 'boolean')
-  if (wanted.length === 0 || types.includes('string')) return false
-  if (!text) return true
-  const kind = typeof tryJson(text)
-  return kind === 'boolean'
-    ? wanted.includes('boolean')
-    : kind === 'number' && wanted.some((type) => type !== 'boolean')
+  if (types.length === 0 || types.includes('string')) return false
+  if (!text) return types.some((type) => type !== 'null')
+  const value = tryJson(text)
+  const kind = value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value
+  return types.includes(kind) || (kind === 'number' && types.includes('integer'))
 }

@@ -70,6 +70,24 @@ test('a body made of several parts is asked for, whatever its members are called
   expect(dataInputs).toHaveLength(2)
 })
 
+const seats = { required: ['seats', 'id'], properties: { seats: {}, id: { readOnly: true } } }
+test.each([
+  ['a choice', 'application/json', { oneOf: [seats, { required: ['x'], properties: { x: {} } }] }],
+  ['a type of its own', 'application/vnd.api+json', seats],
+  ['a type with its charset', 'application/json; charset=utf-8', seats],
+])('of a body as %s the needed members are asked for, and not what the server makes', (_, type, schema) => {
+  const post = { requestBody: { content: { [type]: { schema } } }, responses: {} }
+  const { plan } = buildTestPlan(['post /a'], { paths: { '/a': { post } } }, t)
+  expect(plan!.steps[0]!.request!.values!.body).toEqual({ seats: '{{seats}}' })
+})
+
+test('a list is sent with one item', () => {
+  const schema = { type: 'array', items: seats }
+  const post = { requestBody: { content: { 'application/json': { schema } } }, responses: {} }
+  const { plan } = buildTestPlan(['post /a'], { paths: { '/a': { post } } }, t)
+  expect(plan!.steps[0]!.request!.values!.body).toEqual([{ seats: '{{seats}}' }])
+})
+
 test('a single operation is tested with all that it must be given', () => {
   expect(buildTestPlan(['get /pets/{id}'], document, t)).toEqual({
     plan: {

@@ -1,12 +1,23 @@
-import { listOf, recordOf, textOf } from '../../../base/record'
+import { isJsonType } from '../../../base/media-type'
+import { type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
-import { type OpenApiDocument, type Operation, ownMember, setMember } from '../../../openapi/document'
+import {
+  type OpenApiDocument,
+  type Operation,
+  ownMember,
+  type RequestBody,
+  setMember,
+} from '../../../openapi/document'
 import { exampleMaker } from '../../../openapi/example-value/example-maker'
 import { identifierIn } from '../../../openapi/identifier-in'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
+import { dereference } from '../../../openapi/references/resolve-reference'
 import { partsOf } from '../../../openapi/schemas/parts-of'
-import { requestSchemaFor, responseSchemaFor } from '../../../request/model/schemas/operation-schemas'
+import { preferredType } from '../../../request/model/body-example'
+import { isFormType } from '../../../request/model/form-rows'
+import { operationBody } from '../../../request/model/operation-parameters'
+import { responseSchemaFor, schemaForMediaType } from '../../../request/model/schemas/operation-schemas'
 import type { Translate } from '../../../request/model/translate'
 import type { ScenarioDefinition, ScenarioRequest, ScenarioStep, ScenarioValues } from './scenario-plan'
 
@@ -18,8 +29,8 @@ export function variableNameFor(name: string, used: Set<string>): string {
 }
 
 function camelCase(name: string): string {
-  if (/^[a-z_]\w*$/i.test(name)) return name[0]!.toLowerCase() + name.slice(1)
-  const [first, ...others] = name.split(/[^a-z\d]+/i).filter(Boolean)
+  if (/^[\p{L}_][\p{L}\d_]*$/u.test(name)) return name[0]!.toLowerCase() + name.slice(1)
+  const [first, ...others] = name.split(/[^\p{L}\d]+/u).filter(Boolean)
   if (!first) return 'value'
   const capitalized = others.map((piece) => piece[0]!.toUpperCase() + piece.slice(1).toLowerCase())
   return first.toLowerCase() + capitalized.join('')
@@ -99,8 +110,8 @@ function stepFor(
     const owner = location === 'path' ? path.split(`{${name}}`)[0]! : location
     setMember(values[location], name, open(owner, name))
   }
-  const body = requiredProperties(operation, document).map((name) => [name, open('body', name)])
-  if (body.length > 0) values.body = Object.fromEntries(body)
+  const body = neededBody(place, document, (name) => open('body', name))
+  if (body) values.body = body
 
   const status = onlySuccess(operation)
   return {
@@ -128,21 +139,34 @@ function exampleAnswer({ operation }: PlacedOperation, document: OpenApiDocument
 const asJsonPath = (keys: string[]): string =>
   `$${keys.map((key) => (/^\d+$/.test(key) ? `[${key}]` : `.${key}`)).join('')}`
 
-const objectTypes = [
-  'application/json',
-  'application/merge-patch+json',
-  'application/x-www-form-urlencoded',
-  'multipart/form-data',
-]
+/** What a body can't do without; nothing where it has no members. */
+function neededBody(place: PlacedOperation, document: OpenApiDocument, open: (name: string) => string) {
+  const { content } = recordOf(dereference(operationBody(document, place), document)) as RequestBody
+  const type = preferredType(content) ?? ''
+  if (!isJsonType(type) && !isFormType(type)) return undefined
+  const schema = schemaForMediaType(content, type) ?? {}
+  const needed = (written: unknown): JsonObject | undefined => {
+    const names = requiredProperties(written, document)
+    return names.length > 0 ? Object.fromEntries(names.map((name) => [name, open(name)])) : undefined
+  }
+  const items = partsOf(schema, document).find((part) => part.items)?.items
+  const item = items && needed(items)
+  return item ? [item] : needed(schema)
+}
 
-/** Of the first body with members that the operation describes. */
-function requiredProperties(operation: Operation, document: OpenApiDocument): string[] {
-  const written = objectTypes.map((type) => requestSchemaFor(operation, type, document)).find(Boolean)
-  const parts = partsOf(written, document)
-  const required = parts.flatMap((part) => listOf(part.required).map(textOf))
-  return [...new Set(required)].filter((name) =>
-    parts.some(({ properties }) => ownMember(properties, name) !== undefined),
-  )
+/** Where there is a choice, of the first. What the server makes up is not sent. */
+function requiredProperties(schema: unknown, document: OpenApiDocument): string[] {
+  const parts = partsOf(schema, document)
+  const chosen = parts.flatMap(({ oneOf, anyOf }) => {
+    const choices = [...listOf(oneOf), ...listOf(anyOf)]
+    return choices.length > 0 ? partsOf(choices[0], document) : []
+  })
+  const all = [...parts, ...chosen]
+  const required = all.flatMap((part) => listOf(part.required).map(textOf))
+  return [...new Set(required)].filter((name) => {
+    const said = all.map(({ properties }) => ownMember(properties, name)).filter((each) => each !== undefined)
+    return said.length > 0 && !said.some((each) => partsOf(each, document).some(({ readOnly }) => readOnly))
+  })
 }
 
 const successesOf = ({ responses }: Operation): string[] =>

@@ -1,0 +1,77 @@
+import { type ComponentProps, useEffect, useRef } from 'react'
+import { flushSync } from 'react-dom'
+
+/** What a form began with, and what stands there now. */
+export interface TypedForm {
+  basis: string[]
+  values: string[]
+}
+
+export interface FormKeeper {
+  read(name: string): Promise<TypedForm | undefined>
+  /** Without a value it goes. */
+  keep(name: string, typed: TypedForm | undefined): void
+}
+
+let keeper: FormKeeper | undefined
+export function keepFormsWith(next: FormKeeper) {
+  keeper = next
+}
+
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
+
+// A secret is typed again, and so is a consent given.
+const unkept = ['password', 'checkbox', 'radio', 'file', 'search'].map((type) => `[type="${type}"]`)
+const kept = `:is(input, textarea, select):not([data-secret], ${unkept})`
+
+const fieldsOf = (form: HTMLFormElement) => [...form.querySelectorAll<Field>(kept)]
+const valuesOf = (form: HTMLFormElement) => fieldsOf(form).map(({ value }) => value)
+const isSame = (some: string[], others: string[]) => JSON.stringify(some) === JSON.stringify(others)
+
+/** As if somebody had typed it: whoever owns the field hears of it. */
+function write(field: Field | undefined, value: string) {
+  if (!field || field.value === value || field.matches(':read-only:not(select)')) return
+  Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, value)
+  flushSync(() =>
+    field.dispatchEvent(new Event(field.matches('select') ? 'change' : 'input', { bubbles: true })),
+  )
+}
+
+/**
+ * A form that counts only once it is submitted, as those of dialogs do. What is typed into it is given up with it. But
+ * when the application ends before that, the form begins with it the next time.
+ */
+export function Form({ name, ...props }: ComponentProps<'form'> & { name: string }) {
+  const element = useRef<HTMLFormElement>(null)
+  useEffect(() => {
+    const form = element.current!
+    const basis = valuesOf(form)
+    let isGone = false
+    let last = basis
+    function note() {
+      if (isGone) return
+      const values = valuesOf(form)
+      if (isSame(values, last)) return
+      last = values
+      keeper?.keep(name, isSame(values, basis) ? undefined : { basis, values })
+    }
+    // What hangs on a field follows it a moment later; Escape and submitting may empty one.
+    const noteSoon = () => void setTimeout(note)
+    const events = ['input', 'keyup', 'submit']
+    for (const event of events) form.addEventListener(event, noteSoon)
+    keeper?.read(name).then(
+      (typed) => {
+        if (isGone || !typed || !isSame(typed.basis, basis) || !isSame(valuesOf(form), basis)) return
+        // One may decide which others there are.
+        for (const [index, value] of typed.values.entries()) write(fieldsOf(form)[index], value)
+      },
+      () => {},
+    )
+    return () => {
+      isGone = true
+      for (const event of events) form.removeEventListener(event, noteSoon)
+      keeper?.keep(name, undefined)
+    }
+  }, [name])
+  return <form {...props} ref={element} />
+}
