@@ -22,7 +22,9 @@ export function protocolBlocks(
   const { raw, path, description, parameters, requestBody, responses } = operation
   const { document, translate, schemas } = context
   const settings = publicSettings(protocolSettings(raw, protocol))
-  const messages = listOf(settings.messages).flatMap((each) => writtenMessage(each) ?? [])
+  const messages = listOf(settings.messages)
+    .map(writtenMessage)
+    .filter((each) => each !== undefined)
   const section = (title: string, value: unknown) =>
     value === undefined ? [] : [`## ${translate(title)}`, fencedJson(value)]
   const expanded = (schema: unknown) => publicPart(expandSchema(document, schema, translate, schemas.mention))
