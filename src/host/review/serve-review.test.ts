@@ -121,6 +121,9 @@ test.each(['git', 'round'] as const)(
     write('fresh/own/a.txt', 'a\n')
     git('-C', join(root, 'fresh/own'), 'init', '--quiet')
     write('node_modules/x/index.js', 'x\n')
+    write('package/node_modules/x/index.js', 'x\n')
+    write('ignored/node_modules/x/index.js', 'x\n')
+    write('.git/info/exclude', 'ignored\n')
 
     const { choose, reviewWorkspace } = reviewer(program)
     granted(await choose(root))
@@ -128,7 +131,7 @@ test.each(['git', 'round'] as const)(
     const listed = git('status', '--porcelain', '--untracked-files=all', '--no-renames', '-z')
       .split('\0')
       .filter(Boolean)
-    const paths = listed.map((entry) => entry.slice(3).replace(/(?<=^node_modules\/).+/, ''))
+    const paths = listed.map((entry) => entry.slice(3).replace(/(?<=\bnode_modules\/).+/, ''))
     expect([...shown.changes.map(({ path }) => path), ...shown.omitted].sort()).toEqual(paths.sort())
     expect(Object.values(shown.omissions!).map(({ status, reason }) => `${status} ${reason}`)).toEqual([
       'modified secret',
@@ -136,6 +139,7 @@ test.each(['git', 'round'] as const)(
       'deleted noText',
       'added folder',
       'modified noText',
+      'added folder',
     ])
     const facts = shown.changes.map(({ path, status, modes, isEarlierHidden, hunks }) =>
       [path, status, modes ?? (isEarlierHidden ? 'hidden' : ''), hunks.length].join(),

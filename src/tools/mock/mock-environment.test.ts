@@ -4,7 +4,7 @@ import type { RunningMock } from '../../bridge/services/mock'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { environmentsFor } from '../../request/model/server-rows'
-import { addMockEnvironment, chooseMockEnvironment, followMock } from './mock-environment'
+import { addMockEnvironment, chooseMockEnvironment, followMock, mockedDocument } from './mock-environment'
 import { startMockServer } from './start-mock-server'
 
 const mock = (port: number, documentId = 'pets'): RunningMock => ({
@@ -48,4 +48,12 @@ test.each([
   vi.stubGlobal('mockApi', api)
   await startMockServer('shop', {})
   expect(useVariablesStore.getState().activeServerId).toBe(chosen)
+})
+
+test('an address is known by all of its port', () => {
+  const shop = { id: 'shop', name: 'Shop', value: '', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [shop] })
+  addMockEnvironment({ ...mock(4000, 'shop'), basePath: '' })
+  const addresses = ['http://127.0.0.1:4000?a=1', 'http://127.0.0.1:4000/pets', 'http://127.0.0.1:40001/pets']
+  expect(addresses.map(mockedDocument)).toEqual(['shop', 'shop', undefined])
 })

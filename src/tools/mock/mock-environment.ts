@@ -65,7 +65,9 @@ export function documentWithoutServer(address: string): string | undefined {
 /** The document whose mock server should answer at an address. */
 export function mockedDocument(address: string): string | undefined {
   const { servers } = useVariablesStore.getState()
-  const leading = servers.filter(({ url }) => url && address.startsWith(url))
+  // Port 4000 is not the beginning of port 40001.
+  const place = `${address.replace(/[?#].*/s, '')}/`
+  const leading = servers.filter(({ url }) => url && place.startsWith(url.replace(/\/?$/, '/')))
   return useDocumentStore
     .getState()
     .documents.find((document) => leading.some(({ id }) => isMockEnvironmentOf(document.id, id)))?.id
