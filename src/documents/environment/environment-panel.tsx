@@ -31,16 +31,18 @@ export function EnvironmentPanel({ newId }: EnvironmentPanelProps) {
   const environments = useVariablesStore((state) => state.servers)
   const document = useActiveSpec((state) => state.document)
   const serversOfDocument = serverRows(document && documentServers(document), 'doc-server-', serverName)
-  const [chosen, setChosen] = useState<Selection | undefined>(
-    newId === undefined ? undefined : { kind: 'env', id: newId },
-  )
+  const [chosen, setChosen] = useState<Selection>(() => ({
+    kind: 'env',
+    // Else whoever comes here mostly means the one in use.
+    id: newId ?? useVariablesStore.getState().activeServerId,
+  }))
   const [newestId, setNewestId] = useState(newId)
   const filePicker = useRef<HTMLInputElement>(null)
   const [importFailed, setImportFailed] = useState(false)
 
   const fallback: Selection = environments[0] ? { kind: 'env', id: environments[0].id } : { kind: 'shared' }
-  const find = (selection: Selection | undefined) => {
-    switch (selection?.kind) {
+  const find = (selection: Selection) => {
+    switch (selection.kind) {
       case 'env':
         return environments.find(({ id }) => id === selection.id)
       case 'doc':
@@ -48,7 +50,7 @@ export function EnvironmentPanel({ newId }: EnvironmentPanelProps) {
     }
   }
   // What was chosen may be gone.
-  const selection = chosen && (chosen.kind === 'shared' || find(chosen)) ? chosen : fallback
+  const selection = chosen.kind === 'shared' || find(chosen) ? chosen : fallback
   const selected = find(selection)
   const environment = selection.kind === 'env' ? selected : undefined
 
