@@ -9,9 +9,10 @@ afterAll(() => void vi.unstubAllGlobals())
 
 // Component tests run in jsdom, which has no database, computes no digests and lays nothing out.
 if (typeof window !== 'undefined') {
-  // An earlier file in this process may have had the same storage.
-  localStorage.clear()
   await import('fake-indexeddb/auto')
+  const { IDBFactory } = await import('fake-indexeddb')
+  // Else the files of one process share their databases.
+  window.indexedDB = new IDBFactory()
   const { webcrypto } = await import('node:crypto')
   Object.defineProperty(window, 'crypto', { value: webcrypto })
   const { configure } = await import('@testing-library/react')

@@ -442,6 +442,13 @@ test('a changed plan asks for what it needs besides, and keeps what was typed be
   // Both have their values, and can be corrected.
   await asksFor('user', 'city')
   expect(isReady()).toBe(true)
+
+  // What the plan now says itself counts.
+  const { scenario } = plan('user', 'city')
+  replies.push({ scenario: { ...scenario, variables: { city: 'Kiel' } } })
+  await chat.scenarios.refinePlan(chat.scenarios.latestPlanCardId()!, 'Take Kiel')
+  await asksFor('user')
+  expect(Object.values(chat.scenarios.testData.getState())).toEqual([{ user: 'Ann' }])
 })
 
 test('a card follows what its user undoes and redoes elsewhere', async () => {

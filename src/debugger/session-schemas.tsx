@@ -37,7 +37,11 @@ export function SessionSchemas({ session, children }: SessionSchemasProps) {
     }),
     [state, messageGroups, protocol, parsed],
   )
-  return <DebugSchemaProvider source={source}>{children}</DebugSchemaProvider>
+  return (
+    <DebugSchemaProvider source={source} serverId={session.variableHome()}>
+      {children}
+    </DebugSchemaProvider>
+  )
 }
 
 /** Stays the same while only the texts of messages change. */

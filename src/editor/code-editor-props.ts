@@ -1,3 +1,4 @@
+import type { EditorVariable } from '../request/model/editor-variables'
 import type { EditorMode } from './engine/editor-mode'
 import type { JsonSchema } from './engine/schema/json-schema'
 import type { editor } from './monaco/monaco'
@@ -16,6 +17,8 @@ export interface CodeEditorProps {
   /** Keep the object while it means the same schema. */
   schema?: JsonSchema
   snippets?: string[]
+  /** Offered where braces open. Keep the object while nothing in it changes. */
+  variables?: readonly EditorVariable[]
   /** Offers the request-script API. */
   scriptApi?: boolean
   /** Caption in the bar above the text. */

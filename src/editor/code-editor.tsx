@@ -38,7 +38,7 @@ export const CodeEditor = memo(function CodeEditor(props: CodeEditorProps) {
 })
 
 function SchemaFace(props: CodeEditorProps & { mode: EditorMode }) {
-  const { mode, value, onChange, historyId, schema, snippets, scriptApi, readOnly } = props
+  const { mode, value, onChange, historyId, schema, snippets, variables, scriptApi, readOnly } = props
   const options = useCodeEditorOptions(props)
   if (scriptApi) addScriptApiTypings()
   return (
@@ -50,6 +50,7 @@ function SchemaFace(props: CodeEditorProps & { mode: EditorMode }) {
       language={mode}
       schema={schema}
       snippets={snippets}
+      variables={variables}
       readOnly={readOnly}
       options={options}
     />

@@ -9,6 +9,7 @@ import { useDiagnostics } from './schema-editor/use-diagnostics'
 import { useEditorSession } from './schema-editor/use-editor-session'
 import { useHovers } from './schema-editor/use-hovers'
 import { useCodeEditorOptions } from './use-code-editor-options'
+import { useVariableCompletions } from './use-variable-completions'
 
 const languages: Record<NonNullable<CodeEditorProps['mode']>, string> = {
   json: 'json',
@@ -26,6 +27,7 @@ export function PlainFace(props: CodeEditorProps) {
   const { t } = useTranslation()
   const options = useCodeEditorOptions(props)
   const { session, mount } = useEditorSession()
+  useVariableCompletions(session, readOnly ? undefined : props.variables)
   const isVisible = useKeepAliveVisible()
   // What can only be read, and isn't seen yet, can wait.
   const [isNeeded, setIsNeeded] = useState(false)

@@ -2,7 +2,7 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
-import { beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Form, keepFormsWith, type TypedForm } from './form'
 
 let kept: Map<string, TypedForm>
@@ -13,6 +13,8 @@ beforeEach(() => {
     keep: (name, typed) => void (typed ? kept.set(name, typed) : kept.delete(name)),
   })
 })
+
+afterEach(cleanup)
 
 /** As a page that has ended: nothing is taken off its screen. */
 function crash() {

@@ -44,7 +44,7 @@ EDITING AN OPERATION THAT ALREADY EXISTS: never add a whole existing path or ope
 3. "validation" lists what you noticed: {"type":"validation","checks":[{"status":"warn","message":"GET /orders has no paging."}]}. "status" is pass, warn or error.
 
 4. "action" offers buttons: {"type":"action","title":"Next steps","actions":[{"label":"Run the flow","action":"scenario.run","refs":["POST /orders","GET /orders/{orderId}"],"goal":"Create an order, then read it by the id of the response."},{"label":"Open the documentation","route":"/docs"}]}. Each button has either a "route" ("/spec", "/test", "/docs", "/mock" or "/models") or one of these actions:
-- "test.single": tests one endpoint; 0 or 1 refs
+- "test.single": tests one endpoint; 0 or 1 refs. Without any it runs the latest test or scenario of this conversation again
 - "debug.open": opens one endpoint in the debugger; exactly 1 ref
 - "scenario.plan": plans a scenario; no refs
 - "scenario.run": 2 to 8 refs in execution order, and a "goal" that describes how values chain

@@ -2,6 +2,7 @@ import { hasModel } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
+import { inSteps } from '../../base/steps'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ChatCard, ToolTraceCard } from '../../chat/model/cards'
@@ -9,6 +10,7 @@ import { detectGlobalIntent } from '../../chat/model/global-intent'
 import { resolveWorkingTask } from '../../chat/model/working-task'
 import { readText } from '../../documents/read-document'
 import { i18n } from '../../locales/i18n'
+import { apiInventory } from '../../openapi/inventory/build-inventory'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { documentState, isAtHand } from '../document-text'
 import { failureMessage } from '../failure-message'
@@ -70,6 +72,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     const wasAtHand = isAtHand(conversation)
     // What follows asks for the parsed text again, and finds it.
     const document = await readText(base).catch(() => undefined)
+    await inSteps(apiInventory(document))
 
     const globalIntent = !isOwn && detectGlobalIntent(text)
     const selectedPath = selectedOperation(documentId)

@@ -111,7 +111,9 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
 
   const unsubscribe = store.subscribe((state, before) => {
     const isChanged = state.messages !== before.messages || state.workingTask !== before.workingTask
-    if (isChanged && state.history === 'read') keep()
+    // One greeting in place of another is made anew each time.
+    const isGreeted = before.messages.length < 2 && state.messages.length < 2 && !hasBegun(state.messages)
+    if (isChanged && !isGreeted && state.history === 'read') keep()
   })
 
   function keep() {

@@ -2,6 +2,7 @@ import { FileCode, Sparkles } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { listOf, textOf } from '../../base/record'
 import { timeText } from '../../locales/written'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -36,7 +37,8 @@ export function IssueFindings({ issue, isDirty, onDone }: IssueFindingsProps) {
   const { isReading, found } = useLiveIssues((issues) => issues[issueKey(issue)] ?? atRest)
   const [isAcknowledged, setIsAcknowledged] = useState(false)
   const [error, setError] = useState('')
-  const { source, ai, gaps = [], status } = markOf(operation) ?? {}
+  const { source, ai, status, ...mark } = markOf(operation) ?? {}
+  const gaps = listOf(mark.gaps).map(textOf)
   const isConfirmed = status === 'complete'
   const hasCode = scanRootOf(document) !== ''
   const isBusy = isDirty || isReading

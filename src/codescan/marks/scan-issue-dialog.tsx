@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { textOf } from '../../base/record'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
@@ -43,7 +44,7 @@ function IssueDialog({ issue, onClose }: { issue: ScanIssue; onClose: () => void
     <Modal
       open
       size="xl"
-      title={operation.summary || operation.operationId || formatOperationRef(method, path)}
+      title={textOf(operation.summary) || textOf(operation.operationId) || formatOperationRef(method, path)}
       onClose={onClose}
       hideClose={isDirty}
       closeOnEscape={!isDirty}

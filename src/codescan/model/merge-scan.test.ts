@@ -15,6 +15,7 @@ const search = { name: 'search', in: 'query' }
 const get = (...parameters: object[]) => ({ get: { parameters } })
 const a = { summary: 'a' }
 const b = { summary: 'b' }
+const named = { operationId: 'list' }
 
 test.each([
   // what the user has now, what the code says now, what it said before, what comes out
@@ -55,6 +56,20 @@ test.each([
     { '/a/{id}/{n}': get(variable('id'), variable('n'), search) },
     { '/a/{id}/{n}': get(variable('id'), variable('n')) },
     { '/a/{userId}/{n}': get(variable('userId'), variable('n'), search) },
+  ],
+  [
+    'a route that has moved in the code',
+    { '/a': { get: named } },
+    { '/b': { get: named } },
+    { '/a': { get: named } },
+    { '/a': { get: {} }, '/b': { get: named } },
+  ],
+  [
+    'a name that the user has given to another operation',
+    { '/a': { get: a }, '/mine': { get: named } },
+    { '/a': { get: a }, '/b': { get: named } },
+    { '/a': { get: a } },
+    { '/a': { get: a }, '/mine': { get: named }, '/b': { get: {} } },
   ],
   [
     'two paths that only a variable tells apart',

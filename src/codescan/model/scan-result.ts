@@ -2,8 +2,8 @@ import { canonicalJson } from '../../base/canonical-json'
 import { fingerprint } from '../../base/fingerprint'
 import type { OpenApiDocument } from '../../openapi/document'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { pathShape } from './merge-scan'
 import type { GapReview, ScanComponent, ScanOperation, ScanProject, ScanReport, ScanSidecar } from './records'
+import { pathShape } from './spelled-paths'
 
 export const reportOf = (
   { operations }: ScanProject,

@@ -106,6 +106,22 @@ test('an operation is replaced only with a consent, which another method takes b
   expect(onConfirm.mock.calls[0]![0]).toMatchObject({ method: 'put', overwrite: false })
 })
 
+test('bodies have schemas of the document, or lists of them; only some methods send one', async () => {
+  const { onConfirm } = openDialog({ schemas: ['Pet'], initialMethod: 'POST' })
+  await userEvent.selectOptions(screen.getByLabelText('Request body'), 'Pet')
+  await userEvent.selectOptions(screen.getByLabelText('Response body'), 'Pet[]')
+  await userEvent.click(button('Save to specification'))
+  const responseBody = { schema: 'Pet', isList: true }
+  expect(onConfirm.mock.calls[0]![0]).toMatchObject({
+    requestBody: { schema: 'Pet', isList: false },
+    responseBody,
+  })
+  await userEvent.selectOptions(screen.getByLabelText('Method'), 'GET')
+  await userEvent.click(button('Save to specification'))
+  expect(onConfirm.mock.calls[1]![0]).toMatchObject({ responseBody })
+  expect(onConfirm.mock.calls[1]![0]).not.toHaveProperty('requestBody')
+})
+
 test('a failure is shown, and everything can be tried again', async () => {
   const onConfirm = vi.fn(async () => Promise.reject(new Error('The document is gone.')))
   openDialog({ onConfirm })

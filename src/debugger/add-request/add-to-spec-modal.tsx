@@ -29,6 +29,14 @@ export interface OperationChoice {
   /** Replaces what stands at the path and method. */
   overwrite: boolean
   serverUrl?: string
+  /** What goes out and comes back: a schema that the document names. */
+  requestBody?: BodyChoice
+  responseBody?: BodyChoice
+}
+
+export interface BodyChoice {
+  schema: string
+  isList: boolean
 }
 
 export interface AddToSpecModalProps {
@@ -47,6 +55,8 @@ export interface AddToSpecModalProps {
   initialFolder?: string | null
   /** Offered first; without it the dialog asks for no server. */
   serverUrl?: string
+  /** The names of those that bodies can have; without any the dialog asks for no bodies. */
+  schemas?: readonly string[]
   protocol?: Protocol
   exists?: boolean
   checkExists?: (path: string, method: string) => boolean
@@ -70,6 +80,8 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
   const [method, setMethod] = useState(props.initialMethod.toLowerCase())
   const [typedPath, setTypedPath] = useState(props.initialPath)
   const [serverUrl, setServerUrl] = useState(props.serverUrl)
+  const [requestBody, setRequestBody] = useState<BodyChoice>()
+  const [responseBody, setResponseBody] = useState<BodyChoice>()
   const [folder, setFolder] = useState(props.initialFolder ?? null)
   const [newFolders, setNewFolders] = useState<{ name: string; parent?: string }[]>([])
   const [creatingIn, setCreatingIn] = useState<string | null>()
@@ -84,6 +96,8 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
   const canSave = isValid && !isSaving && !isCreating && (!exists || replaces)
   const isHttp = protocol === 'http' || protocol === 'sse'
 
+  const hasBody = ['post', 'put', 'patch', 'query'].includes(method)
+
   const choice: OperationChoice = {
     folder,
     path,
@@ -92,6 +106,8 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
     overwrite: exists,
     ...(newFolders.length > 0 && { newFolders }),
     ...(serverUrl && { serverUrl }),
+    ...(hasBody && { requestBody }),
+    responseBody,
   }
   const folders = useMemo(() => folderTree([...tags, ...newFolders]), [tags, newFolders])
   const taken = useMemo(
@@ -211,6 +227,24 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
                 </NativeSelect>
               </label>
             )}
+            {props.schemas && props.schemas.length > 0 && (
+              <div className="kr-add-request-bodies">
+                {hasBody && (
+                  <BodySelect
+                    label={t('apiOverview.requestBody')}
+                    schemas={props.schemas}
+                    value={requestBody}
+                    onChange={setRequestBody}
+                  />
+                )}
+                <BodySelect
+                  label={t('scenario.responseBody')}
+                  schemas={props.schemas}
+                  value={responseBody}
+                  onChange={setResponseBody}
+                />
+              </div>
+            )}
             <FolderPicker
               folders={folders}
               selected={folder}
@@ -234,6 +268,38 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
         <Preview choice={choice} build={props.buildPreview} />
       </div>
     </Modal>
+  )
+}
+
+interface BodySelectProps {
+  label: string
+  schemas: readonly string[]
+  value: BodyChoice | undefined
+  onChange: (value: BodyChoice | undefined) => void
+}
+
+/** One of the schemas, or a list of it. */
+function BodySelect({ label, schemas, value, onChange }: BodySelectProps) {
+  const { t } = useTranslation()
+  const choices = schemas.flatMap((schema) => [
+    { schema, isList: false },
+    { schema, isList: true },
+  ])
+  const nameOf = ({ schema, isList }: BodyChoice) => (isList ? `${schema}[]` : schema)
+  return (
+    <label>
+      {label}
+      <NativeSelect
+        fluid
+        value={value ? nameOf(value) : ''}
+        onChange={({ target }) => onChange(choices.find((choice) => nameOf(choice) === target.value))}
+      >
+        <option value="">{t('debug.schemaEditor.none')}</option>
+        {choices.map((choice) => (
+          <option key={nameOf(choice)}>{nameOf(choice)}</option>
+        ))}
+      </NativeSelect>
+    </label>
   )
 }
 

@@ -1,11 +1,15 @@
 import { useTranslation } from 'react-i18next'
+import { memberNames } from '../../base/members'
+import { isRecord } from '../../base/record'
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument } from '../../documents/active-document/edit-document'
 import type { OpenApiDocument } from '../../openapi/document'
+import { fragmentTo, valueAt } from '../../openapi/json-pointer'
 import type { NavigationNode } from '../../openapi/navigation/node'
 import { findOperation } from '../../openapi/operations-of'
+import { schemaHome } from '../../openapi/schema-home'
 import { addChosenOperation } from './add-chosen-operation'
-import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
+import { AddToSpecModal, type BodyChoice, type OperationChoice } from './add-to-spec-modal'
 
 export interface NewOperationDialogProps {
   documentId: string
@@ -21,10 +25,26 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
   const document = useActiveSpec((state) => state.document)
   if (!document) return null
 
-  const add = (target: OpenApiDocument, choice: OperationChoice) =>
+  const home = schemaHome(document)
+  const schemas = valueAt(document, home)
+
+  function bodyOf({ schema, isList }: BodyChoice) {
+    const reference = { $ref: `#${fragmentTo([...home, schema])}` }
+    return {
+      content: { 'application/json': { schema: isList ? { type: 'array', items: reference } : reference } },
+    }
+  }
+  /** So that the preview can show what its bodies hold. */
+  function chosenSchemas({ requestBody, responseBody }: OperationChoice): OpenApiDocument {
+    const names = [requestBody, responseBody].flatMap((body) => body?.schema ?? [])
+    const chosen = Object.fromEntries(names.map((name) => [name, valueAt(schemas, [name])]))
+    return home.reduceRight<OpenApiDocument>((value, key) => ({ [key]: value }), chosen)
+  }
+  const add = (target: OpenApiDocument, { requestBody, responseBody, ...choice }: OperationChoice) =>
     addChosenOperation(target, choice, {
       ...(choice.title && { summary: choice.title }),
-      responses: { 200: { description: 'Successful response' } },
+      ...(requestBody && { requestBody: { required: true, ...bodyOf(requestBody) } }),
+      responses: { 200: { description: 'Successful response', ...(responseBody && bodyOf(responseBody)) } },
     })
 
   function confirm(choice: OperationChoice) {
@@ -43,11 +63,15 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
       onConfirm={confirm}
       tags={Array.isArray(document.tags) ? document.tags : []}
       servers={[]}
+      schemas={isRecord(schemas) ? memberNames(schemas) : undefined}
       initialPath="/"
       initialMethod="get"
       initialFolder={folder}
       checkExists={(path, method) => findOperation(document, { path, method }) !== undefined}
-      buildPreview={(choice) => ({ paths: { [choice.path]: add(document, choice).paths![choice.path]! } })}
+      buildPreview={(choice) => ({
+        ...chosenSchemas(choice),
+        paths: { [choice.path]: add(document, choice).paths![choice.path]! },
+      })}
     />
   )
 }

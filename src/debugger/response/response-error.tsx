@@ -17,7 +17,7 @@ import { displayMethod, troubleshootPrompt, troubleshootText } from '../../reque
 import { SettingFocusContext } from '../../request/setting-focus'
 import { SubmitRequest } from '../../request/submit-request'
 import { MockButton } from '../../tools/mock/mock-button'
-import { mockedDocument } from '../../tools/mock/mock-environment'
+import { documentWithoutServer, mockedDocument } from '../../tools/mock/mock-environment'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { useCopy } from '../../ui-kit/use-copy'
@@ -48,7 +48,9 @@ export function ResponseError({ message, method, url, protocol, code, className 
     ['url', url && redactSecrets(url)],
   ] as const
 
-  const mocked = kind === 'network' && window.mockApi && url ? mockedDocument(url) : undefined
+  const mayBeMocked = kind === 'network' && window.mockApi && url
+  const mocked = mayBeMocked ? mockedDocument(url) : undefined
+  const toMock = mocked ?? (mayBeMocked ? documentWithoutServer(url) : undefined)
 
   const submit = useContext(SubmitRequest)
   const { open } = useContext(SettingFocusContext)
@@ -77,8 +79,8 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </dl>
       )}
       <footer>
-        {mocked && <MockButton documentId={mocked} onStarted={() => submit?.()} />}
-        {setting && !isDesktop && !mocked && (
+        {toMock && <MockButton documentId={toMock} onStarted={() => submit?.()} />}
+        {setting && !isDesktop && !toMock && (
           <Button variant="primary" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>
             {t('responseError.openSettings')}
           </Button>
@@ -96,7 +98,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
           )
         ) : (
           <Button
-            variant={mocked || setting || !hasModel ? 'secondary' : 'primary'}
+            variant={toMock || setting || !hasModel ? 'secondary' : 'primary'}
             size="xs"
             leadingIcon={<Sparkles />}
             onClick={() =>

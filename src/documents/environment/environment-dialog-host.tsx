@@ -13,16 +13,21 @@ export function EnvironmentDialogHost() {
   const { pathname, state } = useLocation()
   const navigate = useNavigate()
   const [isAsked, setAsked] = useState(false)
+  const [newId, setNewId] = useState<string>()
   const isRouted = pathname.startsWith(route)
 
   useEffect(() => {
-    const open = () => setAsked(true)
+    function open(event: Event) {
+      setNewId((event as CustomEvent<string | null>).detail ?? undefined)
+      setAsked(true)
+    }
     window.addEventListener(openEnvironmentEvent, open)
     return () => window.removeEventListener(openEnvironmentEvent, open)
   }, [])
 
   function close() {
     setAsked(false)
+    setNewId(undefined)
     if (isRouted) void navigate((state as { from?: string } | null)?.from ?? '/spec')
   }
 
@@ -34,8 +39,9 @@ export function EnvironmentDialogHost() {
       description={t('shell.environment.description')}
       size="xl"
       scroll={false}
+      initialFocusEl={() => (newId ? document.querySelector('.kr-environment-fields input') : null)}
     >
-      <EnvironmentPanel />
+      <EnvironmentPanel newId={newId} />
     </Modal>
   )
 }

@@ -10,28 +10,39 @@ import { useActiveSpec } from '../active-document/active-spec'
 import { namesSigningIn } from '../requests/auth-storage'
 import { useEnvironmentSaveState } from '../variables/environment-storage'
 import { useVariablesStore } from '../variables/variables-store'
-import { addEnvironment, importEnvironment } from './change-variables'
+import { addEnvironment } from './change-variables'
 import { DocumentServerDetail } from './document-server-detail'
 import { EnvironmentDetail } from './environment-detail'
+import { EnvironmentFileInput } from './environment-file-input'
 import { EnvironmentRail, type Selection } from './environment-rail'
-import { exportPostmanEnvironment, largestEnvironmentFile } from './postman-environment'
+import { exportPostmanEnvironment } from './postman-environment'
 import { serverName } from './server-name'
 import { SharedVariablesDetail } from './shared-variables-detail'
 import './environment-panel.css'
 
+interface EnvironmentPanelProps {
+  /** An environment that was made just now. */
+  newId?: string
+}
+
 /** The user's environments and variables, beside the servers of the open document. */
-export function EnvironmentPanel() {
+export function EnvironmentPanel({ newId }: EnvironmentPanelProps) {
   const { t } = useTranslation()
   const environments = useVariablesStore((state) => state.servers)
   const document = useActiveSpec((state) => state.document)
   const serversOfDocument = serverRows(document && documentServers(document), 'doc-server-', serverName)
-  const [chosen, setChosen] = useState<Selection>()
-  const [newestId, setNewestId] = useState<string>()
+  const [chosen, setChosen] = useState<Selection>(() => ({
+    kind: 'env',
+    // Else whoever comes here mostly means the one in use.
+    id: newId ?? useVariablesStore.getState().activeServerId,
+  }))
+  const [newestId, setNewestId] = useState(newId)
+  const filePicker = useRef<HTMLInputElement>(null)
   const [importFailed, setImportFailed] = useState(false)
 
   const fallback: Selection = environments[0] ? { kind: 'env', id: environments[0].id } : { kind: 'shared' }
-  const find = (selection: Selection | undefined) => {
-    switch (selection?.kind) {
+  const find = (selection: Selection) => {
+    switch (selection.kind) {
       case 'env':
         return environments.find(({ id }) => id === selection.id)
       case 'doc':
@@ -39,20 +50,10 @@ export function EnvironmentPanel() {
     }
   }
   // What was chosen may be gone.
-  const selection = chosen && (chosen.kind === 'shared' || find(chosen)) ? chosen : fallback
+  const selection = chosen.kind === 'shared' || find(chosen) ? chosen : fallback
   const selected = find(selection)
   const environment = selection.kind === 'env' ? selected : undefined
 
-  async function importFile(file: File) {
-    setImportFailed(false)
-    try {
-      if (file.size > largestEnvironmentFile) throw new Error('The file is too large.')
-      const { id } = importEnvironment(await file.text())
-      setChosen({ kind: 'env', id })
-    } catch {
-      setImportFailed(true)
-    }
-  }
   function exportFile() {
     const { variables } = useVariablesStore.getState()
     const text = exportPostmanEnvironment(environment!, variables, namesSigningIn())
@@ -63,7 +64,17 @@ export function EnvironmentPanel() {
     <div className="kr-environment-panel">
       <EnvironmentStorageNotice />
       <div className="kr-environment-tools">
-        <ImportButton onFile={importFile} />
+        <Button size="xs" leadingIcon={<FileUp />} onClick={() => filePicker.current!.click()}>
+          {t('environment.postman.import')}
+        </Button>
+        <EnvironmentFileInput
+          ref={filePicker}
+          onImport={(id) => {
+            setImportFailed(false)
+            setChosen({ kind: 'env', id })
+          }}
+          onFail={() => setImportFailed(true)}
+        />
         <Button size="xs" leadingIcon={<FileDown />} disabled={!environment} onClick={exportFile}>
           {t('environment.postman.export')}
         </Button>
@@ -106,29 +117,6 @@ function EnvironmentStorageNotice() {
         {t(isOnServer ? 'environment.sharedOnServerHint' : 'environment.sharedStorageHint')}
       </p>
       {hasFailed && <Notice variant="danger">{t('environment.storageError')}</Notice>}
-    </>
-  )
-}
-
-function ImportButton({ onFile }: { onFile: (file: File) => void }) {
-  const { t } = useTranslation()
-  const picker = useRef<HTMLInputElement>(null)
-  return (
-    <>
-      <Button size="xs" leadingIcon={<FileUp />} onClick={() => picker.current!.click()}>
-        {t('environment.postman.import')}
-      </Button>
-      <input
-        ref={picker}
-        type="file"
-        hidden
-        accept=".json,application/json"
-        onChange={({ target }) => {
-          const file = target.files?.[0]
-          target.value = ''
-          if (file) onFile(file)
-        }}
-      />
     </>
   )
 }

@@ -1,9 +1,13 @@
 import { Menu } from '@ark-ui/react/menu'
-import { Check, ChevronDown, Globe } from 'lucide-react'
-import { memo } from 'react'
+import { Check, ChevronDown, FileUp, Globe, Plus } from 'lucide-react'
+import { memo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isSpecServer, type ServerRow } from '../../request/model/server-rows'
+import { showErrorToast } from '../../ui-kit/app-toaster'
 import { MenuSurface, MenuTrigger } from '../../ui-kit/menu-surface'
+import { addEnvironment } from './change-variables'
+import { EnvironmentFileInput } from './environment-file-input'
+import { openNewEnvironment } from './open-environment-dialog'
 import './environment-select.css'
 
 export interface EnvironmentSelectProps {
@@ -19,11 +23,21 @@ export interface EnvironmentSelectProps {
   inherited?: boolean
   /** Offers to follow the global choice. */
   onInherit?: () => void
+  /** Offers none but these. */
+  isClosed?: boolean
 }
 
 // A menu can't hold an item with an empty value.
 const manual = '__custom_environment__'
 const inherit = '__inherit_environment__'
+const add = '__new_environment__'
+const bring = '__import_environment__'
+
+/** To environments that are not in the list yet. */
+const ways = [
+  { id: add, icon: <Plus />, label: 'environment.newEnvironment' },
+  { id: bring, icon: <FileUp />, label: 'environment.postman.import' },
+]
 
 const withoutSlash = (url: string) => url.replace(/\/$/, '')
 
@@ -43,8 +57,10 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
   scope = 'request',
   inherited = false,
   onInherit,
+  isClosed = false,
 }: EnvironmentSelectProps) {
   const { t } = useTranslation()
+  const filePicker = useRef<HTMLInputElement>(null)
   const isGlobal = scope === 'global'
   const defaultText = isGlobal ? t('debug.documentDefault') : t('debug.customUrl')
   const current = servers.find(({ id }) => id === value)
@@ -52,7 +68,7 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
   const text = !current
     ? defaultText
     : appearance === 'chip'
-      ? isNamed || shortUrl(current.url) || current.name
+      ? isNamed || shortUrl(current.url) || t('environment.unnamedEnv')
       : withoutSlash(current.url)
   const checked = inherited ? inherit : (current?.id ?? manual)
   const groups = [
@@ -66,7 +82,12 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
 
   function choose(id: string) {
     if (id === inherit) onInherit?.()
-    else onSelect(id === manual ? '' : id)
+    else if (id === bring) filePicker.current!.click()
+    else if (id === add) {
+      const environment = addEnvironment()
+      onSelect(environment)
+      openNewEnvironment(environment)
+    } else onSelect(id === manual ? '' : id)
   }
 
   return (
@@ -110,8 +131,26 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
               ))}
             </Menu.ItemGroup>
           ))}
+          {!isClosed && (
+            <>
+              <Menu.Separator className="kr-menu-separator" />
+              {ways.map(({ id, icon, label }) => (
+                <Menu.Item key={id} value={id} className="kr-menu-row">
+                  <span className="kr-menu-icon" aria-hidden="true">
+                    {icon}
+                  </span>
+                  <span className="kr-menu-label">{t(label)}</span>
+                </Menu.Item>
+              ))}
+            </>
+          )}
         </MenuSurface>
       </Menu.Positioner>
+      <EnvironmentFileInput
+        ref={filePicker}
+        onImport={onSelect}
+        onFail={() => showErrorToast(t('environment.postman.import'), t('environment.postman.invalid'))}
+      />
     </Menu.Root>
   )
 })

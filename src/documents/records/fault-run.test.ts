@@ -104,7 +104,8 @@ test(`what was said to be saved is there after ${rounds} kills (KORRINDAL_FAULT_
     for (const [name, home] of others) {
       const text = textOf('last')
       expected(name, text)
-      void home.write(text)
+      // Nobody answers any more, which a long run hears of before its end.
+      home.write(text).catch(() => {})
     }
     void app.records.written().catch(() => {})
     await pause(random(15))

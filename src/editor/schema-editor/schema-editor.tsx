@@ -1,5 +1,6 @@
 import { type CSSProperties, type Ref, useEffect, useImperativeHandle, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { EditorVariable } from '../../request/model/editor-variables'
 import { classNames } from '../../ui-kit/class-names'
 import type { AnalyseRequest } from '../engine/diagnostics/analyse'
 import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
@@ -8,6 +9,7 @@ import type { JsonSchema } from '../engine/schema/json-schema'
 import type { editor } from '../monaco/monaco'
 import { commonOptions, type TextEditorOptions } from '../monaco/options'
 import { TextEditor } from '../monaco/text-editor'
+import { useVariableCompletions } from '../use-variable-completions'
 import { DiagnosticsPanel } from './diagnostics-panel'
 import { addQuickFixes } from './quick-fixes'
 import './schema-editor.css'
@@ -38,6 +40,8 @@ export interface SchemaEditorProps {
   schema?: JsonSchema
   /** Offered in script mode. */
   snippets?: string[]
+  /** Offered where braces open. Keep the object while nothing in it changes. */
+  variables?: readonly EditorVariable[]
   readOnly?: boolean
   placeholder?: string
   showDiagnostics?: boolean
@@ -89,6 +93,7 @@ export function SchemaEditor({
   language = 'json',
   schema,
   snippets = noSnippets,
+  variables,
   readOnly = false,
   placeholder,
   showDiagnostics = true,
@@ -122,6 +127,7 @@ export function SchemaEditor({
 
   useHovers(session, language, schema)
   useReferences(session, language)
+  useVariableCompletions(session, variables)
   usePlace(session, language, value, place)
   useProblems(session, value, problems)
 

@@ -77,9 +77,9 @@ export class Repository {
   async paths(): Promise<Map<string, Tracked | undefined>> {
     const list = ['ls-files', '-z', '--others', '--exclude-standard']
     const foreign = foreignFolders.map((name) => `--exclude=${name}/`)
-    const [entries, fresh] = await Promise.all([
+    const [entries, hidden] = await Promise.all([
       this.#entries([...list, ...foreign, '-t', '--cached', '--stage']),
-      this.#entries([...list, '--directory']),
+      this.#entries([...list, ...foreign, '--directory', '--ignored']),
     ])
     const paths = new Map<string, Tracked | undefined>()
     const absent = new Set<string>()
@@ -94,11 +94,20 @@ export class Repository {
       if (tag === 'S') absent.add(path)
       else paths.set(path, { mode: mode as FileMode, id: id! })
     }
-    for (const path of fresh) {
-      if (foreignFolders.includes(path.split('/').at(-2) ?? '')) paths.set(path, undefined)
-    }
+    const others = hidden.filter((path) => foreignFolders.includes(path.split('/').at(-2) ?? ''))
+    const ignored = await this.#ignored(others)
+    for (const path of others) if (!ignored.has(path)) paths.set(path, undefined)
     this.#absent = absent
     return paths
+  }
+
+  /** Those of the paths that the project itself leaves out. */
+  async #ignored(paths: readonly string[]): Promise<Set<string>> {
+    if (paths.length === 0) return new Set()
+    const input = paths.map((path) => `${path}\0`).join('')
+    const answer = this.#git(['check-ignore', '-z', '--stdin'], { input })
+    // Where it is none of them git ends with a failure, and without a word.
+    return new Set(entriesOf(await answer.catch(() => Buffer.alloc(0))))
   }
 
   /** The files that git has seen, as they were then. */

@@ -121,6 +121,9 @@ test.each(['git', 'round'] as const)(
     write('fresh/own/a.txt', 'a\n')
     git('-C', join(root, 'fresh/own'), 'init', '--quiet')
     write('node_modules/x/index.js', 'x\n')
+    write('package/node_modules/x/index.js', 'x\n')
+    write('ignored/node_modules/x/index.js', 'x\n')
+    write('.git/info/exclude', 'ignored\n')
 
     const { choose, reviewWorkspace } = reviewer(program)
     granted(await choose(root))
@@ -128,7 +131,7 @@ test.each(['git', 'round'] as const)(
     const listed = git('status', '--porcelain', '--untracked-files=all', '--no-renames', '-z')
       .split('\0')
       .filter(Boolean)
-    const paths = listed.map((entry) => entry.slice(3).replace(/(?<=^node_modules\/).+/, ''))
+    const paths = listed.map((entry) => entry.slice(3).replace(/(?<=\bnode_modules\/).+/, ''))
     expect([...shown.changes.map(({ path }) => path), ...shown.omitted].sort()).toEqual(paths.sort())
     expect(Object.values(shown.omissions!).map(({ status, reason }) => `${status} ${reason}`)).toEqual([
       'modified secret',
@@ -136,6 +139,7 @@ test.each(['git', 'round'] as const)(
       'deleted noText',
       'added folder',
       'modified noText',
+      'added folder',
     ])
     const facts = shown.changes.map(({ path, status, modes, isEarlierHidden, hunks }) =>
       [path, status, modes ?? (isEarlierHidden ? 'hidden' : ''), hunks.length].join(),
@@ -419,6 +423,12 @@ test('a first look, which reads little, finds what a whole reading finds', async
   const second = await look(first.folder)
   expect([first.source, second.source]).toEqual(['git', 'round'])
   expect(second.changes).toEqual([...first.changes.slice(0, 3), ['same.ts', 'b\n'], first.changes[3]])
+
+  // Without the code that the round began with, its user is told so, and the host lives on.
+  const [name = ''] = readdirSync(join(first.folder, 'reviews'))
+  const kept = join(first.folder, 'reviews', name)
+  for (const file of readdirSync(kept)) if (file !== 'rounds.json') rmSync(join(kept, file))
+  expect((await reviewer(program, first.folder).choose(root, 'round')).success).toBe(false)
 })
 
 test('a repair goes only onto the text that it was made for', async () => {

@@ -11,13 +11,14 @@ const foreign = new Set([
   'build',
   'out',
   'target',
-  'bin',
-  'obj',
   'coverage',
   'venv',
   'site-packages',
   '__pycache__',
 ])
+
+/** These are made beside a project of .NET; elsewhere people keep their programs there. */
+const built = new Set(['bin', 'obj'])
 
 /** No person writes a source file of that size. */
 export const largestFile = 1_500_000
@@ -53,12 +54,14 @@ export async function projectFiles(
     const own = hasOwn ? await readFile(join(root, folder, '.gitignore'), 'utf8').catch(() => '') : ''
     const all = own ? [...rules, { at: folder, ignore: ignore().add(own) }] : rules
     const ignored = (path: string) => all.some(({ at, ignore }) => ignore.ignores(path.slice(at.length)))
+    const isBuilt = entries.some(({ name }) => /\.(?:cs|fs|vb)proj$/.test(name))
     entries.sort((a, b) => (a.name < b.name ? -1 : 1))
     for (const entry of entries) {
       if (found.isCut) return
       const path = `${folder}${entry.name}`
       if (entry.isDirectory()) {
-        const skip = entry.name.startsWith('.') || foreign.has(entry.name)
+        const skip =
+          entry.name.startsWith('.') || foreign.has(entry.name) || (isBuilt && built.has(entry.name))
         if (!skip && !ignored(`${path}/`)) await visit(`${path}/`, all)
       } else if (entry.isFile() && wanted(path) && !ignored(path)) {
         const size = await lstat(join(root, path)).then(

@@ -37,7 +37,8 @@ export function parseCsv(text: string): { header: string[]; rows: string[][] } {
     line = []
     current = ''
   }
-  const content = text.replace(/^\uFEFF/, '')
+  // Some say first what separates.
+  const content = text.replace(/^\uFEFF/, '').replace(/^"?sep=."?[\r\n]+/i, '')
   const separator = separatorOf(content)
   for (const [token] of content.matchAll(/"|[,;\t]|\r\n|\r|\n|[^",;\t\r\n]+/g)) {
     if (token === '"') {

@@ -39,6 +39,7 @@ test.each([
   ['a"b,c"d,e', ['ab,cd', 'e'], []],
   ['Name;"a,b,c,d"\r\nTom;1,5', ['Name', 'a,b,c,d'], [['Tom', '1,5']]],
   ['a\tb;c\td\n1\t;\t', ['a', 'b;c', 'd'], [['1', ';', '']]],
+  ['sep=;\r\na;b\r\n1;2', ['a', 'b'], [['1', '2']]],
 ])('%j is read as a table', (text, header, rows) => {
   expect(parseCsv(text)).toEqual({ header, rows })
 })

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, Operation, Schema } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
 import { dereference } from '../../openapi/references/resolve-reference'
+import { writtenMessage } from '../../request/model/message-group'
 import { eventTypeIn } from './viewer-protocol'
 
 /** Whose fields: of what the client sends, or of what the server does. */
@@ -15,7 +16,7 @@ export const contractOf = (operation: Operation): JsonObject =>
   recordOf(operation[`x-${operationProtocol(operation)}`])
 
 export const messagesOf = (operation: Operation): JsonObject[] =>
-  listOf(contractOf(operation).messages).map(recordOf)
+  listOf(contractOf(operation).messages).map((each) => writtenMessage(each) ?? {})
 
 export const withContract = (operation: Operation, changes: JsonObject): Operation => ({
   ...operation,
@@ -23,10 +24,10 @@ export const withContract = (operation: Operation, changes: JsonObject): Operati
 })
 
 export const withMessage = (operation: Operation, index: number, changes: JsonObject): Operation => {
-  // What is no object there stays as somebody has written it.
+  // The others stay as somebody has written them.
   const messages: unknown[] = listOf(contractOf(operation).messages)
   return withContract(operation, {
-    messages: messages.with(index, { ...recordOf(messages[index]), ...changes }),
+    messages: messages.with(index, { ...writtenMessage(messages[index]), ...changes }),
   })
 }
 

@@ -1,6 +1,7 @@
 import { isValidElement } from 'react'
-import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { type JsonObject, textOf } from '../../base/record'
 import type { Protocol } from '../../openapi/operation-protocol'
+import { writtenMessage } from '../../request/model/message-group'
 import { CopyCodeButton } from '../code/copy-code-button'
 import { HighlightedCode } from '../code/highlighted-code'
 import { useExactDigits } from '../exact-digits'
@@ -210,9 +211,8 @@ interface MessageDetailsProps {
 }
 
 function MessageDetails({ message, position }: MessageDetailsProps) {
-  const { name, type, description, requestSchema, responseSchema, body, response } = isRecord(message)
-    ? message
-    : ({} as JsonObject)
+  const { name, type, description, requestSchema, responseSchema, body, response } =
+    writtenMessage(message) ?? ({} as JsonObject)
   return (
     <details className="kre-oas-detail" open={position === 0}>
       <summary>

@@ -8,6 +8,7 @@ import { layoutSplitKeys } from '../../ui-kit/layout-split-keys'
 import { ScrollStrip } from '../../ui-kit/scroll-strip'
 import { useDebugSchemas } from '../editor-schemas/debug-schema-context'
 import { isFormType } from '../model/form-rows'
+import { useServerVariables } from '../use-server-variables'
 import { AddFormat } from './add-format'
 import { type BodyFormat, bodyFormats, noBody } from './body-formats'
 import { FormBody } from './form-body'
@@ -37,6 +38,7 @@ export function MultiBody({
 }: MultiBodyProps) {
   const { t } = useTranslation()
   const { request: schema } = useDebugSchemas()
+  const variables = useServerVariables(serverId)
   const type = contentType || noBody
   const texts = useRef(new Map<string, string>())
   const [ownTypes, setOwnTypes] = useState<BodyFormat[]>([])
@@ -108,6 +110,7 @@ export function MultiBody({
           key={type}
           mode={formats.find((format) => format.type === type)?.mode ?? 'text'}
           schema={schema}
+          variables={variables}
           value={value}
           historyId={historyId && `${historyId}:${type}`}
           readOnly={readOnly}

@@ -6,6 +6,8 @@ import { useGraphqlSchemas } from './use-graphql-schemas'
 export interface SharedDebugSchemas extends Partial<DebugSchemas> {
   /** The open request's. */
   document?: OpenApiDocument
+  /** The environment whose variables it takes. */
+  serverId?: string
 }
 
 const DebugSchemaContext = createContext<SharedDebugSchemas>({})
@@ -16,14 +18,15 @@ export const useDebugSchemas = (): SharedDebugSchemas => useContext(DebugSchemaC
 export interface DebugSchemaProviderProps {
   /** Keep the object while nothing in it changes. */
   source: DebugSchemaSource
+  serverId?: string
   children: ReactNode
 }
 
-export function DebugSchemaProvider({ source, children }: DebugSchemaProviderProps) {
+export function DebugSchemaProvider({ source, serverId, children }: DebugSchemaProviderProps) {
   const graphql = useGraphqlSchemas(source)
   const schemas = useMemo(
-    () => ({ ...debugSchemas(source, graphql), document: source.document }),
-    [source, graphql],
+    () => ({ ...debugSchemas(source, graphql), document: source.document, serverId }),
+    [source, graphql, serverId],
   )
   return <DebugSchemaContext value={schemas}>{children}</DebugSchemaContext>
 }

@@ -8,6 +8,7 @@ import { Button } from '../../ui-kit/button'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { useCopy } from '../../ui-kit/use-copy'
 import { useDebugSchemas } from '../editor-schemas/debug-schema-context'
+import { useServerVariables } from '../use-server-variables'
 import { useBuilder } from './builder-context'
 import { ErrorHint } from './error-hint'
 import { areVariablesValid, inlineDocument, isValidQuery, queryOf, variablesOf } from './query-builder'
@@ -17,6 +18,7 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
   const { t } = useTranslation()
   const builder = useBuilder()
   const schemas = useDebugSchemas()
+  const variables = useServerVariables(schemas.serverId)
   const { outcome, copy } = useCopy(1800)
   const state = useStore(
     builder,
@@ -88,6 +90,7 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
             mode="json"
             value={state.variables}
             schema={schemas.variables}
+            variables={variables}
             invalid={!state.areVariablesValid}
             ariaLabel={t('graphql.variablesAria')}
             fontSize={12.5}

@@ -13,6 +13,7 @@ import { useDebugSchemas } from '../editor-schemas/debug-schema-context'
 import type { MessageGroup } from '../model/message-group'
 import { inlineSchema } from '../model/schemas/inline-schema'
 import type { useReorder } from '../use-reorder'
+import { useServerVariables } from '../use-server-variables'
 import { MessageActionsContext } from './message-actions-context'
 import { MessageList } from './message-list'
 import './message-bodies.css'
@@ -37,6 +38,7 @@ export function MessageBodies(props: MessageBodiesProps) {
   const { messages, onSelect, onChange, readOnly = false, fixedType } = props
   const { t } = useTranslation()
   const schemas = useDebugSchemas()
+  const variables = useServerVariables(schemas.serverId)
   const actions = useContext(MessageActionsContext)
   const message = messages.find(({ id }) => id === props.selected) ?? messages[0]
   const [isAdding, setAdding] = useState(false)
@@ -130,6 +132,7 @@ export function MessageBodies(props: MessageBodiesProps) {
               key={message.id}
               mode={(fixedType ?? message.type) === 'json' ? 'json' : 'text'}
               schema={inlineSchema(message.requestSchema, schemas.document) ?? schemas.request}
+              variables={variables}
               value={message.body}
               readOnly={readOnly}
               onChange={(body) => change(message.id, { body })}

@@ -1,3 +1,4 @@
+import { isRecord, type JsonObject } from '../../base/record'
 import type { Schema } from '../../openapi/document'
 
 /** A named message of a WebSocket or gRPC request. */
@@ -12,4 +13,10 @@ export interface MessageGroup {
   description?: string
   requestSchema?: Schema
   responseSchema?: Schema
+}
+
+/** A message as a document has it: whoever writes one by hand may give its text alone. */
+export function writtenMessage(value: unknown): JsonObject | undefined {
+  if (typeof value === 'string') return { type: 'text', body: value }
+  return isRecord(value) ? value : undefined
 }

@@ -13,6 +13,9 @@ import { RunnerDefaults, type RunnerSettings } from './runner-settings'
 import type { SavedDebugRequest } from './saved-debug-request'
 import { type NameByPlace, type ServerRow, serverRows } from './server-rows'
 
+/** Where the requests of a document go that names no server. */
+export const guessedServer = 'http://localhost:8080'
+
 /** The request of an operation that nobody has edited yet; undefined when the document has no such operation. */
 export function operationRequest(
   document: OpenApiDocument,
@@ -30,7 +33,7 @@ export function operationRequest(
   const [server] = specServerRows(document, found)
   return {
     serverOverrideId: null,
-    url: textOf(urlMember && config[urlMember]) || joinUrl(server?.url ?? 'http://localhost:8080', path),
+    url: textOf(urlMember && config[urlMember]) || joinUrl(server?.url ?? guessedServer, path),
     method: protocol === 'graphql' ? usualMethod : method.toUpperCase(),
     body: body?.(config) ?? documented.body,
     bodyType: protocol === 'websocket' ? 'text/plain' : documented.bodyType,

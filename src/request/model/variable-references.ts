@@ -34,6 +34,8 @@ export function findReferences(text: string, variables: readonly EditorVariable[
   return [...named, ...parts].sort((a, b) => a.from - b.from)
 }
 
+const isMadeUp = ({ type }: EditorVariable): number => Number(type === 'generated')
+
 export interface VariableCompletion {
   /** What is replaced: the name so far, and closing braces that stand there already. */
   from: number
@@ -63,8 +65,8 @@ export function completeReference(
   const place = ({ name }: EditorVariable) => name.toLowerCase().indexOf(query)
   const options = [...named.values()]
     .filter((variable) => place(variable) >= 0)
-    // Whoever types "ba" rather means "baseUrl" than "database".
-    .sort((a, b) => Number(place(a) > 0) - Number(place(b) > 0))
+    // Whoever types "ba" rather means "baseUrl" than "database", and who has variables one of them.
+    .sort((a, b) => Number(place(a) > 0) - Number(place(b) > 0) || isMadeUp(a) - isMadeUp(b))
     .map((variable) => ({ variable, insert: variable.name + closer }))
   return options.length > 0 ? { from: caret - typed.length, to: caret + standing, options } : undefined
 }

@@ -26,6 +26,12 @@ const languages: Record<string, string> = {
   xml: 'xml',
   css: 'css',
   'graphql gql': 'graphql',
+  proto: 'protobuf',
+  'clj cljc cljs edn': 'clojure',
+  'fs fsi fsx': 'fsharp',
+  'ml mli': 'ocaml',
+  'ps1 psm1': 'powershell',
+  r: 'r',
 }
 
 const byExtension = new Map(

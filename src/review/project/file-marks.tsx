@@ -17,6 +17,10 @@ export function FileMarks({ path, status, test }: { path: string } & FileTreeMet
   const change = workspace && changeOf(workspace, path)
   const isRead = useReadMarks(({ marks }) => change !== undefined && isAllRead(marks, change))
   const { tone, label } = reviewStateLabel(review)
+  // A new mode alone leaves no lines to be judged.
+  const [completed, total] = review?.total
+    ? [review.completed, review.total]
+    : [Number(review?.status === 'done'), 1]
   return (
     <>
       {isRead && <Check className="kr-file-read" aria-label={t('qualityReview.read')} />}
@@ -24,8 +28,8 @@ export function FileMarks({ path, status, test }: { path: string } & FileTreeMet
         <progress
           className="kr-file-progress"
           data-tone={tone}
-          max={review.total || 1}
-          value={review.completed}
+          max={total}
+          value={completed}
           title={label}
           aria-label={`${path.slice(path.lastIndexOf('/') + 1)} · ${label}`}
         />

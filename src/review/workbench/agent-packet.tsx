@@ -1,7 +1,8 @@
 import { Check, Copy, Download, X } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { type FormEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { downloadText } from '../../platform/files/download'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -150,7 +151,8 @@ function AgentReport({ revision, findings }: { revision: string; findings: reado
   const reports = useTriage((state) => state.reports)
   const ids = findings.map(({ id }) => id)
 
-  function accept() {
+  function accept(event: FormEvent) {
+    event.preventDefault()
     try {
       keepReports(acceptAgentReport(text, (given) => (given === revision ? ids : givenWith(given))))
       setOutcome('reportPending')
@@ -160,7 +162,7 @@ function AgentReport({ revision, findings }: { revision: string; findings: reado
   }
 
   return (
-    <div className="kr-packet-report">
+    <Form name="agent report" className="kr-packet-report" onSubmit={accept}>
       <p>{t('qualityReview.agentReportHint')}</p>
       <TextArea
         rows={8}
@@ -172,7 +174,7 @@ function AgentReport({ revision, findings }: { revision: string; findings: reado
           setOutcome(undefined)
         }}
       />
-      <Button size="xs" disabled={!text.trim()} onClick={accept}>
+      <Button type="submit" size="xs" disabled={!text.trim()}>
         {t('qualityReview.recordReport')}
       </Button>
       <p role="status">{outcome && t(`qualityReview.${outcome}`)}</p>
@@ -182,6 +184,6 @@ function AgentReport({ revision, findings }: { revision: string; findings: reado
         .map((report) => (
           <AgentReportDetails key={report.id} report={report} />
         ))}
-    </div>
+    </Form>
   )
 }

@@ -36,7 +36,7 @@ const haltInChinese = `停(?:止|下来?)?(?:执行|运行|测试)?${chineseEnd}
 
 /** What a test has as well as an API. */
 const designed =
-  /\b(?:endpoints?|operations?|routes?|paths?|schemas?|models?|objects?|entit(?:y|ies)|propert(?:y|ies)|fields?|attributes?|columns?|tables?|parameters?|arrays?|lists?|enums?|types?|resources?|mock|servers?|database|spec|specification|documentation|descriptions?|health)\b|\b(?:GET|PUT|POST|PATCH|DELETE) \/|\b(?:to|from|in|of) (?:the )?[A-Z][a-z]|字段|属性|接口|资源|模型|模拟|服务器|数据库|枚举|参数|类型|返回|响应|描述|文档|规范|每页/
+  /\b(?:endpoints?|operations?|routes?|paths?|schemas?|models?|objects?|entit(?:y|ies)|propert(?:y|ies)|fields?|attributes?|columns?|tables?|parameters?|arrays?|lists?|enums?|types?|resources?|mock|servers?|database|spec|specification|documentation|descriptions?|formats?|required|mandatory|optional|nullable|health)\b|\b(?:GET|PUT|POST|PATCH|DELETE) \/|\b(?:to|from|in|of) (?:the )?[A-Z][a-z]|字段|属性|接口|资源|模型|模拟|服务器|数据库|枚举|参数|类型|返回|响应|描述|文档|规范|格式|必填|可选|每页/
 
 const questions = [
   chinese('实际运行|并没|没用上|没有用上|未生效|为什么|什么原因'),

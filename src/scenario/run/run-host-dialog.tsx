@@ -69,6 +69,7 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
       {hasLocalSteps && <p>{t('debug.runHostLocal')}</p>}
       <EnvironmentSelect
         appearance="chip"
+        isClosed
         servers={options}
         value={optionId}
         onSelect={(chosen) => {

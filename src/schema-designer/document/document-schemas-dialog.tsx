@@ -1,4 +1,4 @@
-import { Braces, Plus } from 'lucide-react'
+import { Braces, Plus, Trash2 } from 'lucide-react'
 import { type FormEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { memberNames } from '../../base/members'
@@ -7,16 +7,19 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { tryToChange } from '../../documents/active-document/edit-document'
 import { goBackOnKey, useUndoKeys } from '../../documents/active-document/use-undo-keys'
 import type { OpenApiDocument } from '../../openapi/document'
+import { renameSchema } from '../../openapi/edit/rename-schema'
 import { schemaHome } from '../../openapi/schema-home'
 import { Form } from '../../platform/form'
+import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Modal } from '../../ui-kit/modal'
 import { TextInput } from '../../ui-kit/text-input'
 import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
-import { getAt, type SchemaPath, setAt } from '../model/paths'
+import { getAt, removeAt, type SchemaPath, setAt } from '../model/paths'
 import { SchemaDesigner } from '../schema-designer'
+import { BufferedInput } from '../tree/buffered-input'
 import { useDocumentSchema } from './use-document-schema'
 import './document-schemas.css'
 
@@ -33,8 +36,9 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
   const schemas = getAt(document, home)
   const names = useMemo(() => (isRecord(schemas) ? memberNames(schemas) : []), [schemas])
   const nodes = useMemo(() => names.map((name) => ({ id: name, name })), [names])
-  const [chosen, setChosen] = useState<string>()
-  const shown = chosen !== undefined && names.includes(chosen) ? chosen : names[0]
+  /** The chosen one, and what is shown until a long document has been read again. */
+  const [chosen, setChosen] = useState<string[]>([])
+  const shown = chosen.find((name) => names.includes(name)) ?? names[0]
   const page = useRef<HTMLDivElement>(null)
   useUndoKeys(documentId, page)
   const list = useRef<TreeViewHandle>(null)
@@ -60,21 +64,38 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
             nodes={nodes}
             labels={labels}
             searchable
-            onSelect={({ name }) => setChosen(name)}
+            onSelect={({ name }) => setChosen([name])}
           />
           <NewSchema
             names={names}
             onCreate={(name) => {
               const add = (now: OpenApiDocument) =>
                 setAt(now, [...home, name], { type: 'object', properties: {} }) as OpenApiDocument
-              if (tryToChange(documentId, 'Adding a schema', add)) setChosen(name)
+              if (tryToChange(documentId, 'Adding a schema', add)) setChosen([name, ...chosen])
             }}
           />
         </aside>
         {shown === undefined ? (
           <EmptyState icon={<Braces />} title={t('schemaTree.noSchemas')} />
         ) : (
-          <NamedSchema key={shown} documentId={documentId} name={shown} home={home} />
+          // Hears of the keys in its fields, those of popovers included.
+          <section aria-label={shown} onKeyDown={(event) => goBackOnKey(documentId, event)}>
+            <SchemaTitle
+              documentId={documentId}
+              name={shown}
+              home={home}
+              onRename={(name) => {
+                const current = chosen[0] ?? shown
+                const isPossible = isSchemaName(name) && !names.includes(name)
+                const rename = (now: OpenApiDocument) => renameSchema(now, current, name)
+                const isRenamed =
+                  isPossible && tryToChange(documentId, 'Renaming a schema', rename, 'schema name')
+                if (isRenamed) setChosen([name, shown])
+                return isRenamed
+              }}
+            />
+            <NamedSchema key={shown} documentId={documentId} name={shown} home={home} />
+          </section>
         )}
       </div>
     </Modal>
@@ -90,14 +111,50 @@ interface NamedSchemaProps {
 function NamedSchema({ documentId, name, home }: NamedSchemaProps) {
   const document = useActiveSpec((spec) => spec.document)
   const [schema, change] = useDocumentSchema(documentId, [...home, name])
+  return <SchemaDesigner schema={schema} document={document} onChange={change} isPartOfDocument />
+}
+
+interface SchemaTitleProps extends NamedSchemaProps {
+  /** False: the name is not accepted. */
+  onRename: (name: string) => boolean
+}
+
+/** Where a schema is renamed and deleted. */
+function SchemaTitle({ documentId, name, home, onRename }: SchemaTitleProps) {
+  const { t } = useTranslation()
+  const [isAsking, setIsAsking] = useState(false)
+  const deleteLabel = t('database.manager.deleteName', { name })
   return (
-    // Hears of the keys in its fields, those of popovers included.
-    <section aria-label={name} onKeyDown={(event) => goBackOnKey(documentId, event)}>
-      <h3>{name}</h3>
-      <SchemaDesigner schema={schema} document={document} onChange={change} isPartOfDocument />
-    </section>
+    <header>
+      <BufferedInput
+        data-cell="name"
+        className="kr-schema-input"
+        value={name}
+        placeholder=""
+        ariaLabel={t('debug.parameterTable.name')}
+        invalidHint={t('schemaTree.invalidName')}
+        disabled={false}
+        onCommit={(text) => onRename(text.trim())}
+      />
+      <IconButton icon={<Trash2 />} label={deleteLabel} onClick={() => setIsAsking(true)} />
+      <ConfirmActionDialog
+        open={isAsking}
+        title={deleteLabel}
+        description={t('schemaTree.deleteSchemaHint')}
+        confirmLabel={t('common.delete')}
+        onClose={() => setIsAsking(false)}
+        onConfirm={() => {
+          setIsAsking(false)
+          const remove = (now: OpenApiDocument) => removeAt(now, [...home, name]) as OpenApiDocument
+          tryToChange(documentId, 'Deleting a schema', remove)
+        }}
+      />
+    </header>
   )
 }
+
+/** References are addresses: OpenAPI allows no other signs in these names. */
+const isSchemaName = (text: string) => /^[\w.-]+$/.test(text)
 
 interface NewSchemaProps {
   names: readonly string[]
@@ -108,8 +165,7 @@ function NewSchema({ names, onCreate }: NewSchemaProps) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
   const name = text.trim()
-  // References are addresses: OpenAPI allows no other signs in these names.
-  const isPossible = /^[\w.-]+$/.test(name) && !names.includes(name)
+  const isPossible = isSchemaName(name) && !names.includes(name)
 
   function create(event: FormEvent) {
     event.preventDefault()

@@ -83,7 +83,7 @@ function LessCommonOptions({ schema, change }: SectionProps) {
   const labels = useDesignerLabels()
   const offers = useNewKeywords(schema)
   const docs = isRecord(schema.externalDocs) ? schema.externalDocs : {}
-  const flag = (keyword: 'deprecated' | 'writeOnly' | 'readOnly', label: string) => (
+  const flag = (keyword: 'deprecated' | 'writeOnly', label: string) => (
     <SwitchField
       label={label}
       checked={schema[keyword] === true}
@@ -103,10 +103,6 @@ function LessCommonOptions({ schema, change }: SectionProps) {
       <div className="kr-schema-field">
         <span>{labels.writeOnly}</span>
         {flag('writeOnly', labels.hiddenFromResponses)}
-      </div>
-      <div className="kr-schema-field">
-        <span>{labels.readOnly}</span>
-        {flag('readOnly', labels.hiddenFromRequests)}
       </div>
       {flag('deprecated', labels.deprecated)}
       <TextField

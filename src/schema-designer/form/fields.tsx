@@ -30,15 +30,16 @@ export function Field({ label, error, wide, children }: FieldProps) {
 interface SwitchFieldProps {
   /** Visible, and the accessible name. */
   label: string
+  hint?: string
   checked: boolean
   onChange: (checked: boolean) => void
 }
 
-export function SwitchField({ label, checked, onChange }: SwitchFieldProps) {
+export function SwitchField({ label, hint, checked, onChange }: SwitchFieldProps) {
   const { disabled } = useDesigner()
   const id = useId()
   return (
-    <div className="kr-schema-switch">
+    <div className="kr-schema-switch" title={hint}>
       <Switch id={id} size="xs" label={label} checked={checked} disabled={disabled} onChange={onChange} />
       <label htmlFor={id}>{label}</label>
     </div>

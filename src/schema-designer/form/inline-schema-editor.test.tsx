@@ -79,6 +79,17 @@ test('a number stays as it is typed while it means the same', async () => {
   expect([now(), field('Minimum').value]).toEqual([{ type: 'number', minimum: 2.5 }, '2.50'])
 })
 
+test('Enter leads from one allowed value to the next, and begins one after the last', async () => {
+  const now = show({ type: 'string' })
+  await openTab('Validation')
+  await userEvent.click(button('Add value'))
+  await userEvent.keyboard('dog{Enter}cat{Enter}{Enter}')
+  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cat', ''] })
+  await userEvent.click(field('Value 1'))
+  await userEvent.keyboard('{Enter}s')
+  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cats', ''] })
+})
+
 test('an example keeps the order of its members, and an entry that goes takes its text along', async () => {
   const now = show({ type: ['object', 'null'], examples: [{}, {}] })
   await openTab('Advanced')

@@ -161,6 +161,12 @@ function HeaderSection(props: HeaderSectionProps) {
           onChange={(checked) => change(nullPatch(schema, checked, dialect))}
         />
       )}
+      <SwitchField
+        label={labels.readOnly}
+        hint={labels.hiddenFromRequests}
+        checked={schema.readOnly === true}
+        onChange={(checked) => change({ readOnly: checked || undefined })}
+      />
       <TextField
         wide
         label={labels.description}

@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { type KeyboardEvent, useRef, useState } from 'react'
 import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -39,27 +39,38 @@ export function ValueList(props: ValueListProps) {
   const { disabled } = useDesigner()
   const section = useRef<HTMLElement>(null)
   const [removals, setRemovals] = useState(0)
-  const newest = () => [...section.current!.querySelectorAll<HTMLElement>('input, textarea')].at(-1)
+  const fields = () => [...section.current!.querySelectorAll<HTMLTextAreaElement>('input, textarea')]
+  const add = () =>
+    changeAndFocus(
+      () => onChange([...values, type in firstValues ? firstValues[type] : '']),
+      () => fields().at(-1),
+    )
+
+  /** Enter leads on to the next entry, and begins one after the last. */
+  function goOn(event: KeyboardEvent) {
+    const at = fields().indexOf(event.target as HTMLTextAreaElement)
+    const { value = '' } = fields()[at] ?? {}
+    // Longer texts have lines of their own.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || value.includes('\n'))
+      return
+    if (value === '') return
+    event.preventDefault()
+    if (at < values.length - 1) fields()[at + 1]!.focus()
+    else add()
+  }
 
   return (
     <section ref={section} className="krDesignerSchemaSection">
       <header>
         <h4>{title}</h4>
-        <Button
-          size="xs"
-          variant="ghost"
-          leadingIcon={<Plus />}
-          disabled={disabled}
-          onClick={() =>
-            changeAndFocus(() => onChange([...values, type in firstValues ? firstValues[type] : '']), newest)
-          }
-        >
+        <Button size="xs" variant="ghost" leadingIcon={<Plus />} disabled={disabled} onClick={add}>
           {addLabel}
         </Button>
       </header>
       {values.length === 0 && <p>{emptyLabel}</p>}
       {values.map((value, at) => (
-        <div key={at} className="krDesignerSchemaNestedCard">
+        // biome-ignore lint/a11y/noStaticElementInteractions: hears of a key in its field
+        <div key={at} className="krDesignerSchemaNestedCard" onKeyDown={goOn}>
           <DraftField
             // What was typed for an entry goes with it.
             key={removals}

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { changeSchemaType } from './change-schema-type'
 import type { DesignerType } from './designer-type'
 import type { Dialect } from './dialect'
+import { valueToText } from './value-text'
 
 /** The choices of the tree's type menu. */
 export const schemaTreeTypes = ['string', 'number', 'integer', 'boolean', 'object', 'array', 'null'] as const
@@ -28,6 +29,13 @@ export function typeSummary(schema: JsonObject): string {
   if (type === 'array' && isRecord(schema.items)) return `array of ${primarySchemaType(schema.items)}`
   if (schema.format) return `${type} · ${schema.format}`
   return Array.isArray(schema.enum) && schema.enum.length > 0 ? 'enum' : type
+}
+
+/** What narrows the type: the values that are allowed, else the format. */
+export function typeDetail(schema: JsonObject): string | undefined {
+  const { enum: values, format } = schema
+  if (Array.isArray(values) && values.length > 0) return values.map((value) => valueToText(value)).join(' | ')
+  return typeof format === 'string' && format ? format : undefined
 }
 
 /** A reference goes: beside it, the new type would mean nothing. */

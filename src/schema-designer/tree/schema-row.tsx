@@ -6,7 +6,7 @@ import { type Dialect, mayBeNull } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
 import { compositionKeywords } from '../model/sub-schemas'
 import { mayHoldFields, type RowEdit } from '../model/tree-edits'
-import { declaredType, typeSummary } from '../model/tree-types'
+import { declaredType, typeDetail, typeSummary } from '../model/tree-types'
 import { BufferedInput } from './buffered-input'
 import type { SchemaTreeLabels } from './schema-tree-labels'
 
@@ -188,6 +188,7 @@ function TypeCell({ node, labels, isEditable, openMenu }: TypeCellProps) {
   if (typeof resolvedValue === 'boolean') return <span>{resolvedValue ? labels.any : labels.never}</span>
   const type = declaredType(resolved)
   const summary = type && typeSummary(resolved)
+  const detail = type && typeDetail(resolved)
   // A schema may be all alternatives, or a reference that leads nowhere: it needs no type beside them.
   const keyword = ['$ref', ...compositionKeywords].find((name) => resolved[name])
   if (!isEditable) {
@@ -204,12 +205,13 @@ function TypeCell({ node, labels, isEditable, openMenu }: TypeCellProps) {
       data-cell="type"
       data-type={type}
       aria-haspopup="menu"
-      aria-label={`${labels.type}: ${text}`}
-      title={summary ?? text}
+      aria-label={`${labels.type}: ${[text, detail].filter(Boolean).join(' ')}`}
+      title={detail ? `${text}: ${detail}` : (summary ?? text)}
       onClick={(event) => openMenu('type', node, event.currentTarget)}
     >
       {text}
       {mayBeNull(resolved) && type && type !== 'null' && <i> | null</i>}
+      {detail && <small> {detail}</small>}
     </button>
   )
 }

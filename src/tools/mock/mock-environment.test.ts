@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { RunningMock } from '../../bridge/services/mock'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { environmentsFor } from '../../request/model/server-rows'
-import { addMockEnvironment, chooseMockEnvironment, followMock } from './mock-environment'
+import { addMockEnvironment, chooseMockEnvironment, followMock, mockedDocument } from './mock-environment'
+import { startMockServer } from './start-mock-server'
 
 const mock = (port: number, documentId = 'pets'): RunningMock => ({
   ...{ id: `${port}`, url: `http://127.0.0.1:${port}`, basePath: '/v1' },
@@ -28,4 +30,30 @@ test('each mock server has its own environment, which follows it when it starts 
   const offered = environmentsFor('pets', useVariablesStore.getState())
   expect([offered.servers.length, offered.activeServerId]).toEqual([2, 'mock:pets'])
   expect(environmentsFor('shop', useVariablesStore.getState()).activeServerId).toBe('')
+})
+
+test.each([
+  ['', 'mock:shop'],
+  ['servers: [{ url: https://shop.example }]\n', ''],
+])('a mock server gets the requests of a document that names no other: %j', async (servers, chosen) => {
+  useVariablesStore.setState({ servers: [], activeServerId: '' })
+  const value = `openapi: 3.1.0\n${servers}paths: {}\n`
+  const document = { ...useDocumentStore.getState().documents[0]!, id: 'shop', name: 'shop', value }
+  useDocumentStore.setState({ documents: [document], activeId: 'shop' })
+  const started = mock(5, 'shop')
+  const api = {
+    start: async () => ({ success: true, mock: started }),
+    list: async () => ({ mocks: [started] }),
+  }
+  vi.stubGlobal('mockApi', api)
+  await startMockServer('shop', {})
+  expect(useVariablesStore.getState().activeServerId).toBe(chosen)
+})
+
+test('an address is known by all of its port', () => {
+  const shop = { id: 'shop', name: 'Shop', value: '', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [shop] })
+  addMockEnvironment({ ...mock(4000, 'shop'), basePath: '' })
+  const addresses = ['http://127.0.0.1:4000?a=1', 'http://127.0.0.1:4000/pets', 'http://127.0.0.1:40001/pets']
+  expect(addresses.map(mockedDocument)).toEqual(['shop', 'shop', undefined])
 })

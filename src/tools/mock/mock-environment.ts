@@ -1,7 +1,10 @@
 import type { RunningMock } from '../../bridge/services/mock'
+import { getActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
+import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { guessedServer } from '../../request/model/operation-request'
 import { isMockEnvironmentOf, mockEnvironmentId } from '../../request/model/server-rows'
 import type { EnvironmentProfile } from '../../request/model/variables'
 
@@ -51,10 +54,20 @@ export function chooseMockEnvironment(mock: RunningMock): void {
   setActiveServerId(environmentOf(mock, servers)!.id)
 }
 
+/** The open document, if it names no server and the address is our guess. */
+export function documentWithoutServer(address: string): string | undefined {
+  const { document, documentId } = getActiveSpec()
+  const isGuessed =
+    address.startsWith(`${guessedServer}/`) && document && documentServers(document).length === 0
+  return (isGuessed && documentId) || undefined
+}
+
 /** The document whose mock server should answer at an address. */
 export function mockedDocument(address: string): string | undefined {
   const { servers } = useVariablesStore.getState()
-  const leading = servers.filter(({ url }) => url && address.startsWith(url))
+  // Port 4000 is not the beginning of port 40001.
+  const place = `${address.replace(/[?#].*/s, '')}/`
+  const leading = servers.filter(({ url }) => url && place.startsWith(url.replace(/\/?$/, '/')))
   return useDocumentStore
     .getState()
     .documents.find((document) => leading.some(({ id }) => isMockEnvironmentOf(document.id, id)))?.id

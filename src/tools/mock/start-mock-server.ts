@@ -3,8 +3,10 @@ import { granted } from '../../bridge/answers'
 import type { MockOptions, RunningMock } from '../../bridge/services/mock'
 import { textOfDocument } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
-import { followMock } from './mock-environment'
+import { documentServerRows, environmentsFor } from '../../request/model/server-rows'
+import { chooseMockEnvironment, followMock } from './mock-environment'
 
 /** Starts a mock server for a document as it stands, also with what is just being typed. */
 export async function startMockServer(documentId: string, options: MockOptions): Promise<RunningMock> {
@@ -15,5 +17,8 @@ export async function startMockServer(documentId: string, options: MockOptions):
   const { mock } = granted(answer, i18n.t('mockServer.errStart'))
   const { mocks = [] } = await window.mockApi!.list()
   followMock(mock, mocks)
+  // Nothing else could answer the requests of a document that names no server.
+  const isChosen = environmentsFor(documentId, useVariablesStore.getState()).activeServerId !== ''
+  if (!isChosen && documentServerRows(text).length === 0) chooseMockEnvironment(mock)
   return mock
 }

@@ -36,9 +36,10 @@ export function routeMark(tracer: Tracing, marks: Marks, module: Module, mark: M
 const typeOf = (tracer: Tracing, module: Module, name: string): Value | undefined =>
   tracer.names.find(module, `${name}Attribute`, 'type') ?? tracer.names.find(module, name, 'type')
 
-/** A filter of the program's own that sends some away. */
+/** A filter of the program's own that sends some away, or `class AdminAttribute : AuthorizeAttribute`. */
 export function refuses(tracer: Tracing, module: Module, { name }: Mark): boolean {
   const type = typeOf(tracer, module, name)
+  if (type?.is === 'type' && foreignBase(tracer, type, /^Authorize(?:Attribute)?$/)) return true
   if (type?.is !== 'type' || !type.code.methods.some((one) => /^On\w+Execut|^OnAuthoriz/.test(one.name)))
     return false
   const { line, lastLine } = type.code
@@ -50,7 +51,7 @@ export function refuses(tracer: Tracing, module: Module, { name }: Mark): boolea
 function ownMark(tracer: Tracing, marks: Marks, module: Module, { name, args }: Mark): RouteMark | undefined {
   const type = typeOf(tracer, module, name)
   if (type?.is !== 'type') return undefined
-  const base = foreignBase(tracer, type)
+  const base = foreignBase(tracer, type, /^(?:Http\w+Attribute|RouteAttribute|IRouteTemplateProvider)$/)
   const verb = verbs[base.replace(/Attribute$/, '')]
   if (!base) return undefined
   const made = tracer.call(
@@ -68,8 +69,8 @@ function ownMark(tracer: Tracing, marks: Marks, module: Module, { name, args }: 
   return { methods: verb ? [verb] : listed, paths: path }
 }
 
-/** The first thing of the framework that a type builds on and that says something of routes. */
-function foreignBase(tracer: Tracing, type: Value & { is: 'type' }, depth = 0): string {
+/** The first thing of the framework of such a name that a type builds on. */
+function foreignBase(tracer: Tracing, type: Value & { is: 'type' }, wanted: RegExp, depth = 0): string {
   for (const base of type.code.bases) {
     const of = tracer.meanings.of({ type: base, module: type.module })
     const found =
@@ -79,10 +80,11 @@ function foreignBase(tracer: Tracing, type: Value & { is: 'type' }, depth = 0): 
           ? foreignBase(
               tracer,
               { is: 'type', code: of.code, module: of.module, statics: new Map() },
+              wanted,
               depth + 1,
             )
           : ''
-    if (/^(?:Http\w+Attribute|RouteAttribute|IRouteTemplateProvider)$/.test(found)) return found
+    if (wanted.test(found)) return found
   }
   return ''
 }

@@ -85,6 +85,25 @@ const layersIn = (value: Value): Value[] =>
     ? [...(value.self ? layersIn(value.self) : []), ...(value.args ?? [])]
     : [value]
 
+const add: Native = (call) => {
+  const one = oneOf(call.args[1])
+  const all = one.is === 'outside' && one.path === 'axum.MethodRouter' ? (one.data as Answers[]) : []
+  for (const { method, handler, line, module } of all) {
+    routerOf(call).add({
+      is: 'route',
+      route: { method, path: pathIn(call.args[0]), module, line, handlers: [handler], read },
+    })
+  }
+  return call.self
+}
+
+const nest: Native = (call) => {
+  const one = oneOf(call.args[1])
+  if (one.is === 'outside' && one.data instanceof Router)
+    routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router: one.data })
+  return call.self
+}
+
 const layered: Native = (call) => {
   // What lies around a router lies around what it has so far.
   const outer = Routers.of(call.tracer).make(style, Routers.of(call.tracer).apps.has(routerOf(call)))
@@ -101,22 +120,12 @@ export const axum: Framework = {
   calls: {
     ...rustReplies.calls,
     ...each(
-      `${router}.new utoipa_axum.router.OpenApiRouter.new utoipa_axum.router.OpenApiRouter.with_openapi`,
+      `${router}.new utoipa_axum.router.OpenApiRouter.new utoipa_axum.router.OpenApiRouter.with_openapi aide.axum.ApiRouter.new`,
       (({ tracer }) => routerValue(router, Routers.of(tracer).make(style, true))) as Native,
     ),
     ...each('routes! utoipa_axum.routes!', (({ args }) => list(args)) as Native),
     ...methodsOf([router], {
-      route: (call) => {
-        const one = oneOf(call.args[1])
-        const all = one.is === 'outside' && one.path === 'axum.MethodRouter' ? (one.data as Answers[]) : []
-        for (const { method, handler, line, module } of all) {
-          routerOf(call).add({
-            is: 'route',
-            route: { method, path: pathIn(call.args[0]), module, line, handlers: [handler], read },
-          })
-        }
-        return call.self
-      },
+      ...each('route api_route api_route_with', add),
       // What documents a handler says where it stands.
       routes: (call) => {
         for (const one of call.tracer.itemsOf(call.args[0] ?? unknown)) {
@@ -125,12 +134,7 @@ export const axum: Framework = {
         return call.self
       },
       ...each('split_for_parts', ({ self }: Call) => list([self ?? unknown, unknown])),
-      nest: (call) => {
-        const one = oneOf(call.args[1])
-        if (one.is === 'outside' && one.data instanceof Router)
-          routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router: one.data })
-        return call.self
-      },
+      ...each('nest nest_service nest_api_service', nest),
       merge: (call) => {
         const one = oneOf(call.args[0])
         if (one.is === 'outside' && one.data instanceof Router)
@@ -138,10 +142,15 @@ export const axum: Framework = {
         return call.self
       },
       ...each('layer route_layer', layered),
-      ...each('with_state fallback nest_service route_service into_make_service', ({ self }: Call) => self),
+      ...each('with_state fallback route_service into_make_service finish_api', ({ self }: Call) => self),
     }),
-    ...methodsOf(['axum.routing', 'axum.MethodRouter'], {
-      ...Object.fromEntries(verbs.map((name) => [name, answers(name.toUpperCase())])),
+    ...methodsOf(['axum.routing', 'aide.axum.routing', 'axum.MethodRouter'], {
+      ...Object.fromEntries(
+        verbs.flatMap((name) => {
+          const answer = answers(name.toUpperCase())
+          return [[name, answer] as const, [`${name}_with`, answer] as const]
+        }),
+      ),
       any: answers('*'),
     }),
     'axum.MethodRouter.merge': ({ self, args }) => {

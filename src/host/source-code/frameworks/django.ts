@@ -400,9 +400,10 @@ function settingsOf(tracer: Tracing): Value | undefined {
 }
 
 const namesIn = (value: Value | undefined): string[] =>
-  itemsOf(value).map((one) =>
-    one.is === 'outside' ? one.path : one.is === 'type' ? one.code.name : (textOf(one) ?? ''),
-  )
+  itemsOf(value).map((one) => allOf(one).map(nameOf).join('&'))
+
+const nameOf = (one: Value): string =>
+  one.is === 'outside' ? one.path : one.is === 'type' ? one.code.name : (textOf(one) ?? '')
 
 /** `MIDDLEWARE = ['….LoginRequiredMiddleware']` stands before all views. */
 function isClosed({ found, program }: Tracing): boolean {
@@ -428,14 +429,18 @@ function readPermissions(
   const said = mark
     ? tracer.evaluate(mark, module.scope)
     : view && attribute(tracer, view, 'permission_classes')
-  const permissions = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES')).join()
+  const names = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES'))
+  const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
     contract.gaps.add('auth-unknown')
+  // One of several rules that are joined is not all that is asked.
+  const isJoined = permissions.includes('&') || (names.length > 0 && !permissions)
   const isOpen =
     !permissions ||
     /AllowAny/.test(permissions) ||
     (/ReadOnly/.test(permissions) && contract.method === 'GET')
-  if (isOpen) return
+  if (isJoined) contract.gaps.add('auth-unknown')
+  if (isOpen || isJoined) return
   const how = namesIn(
     (view && attribute(tracer, view, 'authentication_classes')) ??
       settings.get('DEFAULT_AUTHENTICATION_CLASSES'),

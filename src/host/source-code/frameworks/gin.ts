@@ -59,10 +59,19 @@ export const gin: Framework = {
     ...each('gin.Default gin.New', ({ tracer }: Call) =>
       routerValue('gin.Engine', Routers.of(tracer).make(style, true)),
     ),
-    ...methodsOf(routers, {
+    // Packages that make the engine for a program are mostly not in sight.
+    ...methodsOf([...routers, 'any'], {
       ...Object.fromEntries(
         'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ').map((name) => [name, route(name)]),
       ),
+      Group: (call) => {
+        const router = Routers.of(call.tracer).make(style)
+        router.add({ is: 'guards', guards: call.args.slice(1) })
+        routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+        return routerValue('gin.RouterGroup', router)
+      },
+    }),
+    ...methodsOf(routers, {
       Any: route('*'),
       Match: (call) => {
         for (const one of itemsOf(call.args[0])) {
@@ -72,12 +81,6 @@ export const gin: Framework = {
       },
       Handle: (call) =>
         route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
-      Group: (call) => {
-        const router = Routers.of(call.tracer).make(style)
-        router.add({ is: 'guards', guards: call.args.slice(1) })
-        routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
-        return routerValue('gin.RouterGroup', router)
-      },
       Use: (call) => {
         routerOf(call).add({ is: 'guards', guards: handlersIn(call.args) })
         return call.self

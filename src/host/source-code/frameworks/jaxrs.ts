@@ -4,6 +4,7 @@ import { hole, type Module, oneOf, plainTextOf, unknown } from '../program/value
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { settingNamed, withSettings } from './java-settings'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Router, Routers } from './routes'
@@ -17,7 +18,7 @@ function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     if (/ExceptionMapper/.test(JSON.stringify(code.bases))) noteMapper(tracer, code, module)
-    const application = marks.find(code, 'ApplicationPath')
+    const application = marks.find(code, 'ApplicationPath') ?? marks.find(code, 'JaxrsApplicationBase')
     if (application) tracer.found.set('jaxrs path', marks.paths(application, 'value')[0])
   }
 }
@@ -28,7 +29,7 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     const marks = new Marks(tracer, module)
     for (const { code } of module.types.values()) {
       const path = marks.find(code, 'Path')
-      if (!path || code.sort === 'interface') continue
+      if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
       router.prefix = prefix
@@ -36,6 +37,14 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     }
   }
 }
+
+/** Where classes say themselves where they stand, an interface above them says nothing new. */
+const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>
+  program
+    .building('java', name)
+    .some(({ types }) =>
+      [...types.values()].some(({ code }) => code.marks.some((mark) => mark.name === 'Path')),
+    )
 
 /** What answers requests may stand below a path: `<url-pattern>/api/*</url-pattern>`, or `new ServletContainer(…), "/api/*"`. */
 function servletPath({ program }: Tracing, modules: readonly Module[]): string | undefined {
@@ -76,7 +85,9 @@ function rootPath(tracer: Tracing, modules: readonly Module[]): string {
       /^\s*quarkus\.(?:http\.root-path|resteasy(?:-reactive)?\.path|rest\.path)\s*=\s*(\S+)/m.exec(text)
     if (said) return said[1]!
   }
-  return (found.get('jaxrs path') as string | undefined) ?? servletPath(tracer, modules) ?? ''
+  const own = (found.get('jaxrs path') as string | undefined) ?? servletPath(tracer, modules) ?? ''
+  const context = settingNamed(program, 'server.servlet.context-path')
+  return context ? joinPaths(withSettings(program, context), own) : own
 }
 
 function addResource(
@@ -192,7 +203,7 @@ const begin =
 
 export const jaxrs: Framework = {
   style,
-  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\borg\.glassfish\.jersey\.servlet\b/,
+  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.glassfish\.jersey\.servlet\b/,
   read,
   readAll,
   calls: {

@@ -37,7 +37,7 @@ function guardsBehind({ program, found }: Tracing, name: string): string {
   return at < 0 ? '' : text.slice(at, text.indexOf(']', at))
 }
 
-const asks = /^auth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
+const asks = /\bauth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
 const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
 
 /** Said of a route that is free from what stands before its neighbours. */
@@ -50,7 +50,7 @@ export function read(reading: Reading, own: readonly string[]): void {
     ...guards.flatMap((one) => (one.is === 'outside' && typeof one.data === 'string' ? [one.data] : [])),
   ]
   const names = all
-    .filter((name) => !all.includes(without(name)))
+    .filter((name) => !all.includes(without(name)) && !name.startsWith(without('')))
     .flatMap((name) => [name, guardsBehind(tracer, name)])
   if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
   else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')

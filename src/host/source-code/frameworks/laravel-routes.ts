@@ -46,7 +46,9 @@ function rootOf(tracer: Tracing, module: Module): Router {
   return router
 }
 
-const guardNamed = (name: string) => outside('laravel.guard', { data: name })
+const nobodyKnows = '?'
+const guardNamed = (name: string) =>
+  name === nobodyKnows ? unknown : outside('laravel.guard', { data: name })
 
 /** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php; before version 11, a provider loads each file of routes. */
 function placeFor({ program }: Tracing, file: string): { prefix: string; guards: string[] } {
@@ -57,16 +59,36 @@ function placeFor({ program }: Tracing, file: string): { prefix: string; guards:
   const at = text.search(new RegExp(`['"/]${name.replaceAll('.', '\\.')}['"]`))
   if (at >= 0) {
     // `Route::group(['prefix' => 'api', 'middleware' => 'auth:api'], …)`, or the same said by methods.
-    const loading = text.slice(Math.max(text.lastIndexOf('Route::', at), 0), at)
+    const loading = [...groupsAround(text, at), text.slice(Math.max(text.lastIndexOf('Route::', at), 0), at)]
     const said = (word: string) =>
-      new RegExp(`\\b${word}(?:\\(|['"]\\s*=>)\\s*(\\[[^\\]]*\\]|['"][^'"]*['"])`).exec(loading)?.[1] ?? ''
-    const [prefix = ''] = textsIn(said('prefix'))
-    return { prefix, guards: textsIn(said('middleware')) }
+      loading.map((one) => {
+        const value = new RegExp(`\\b${word}(?:\\(|['"]\\s*=>)\\s*(\\[[^\\]]*\\]|['"][^'"]*['"])`).exec(one)
+        return textsIn(value?.[1] ?? '')
+      })
+    const prefix = said('prefix').reduce((whole, [own = '']) => joinPaths(whole, own), '')
+    return { prefix, guards: said('middleware').flat() }
   }
+  // Whoever loads any other file says what stands before it.
+  if (!/^routes\/(?:api|web|console|channels)\.php$/.test(name)) return { prefix: '', guards: [nobodyKnows] }
   if (name !== 'routes/api.php') return { prefix: '', guards: [] }
   const start = program.paths.find((path) => /(?:^|\/)bootstrap\/app\.php$/.test(path))
   const settings = start ? program.excerpt(start, 1, 200) : ''
   return { prefix: /apiPrefix:\s*['"]([^'"]*)['"]/.exec(settings)?.[1] ?? 'api', guards: ['api'] }
+}
+
+/** What begins the groups that a place stands in, the outermost first: `Route::middleware('api')->group(function () {`. */
+function groupsAround(text: string, at: number): string[] {
+  const groups: string[] = []
+  for (let [place, depth] = [at, 0]; place >= 0; place--) {
+    if (text[place] === '}') depth++
+    else if (text[place] === '{' && depth > 0) depth--
+    else if (text[place] === '{') {
+      const start = text.lastIndexOf('Route::', place)
+      const words = start < 0 ? '' : text.slice(start, place)
+      if (/group\(\s*(?:static\s+)?function[^{;]*$/.test(words)) groups.unshift(words)
+    }
+  }
+  return groups
 }
 
 const textsIn = (text: string): string[] => Array.from(text.matchAll(/['"]([^'"]*)['"]/g), ([, one]) => one!)

@@ -1,4 +1,5 @@
 import type { Contract, signIns } from '../program/contract'
+import type { Tracing } from '../program/natives'
 import { allOf, type Located, membersOf, oneOf, outside, plainTextOf, type Value } from '../program/values'
 import type { Reading, Route } from './routes'
 import { statusNamed, statusOf } from './status'
@@ -21,6 +22,13 @@ const nameOf = (value: Value): string => {
   if (one.is === 'function') return one.name ?? one.code.name
   if (one.is === 'outside') return one.maker ? `${one.path} ${one.maker}` : one.path
   return one.is === 'type' ? one.code.name : ''
+}
+
+/** `auth.Middleware` is called by the file that it stands in. */
+const homeOf = (value: Value): string => {
+  const one = oneOf(value)
+  const isNameless = one.is === 'function' && /^(?:middleware|handler?|use)$/i.test(one.name ?? one.code.name)
+  return isNameless ? one.scope.module.path.split('/').slice(-2).join('/') : ''
 }
 
 /** A guard of a package that asks for this sign-in. */
@@ -49,6 +57,7 @@ export function followHandlers(
   answer?: (value: Value) => void,
 ): void {
   const { tracer, contract, route, path } = reading
+  for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
   const guards = reading.guards.flatMap((guard) => guardFor(guard, path) ?? [])
   for (const handler of [...guards, ...route.handlers]) {
     const replies = contract.replies.length
@@ -67,6 +76,8 @@ export function followHandlers(
       const own = contract.replies.splice(replies)
       contract.replies.push(...own.filter(({ isUsual }) => !isUsual))
     }
+    // Who stands before it hands the request on to it.
+    if (!isLast) contract.isHandedOn = false
     // What looks at the body of every request does not mean that this one has any.
     if (!isLast && !/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
     contract.endStatus()
@@ -77,22 +88,30 @@ export function followHandlers(
         ...contract.replies.slice(replies).map(({ status }) => status),
         ...tracer.thrown.map(statusOfError),
       ]
-      const asks = asksForSignIn(nameOf(handler))
+      const asks = asksForSignIn(nameOf(handler)) || asksForSignIn(homeOf(handler))
       // Whoever may answer 401 asks who is there, whatever it is called.
       const isStrict = one.is !== 'function' || refuses.includes('403')
       if (refuses.includes('401') || (isStrict && asks)) noteGuard(reading, one)
       else if (asks && !isLenient(nameOf(handler))) contract.gaps.add('auth-unknown')
+      else if (refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one))
+        contract.gaps.add('auth-unknown')
     }
     replyToErrors(reading)
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 
+/** Pages send people away to sign in, and don't answer 401. */
+const leadsToSignIn = ({ tracer }: Reading, guard: Value): boolean =>
+  guard.is === 'function' && /log_?in|sign_?in|session/i.test(sourceOf(tracer, guard))
+
+const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
+  program.excerpt(scope.module.path, code.line, code.lastLine)
+
 /** Somebody has to sign in here: how, its code may say. */
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (contract.security.size > 0) return
-  const { code, scope } = guard.is === 'function' ? guard : {}
-  const source = code && scope ? tracer.program.excerpt(scope.module.path, code.line, code.lastLine) : ''
+  const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
   signInAs(contract, source + nameOf(guard))
 }
 

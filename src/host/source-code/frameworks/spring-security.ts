@@ -78,7 +78,7 @@ const match: Native = ({ args }) => {
     .find(Boolean)
   const paths = values.flatMap((one) => plainTextOf(one) ?? [])
   // One that says neither holds for something that is out of sight.
-  const isKnown = method !== undefined || paths.length > 0
+  const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
   return outside(
     'spring.matched',
     isKnown ? { data: { paths, ...(method && { method }) } satisfies Rule } : {},

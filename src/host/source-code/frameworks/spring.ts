@@ -1,6 +1,15 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { allOf, eitherOf, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
+import {
+  allOf,
+  eitherOf,
+  hole,
+  type Module,
+  oneOf,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
@@ -23,14 +32,30 @@ const mappings: Record<string, string | undefined> = {
   RequestMapping: undefined,
 }
 
-/** The settings may put all paths below one. */
-const contextPath = ({ program }: Tracing): string =>
-  withSettings(
+/** The settings may put all paths below one, and so may the program: which ones only it can tell. */
+const contextPath = (tracer: Tracing): string => {
+  const { program } = tracer
+  const said = withSettings(
     program,
     ['server.servlet.context-path', 'spring.mvc.servlet.path', 'spring.webflux.base-path']
       .map((name) => settingNamed(program, name))
       .find(Boolean) ?? '',
   )
+  return putsBefore(tracer) ? `/${hole('basePath')}${said}` : said
+}
+
+/** `configurer.addPathPrefix(…)`, `mapping.setPathPrefixes(…)` */
+function putsBefore({ program, found }: Tracing): boolean {
+  const known = found.get('spring prefixes') as boolean | undefined
+  if (known !== undefined) return known
+  const puts = program.paths
+    .filter((path) => /Config\w*\.java$/.test(path))
+    .some((path) =>
+      /\b(?:add|set)PathPrefix(?:es)?\(/.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
+    )
+  found.set('spring prefixes', puts)
+  return puts
+}
 
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)

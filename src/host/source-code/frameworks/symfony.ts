@@ -28,6 +28,7 @@ import { joinPaths, type Reading, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 import { isClosed } from './symfony-access'
+import { configuratorCalls, readConfigured } from './symfony-configurator'
 
 const style = braces(true)
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
@@ -36,21 +37,24 @@ const isRoutes = /(?:^|\/)config\/[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?\.ya?m
 
 /** The settings name the folders of controllers, and may put a path before them. */
 function prefixFor({ program }: Tracing, module: Module): string {
-  for (const [path, text] of program.settings) {
-    if (!isRoutes.test(path)) continue
-    const entries = Object.values(recordOf(tryYaml(text)))
-    for (const entry of entries) {
-      const { resource, prefix } = recordOf(entry)
-      const folder = typeof resource === 'string' ? resource : recordOf(resource).path
-      if (typeof folder !== 'string' || typeof prefix !== 'string') continue
-      if (module.path.includes(folder.replace(/^(?:\.\.?\/)+/, '').replace(/\/$/, ''))) return prefix
-    }
-  }
-  return ''
+  const found = [...program.settings].flatMap(([path, text]) =>
+    isRoutes.test(path) ? Object.values(recordOf(tryYaml(text))).flatMap((one) => placeIn(one, module)) : [],
+  )
+  // Who names the nearest folder means these controllers.
+  return found.sort((one, other) => other.folder.length - one.folder.length)[0]?.prefix ?? ''
+}
+
+function placeIn(entry: unknown, { path }: Module): { folder: string; prefix: string }[] {
+  const { resource, prefix, type = 'attribute' } = recordOf(entry)
+  const said = typeof resource === 'string' ? resource : recordOf(resource).path
+  if (typeof said !== 'string' || !/^(?:attribute|annotation)s?$/.test(String(type))) return []
+  const folder = said.replace(/^(?:\.\.?\/)+/, '').replace(/\/\**$/, '')
+  return path.includes(folder) ? [{ folder, prefix: typeof prefix === 'string' ? prefix : '' }] : []
 }
 
 /** `ping: { path: /ping, controller: App\Controller\PingController::ping }` */
-function readAll(tracer: Tracing): void {
+function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  readConfigured(tracer, modules, style)
   for (const [path, source] of tracer.program.settings) {
     if (!isRoutes.test(path)) continue
     for (const entry of Object.values(recordOf(tryYaml(source)))) {
@@ -283,10 +287,15 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|Symfony\\Bundle\\FrameworkBundle\\Controller/,
+  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller/,
   read,
   readAll,
   calls: {
+    ...configuratorCalls((reading, handler) => {
+      const { module } = handler.scope
+      const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))
+      if (type) readMethod(reading, new Marks(reading.tracer, module), type.code, handler)
+    }, style),
     ...each('json AbstractController.json JsonResponse', made('application/json')),
     ...each('Response', made('text/html')),
     ...each('render AbstractController.render', () =>

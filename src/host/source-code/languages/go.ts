@@ -15,6 +15,7 @@ import {
 } from '../code'
 import type { Syntax } from '../syntax'
 import {
+  added,
   binary,
   branches,
   docsOf,
@@ -124,7 +125,11 @@ function statement(node: Syntax, doc?: string): Statement[] {
         const items: Pattern = { items: left.map(({ text }) => text) }
         return [{ is: 'let', to: items, value: values[0]! }]
       }
-      return left.map((one, index) => ({ is: 'set', to: expression(one), value: values[index] ?? nothing }))
+      const operator = node.get('operator')?.text
+      return left.map((one, index) => {
+        const to = expression(one)
+        return { is: 'set', to, value: added(operator, to, values[index] ?? nothing) }
+      })
     }
     case 'expression_statement':
       return [{ is: 'do', value: expression(node.children[0]) }]

@@ -15,7 +15,17 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
-import { binary, branches, docsOf, emptyFunction, emptyType, maybe, numberOf, unescaped } from './reading'
+import {
+  added,
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  maybe,
+  numberOf,
+  unescaped,
+} from './reading'
 
 export function readJava(root: Syntax): SourceCode {
   const docs = docsOf(root.children, isDoc)
@@ -165,7 +175,9 @@ function statement(node: Syntax): Statement[] {
     case 'expression_statement': {
       const inner = node.children[0]
       if (inner?.type === 'assignment_expression') {
-        return [{ is: 'set', to: expression(inner.get('left')), value: expression(inner.get('right')) }]
+        const to = expression(inner.get('left'))
+        const value = added(inner.get('operator')?.text, to, expression(inner.get('right')))
+        return [{ is: 'set', to, value }]
       }
       return inner?.type === 'switch_expression' ? statement(inner) : [{ is: 'do', value: expression(inner) }]
     }

@@ -27,6 +27,7 @@ import {
   typeNames,
 } from './javascript-types'
 import {
+  added,
   binary,
   branches,
   docsOf,
@@ -142,6 +143,18 @@ function fromExpression(node: Syntax): Statement[] {
     return [{ is: 'set', to: expression(node.get('left')), value: expression(node.get('right')) }]
   }
   if (node.type === 'sequence_expression') return node.children.flatMap(fromExpression)
+  // `isOne ? (path += '/:id') : null` does something on one way only.
+  if (node.type === 'ternary_expression') {
+    const [then, otherwise] = [node.get('consequence'), node.get('alternative')]
+    return [
+      branches(
+        expression(node.get('condition')),
+        then ? fromExpression(then) : [],
+        otherwise && fromExpression(otherwise),
+      ),
+    ]
+  }
+  if (node.type === 'parenthesized_expression' && node.children[0]) return fromExpression(node.children[0])
   if (node.type === 'internal_module') return block(node.get('body'))
   return [{ is: 'do', value: expression(node) }]
 }
@@ -231,6 +244,10 @@ export function expression(node: Syntax | undefined): Expression {
     case 'spread_element':
     case 'yield_expression':
       return expression(node.children.find(({ type }) => type !== 'comment'))
+    case 'augmented_assignment_expression': {
+      const to = expression(node.get('left'))
+      return { is: 'put', to, value: added(node.get('operator')?.text, to, expression(node.get('right'))) }
+    }
     case 'assignment_expression':
       return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     default:

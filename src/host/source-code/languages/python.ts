@@ -292,9 +292,9 @@ function expression(node: Syntax | undefined): Expression {
     case 'binary_operator': {
       const [left, right] = [expression(node.get('left')), expression(node.get('right'))]
       const operator = node.get('operator')?.text ?? ''
-      return operator === '%' && left.is === 'text'
-        ? filled(left.value, right)
-        : binary(operator, left, right)
+      if (operator === '%' && left.is === 'text') return filled(left.value, right)
+      // Rules are joined like that: `IsGuest & IsReadOnly`.
+      return operator === '&' ? { is: 'choice', of: [left, right] } : binary(operator, left, right)
     }
     case 'comparison_operator': {
       const operator = node.get('operators')?.text ?? ''

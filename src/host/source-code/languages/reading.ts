@@ -64,6 +64,10 @@ export function binary(operator: string, left: Expression, right: Expression): E
   return { is: 'other', parts: [left, right], gives }
 }
 
+/** What `path += '/users'` puts there. */
+export const added = (operator: string | undefined, left: Expression, right: Expression): Expression =>
+  operator === '+=' ? { is: 'joined', parts: [left, right] } : right
+
 /** Whether what a `switch` looks at is one of these. */
 export const isOneOf = (left: Expression, values: readonly Expression[]): Expression => ({
   is: 'choice',

@@ -1,6 +1,17 @@
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { hole, list, oneOf, outside, shaped, text, textOf, unknown, type Value } from '../program/values'
+import {
+  hole,
+  list,
+  membersOf,
+  oneOf,
+  outside,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
 
 /** `fmt.Sprintf("/%s/users", base)` */
@@ -47,8 +58,17 @@ const joinedPath: Native = ({ args }) =>
       .replace(/\/{2,}/g, '/'),
   )
 
+/** `cobra.Command{Run: serve}`: what a program does when somebody calls it so. */
+const command: Native = ({ tracer, args }) => {
+  const known = (tracer.found.get('commands') ?? []) as Value[]
+  const run = ['Run', 'RunE', 'Action'].map((name) => membersOf(args[0]).get(name))
+  tracer.found.set('commands', [...known, ...run.filter((one) => one?.is === 'function')])
+  return args[0]
+}
+
 export const goLibrary: Knowledge = {
   calls: {
+    ...each('cobra.Command cli.Command cli.App', command),
     ...each('path.Join filepath.Join', joinedPath),
     ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
     'strconv.ParseFloat': converted(number),

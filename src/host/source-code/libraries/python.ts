@@ -13,6 +13,7 @@ import {
   membersOf,
   object,
   oneOf,
+  outside,
   plainTextOf,
   shaped,
   text,
@@ -237,9 +238,21 @@ const loaded: Native = ({ tracer, args, module }) => {
   return { is: 'module', modules: [other] }
 }
 
+/** `partial(app.register_blueprint, api)` is that function with a part of what it takes. */
+const partial: Native = (call) => outside('functools.partially', { data: call })
+
+const partially: Native = ({ tracer, data, args, named, module, line }) => {
+  const { args: given, named: givenNames } = data as Call
+  const [to = unknown, ...first] = given
+  const all = { args: [...first, ...args], named: new Map([...givenNames, ...named]) }
+  return tracer.invoke(to, { tracer, module, line, self: undefined, types: [], ...all })
+}
+
 export const pythonLibrary: Knowledge = {
   derived: each(autoSchemas.join(' '), modelSerializer),
   calls: {
+    'functools.partial': partial,
+    'functools.partially': partially,
     'importlib.import_module': loaded,
     ...methodsOf(
       ['pydantic.BaseModel', 'sqlmodel.SQLModel'],

@@ -137,6 +137,9 @@ export class Calls {
       if (to && fills.test(to.path)) this.members.doubt(one)
       if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
     }
+    const { contract } = this.tracer
+    const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
+    if (whole.length > 1) contract.isHandedOn = true
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')

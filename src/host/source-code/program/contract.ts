@@ -37,6 +37,11 @@ export class Contract {
   /** The names of what is called on the way to the answer. */
   readonly called = new Set<string>()
 
+  /** The names of what the framework hands to a handler: a request, and what answers it. */
+  readonly handed = new Set<string>()
+  /** All of that went to somebody whom we can't follow. */
+  isHandedOn = false
+
   constructor(readonly method = 'GET') {}
 
   /** Two texts are compared; one of them may be the method. */

@@ -201,6 +201,8 @@ export class Members {
   }
 
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
+    if (field.fixed && field.value && self.is !== 'type')
+      return this.tracer.evaluate(field.value, new Scope(module, module.scope, self))
     if (self.is === 'type' && field.value) {
       const known = self.statics.get(field.name)
       if (known) return known

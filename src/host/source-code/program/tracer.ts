@@ -15,6 +15,7 @@ import type { Program } from './program'
 import { Statements } from './statements'
 import {
   eitherOf,
+  type Located,
   type Module,
   object,
   oneOf,
@@ -164,17 +165,42 @@ export class Tracer implements Following {
     }
   }
 
+  /** In Go, files may put something in its place before the program begins. */
+  prepare(module: Module): void {
+    const first = module.language === 'go' ? module.scope.names.get('init') : undefined
+    if (first?.is !== 'function' || !this.#namesAddress(module, first.code)) return
+    this.run(module)
+    this.call(first, [], module)
+  }
+
   /** Runs the functions that start a program of this file. */
   start(module: Module): void {
     this.run(module)
     const main = module.scope.names.get('main') ?? module.scope.names.get('Main')
     if (main?.is === 'function') this.call(main, [], module)
+    // Packages of Go may have commands among their variables.
+    for (const name of [...module.later.keys()]) this.names.find(module, name, 'value')
     for (const type of module.types.values()) {
       for (const code of type.code.methods) {
         if (/^(?:main|Main|Configure|ConfigureServices)$/.test(code.name)) {
           this.call({ is: 'function', code, scope: module.scope, self: type }, [], module)
         }
       }
+    }
+  }
+
+  /** Runs what the commands of a program do, together with so many steps. */
+  startCommands(most: number): void {
+    const commands = (this.found.get('commands') ?? []) as Located<'function'>[]
+    let left = most
+    for (const one of commands) {
+      const { module } = one.scope
+      if (left <= 0 || this.#calls.followed.has(one.code) || !this.#matters?.(module)) continue
+      const follow = () => {
+        this.call(one, [], module)
+        left -= this.steps
+      }
+      this.limited(left, follow, this.#matters)
     }
   }
 
@@ -192,6 +218,11 @@ export class Tracer implements Following {
     }
     for (const type of module.types.values()) {
       if (type.code.sort !== 'class') continue
+      // Whoever looks for such functions by their type calls them with a part of the framework.
+      for (const code of type.code.methods) {
+        if (code.fixed && isNew(code) && takesRoutes(code))
+          follow({ is: 'function', code, scope: module.scope, self: type })
+      }
       const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed)
       if (methods.length === 0) continue
       const self = follow(type)
@@ -316,6 +347,10 @@ export class Tracer implements Following {
     return [one.is === 'object' ? (one.each ?? unknown) : unknown]
   }
 }
+
+/** `static void Map(RouteGroupBuilder group)` */
+const takesRoutes = ({ parameters }: FunctionCode): boolean =>
+  parameters.some(({ type }) => type?.is === 'named' && /Rout(?:e|er|es)\w*Builder$/.test(type.name))
 
 /** `express.Router.get` is known, and so are `express.Router` and `express`. */
 const withOwners = (path: string): string[] => {

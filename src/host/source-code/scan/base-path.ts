@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../base/record'
 import type { ScanOperation } from '../../../codescan/model/records'
 import type { Server } from '../../../openapi/document'
 import type { FoundRoute } from '../frameworks/routes'
+import { hasHole } from '../program/values'
 
 // Where a program stands may be a setting of whoever runs it: that is a part of the server's address, not of each path.
 
@@ -11,11 +12,31 @@ export type BasedRoute = FoundRoute & { base?: string }
 /** An expression may stand for the rest of the address, and begin with a mark of its own. */
 const leading = /^\/?\^?\u0001([^\u0002]*)\u0002(\/?[^\u0001].*)$/s
 
+/**
+ * `app.mount(BASE or '/api', api)` may stand in the code as two ways: where one of them says the whole address, the
+ * other, whose beginning is open, says nothing new.
+ */
+export function withoutTwins(routes: readonly FoundRoute[]): readonly FoundRoute[] {
+  const known = new Map<unknown, string[]>()
+  for (const { route, path } of routes) {
+    if (!hasHole(path)) known.set(route, [...(known.get(route) ?? []), path])
+  }
+  return routes.filter(({ route, path }) => {
+    const rest = leading.exec(path)?.[2]
+    return rest === undefined || !known.get(route)?.some((one) => one.endsWith(rest))
+  })
+}
+
 /** Takes away what most addresses begin with, where only the running program knows what it is. */
 export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[] {
   const starts = routes.map(({ path }) => leading.exec(path))
   const counts = new Map<string, number>()
   for (const start of starts) if (start) counts.set(start[1]!, (counts.get(start[1]!) ?? 0) + 1)
+  const adrift = routes.filter(isAdrift)
+  // Nobody says where any of these stands: somebody puts them there who can't be followed.
+  if (adrift.length >= 5 && adrift.length > routes.length / 2) {
+    return routes.map((route) => (isAdrift(route) ? { ...route, base: 'basePath' } : route))
+  }
   const [name, count] = [...counts].sort(([, one], [, other]) => other - one)[0] ?? ['', 0]
   if (count < 5 || count < routes.length / 2) return routes
   const base = name.replace(/\W/g, '') || 'basePath'
@@ -23,6 +44,12 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
     starts[index]?.[1] === name ? { ...route, path: starts[index][2]!.replace(/^(?!\/)/, '/'), base } : route,
   )
 }
+
+/** Nothing stands before these. */
+const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
+
+/** Whether an address may lack its beginning. */
+export const isAdrift = (route: FoundRoute): boolean => route.isAdrift === true && !isWhole.test(route.path)
 
 /** Nothing stands for the root. */
 export const serversAt = (base: string): Server[] => [

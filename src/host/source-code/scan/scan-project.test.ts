@@ -162,6 +162,11 @@ security:
     - { path: ^/(open|login), roles: PUBLIC_ACCESS }
     - { path: ^/, roles: ROLE_USER }`
 
+const provider = `<?php
+Route::middleware('auth')->group(function () {
+    Route::middleware('web')->group(base_path('routes/staff.php'));
+});`
+
 // Who may ask is said far from the route.
 test.each([
   [
@@ -262,6 +267,25 @@ async fn closed(TypedHeader(token): TypedHeader<Authorization<Bearer>>) -> &'sta
 }`,
   ],
   [
+    'an attribute that builds on another one',
+    'Controllers.cs',
+    `
+using Microsoft.AspNetCore.Authorization;
+using Microsoft.AspNetCore.Mvc;
+public class StaffAttribute : AuthorizeAttribute { public StaffAttribute() { Roles = "Staff"; } }
+[ApiController] public class AlertsController : ControllerBase {
+  [Staff] [HttpGet("/alerts")] public string Alerts() => "a";
+  [HttpGet("/open")] public string Open() => "a";
+}`,
+  ],
+  [
+    'a group around the one that loads its file',
+    'routes/staff.php',
+    `<?php
+Route::get('/alerts', fn () => []);
+Route::get('/open', fn () => [])->withoutMiddleware('auth');`,
+  ],
+  [
     'somebody of whom nothing is known',
     'app.js',
     `
@@ -296,9 +320,11 @@ add([('/open', Ping)])`,
   ],
 ])('%s closes it', async (_, path, code) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  mkdirSync(dirname(join(root, path)), { recursive: true })
   writeFileSync(join(root, path), code)
   mkdirSync(join(root, 'config/packages'), { recursive: true })
   writeFileSync(join(root, 'config/packages/security.yaml'), access)
+  writeFileSync(join(root, 'RouteServiceProvider.php'), provider)
   const { project } = await scanProject(root, () => {})
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   expect(project.operations.map((one) => one.path)).toContain('/alerts')

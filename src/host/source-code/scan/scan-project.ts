@@ -28,7 +28,7 @@ import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { Schemas } from '../types/schemas'
-import { type BasedRoute, serversAt, shareServers, withoutBase } from './base-path'
+import { type BasedRoute, isAdrift, serversAt, shareServers, withoutBase, withoutTwins } from './base-path'
 import { inUse, nameOnce, openReferences, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, signsIn } from './sign-in'
@@ -145,7 +145,10 @@ class Findings {
     // Who puts a program together knows all of it.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     const matters = ({ path }: Module) => leading?.has(path) ?? true
+    const above = new Set([...(leading ?? [])].flatMap((path) => this.program.module(path) ?? []))
+    for (const module of above) tracer.limited(20_000, () => tracer.prepare(module), matters)
     for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
+    tracer.limited(0, () => tracer.startCommands(2_000_000), matters)
     const using = [...users].map(([id, paths]) => ({
       framework: frameworks[id],
       modules: paths.flatMap((path) => this.program.module(path) ?? []),
@@ -156,15 +159,14 @@ class Findings {
     const routers = Routers.of(tracer)
     tracer.leave(routers.handlers())
     // Then what nobody has called so far, those first that lead to the others.
-    const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
-    for (const module of rest) {
+    for (const module of new Set([...all, ...above])) {
       const steps = modules.has(module) ? 20_000 : 2000
       tracer.limited(300_000, () => tracer.startRest(module, steps), matters)
     }
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const found = withoutBase(routers.routes())
+    const found = withoutBase(withoutTwins(routers.routes()))
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {
@@ -225,7 +227,7 @@ class Findings {
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
-        if (isDynamic || (found.isAdrift && !isWhole.test(found.path))) contract.gaps.add('path-dynamic')
+        if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
         const operation = operationOf(found, known, contract, schemas)
         this.#operation(
           {
@@ -356,9 +358,6 @@ function programAround({ settings }: Program, file: string): string {
 }
 const isPackage =
   /(?:^|\/)(?:package\.json|go\.mod|Cargo\.toml|pom\.xml|pyproject\.toml|composer\.json|[\w.-]+\.csproj)$/
-
-/** Nothing stands before these. */
-const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
 function contractsOf(

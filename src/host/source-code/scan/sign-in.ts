@@ -12,7 +12,7 @@ export const signsIn =
 
 /** Words near a route that mean somebody who has signed in. */
 const speaksOfIt =
-  /auth(?!or)|signed_?in|logged_?in|require_?(?:user|login)|(?:current|session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user(?:_?id)?\b|\b_?admin\w*\s*:|:\s*admin\w*|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
+  /auth(?!or(?!i[sz]))|\bsecured\b|signed_?in|logged_?in|require_?(?:user|login)|current_?user|\bUser\.(?:Identity|Claims|Find|IsInRole)|(?:session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user(?:_?id)?\b|\b_?admin\w*\s*:|:\s*admin\w*|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
 
 /** `@requires('edit')` leaves no doubt. */
 const requires = /@(?:\w+\.)*requires\b/
@@ -24,21 +24,27 @@ const lenient = /\w*(?:maybe|optional)\w*/gi
 const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
-/** Whoever reads this is no person. */
+/** Whoever reads this is no person. The status of one thing among many is another matter. */
 const isForMachines =
-  /(?:health|healthz|ready|live|ping|version|status|metrics|robots\.txt|favicon\.ico|well-known)[^/]*\/?$/i
+  /(?:\/(?:healthz?|ready|readyz|livez?|ping|version|metrics|robots\.txt|favicon\.ico)|^(?:\/(?:api|v\d+|system))*\/status|\/\.?well-known\/.*|health[\w-]*)\/?$/i
 
 /** What packages put before operations besides, and asks nobody who they are. */
 const serves =
   /compress|gzip|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure|error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request_?id|real_?ip|slash|method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/i
 
 /** Whether somebody stands before an operation, or answers it, whom we could not ask. */
-export function isHidden({ guards, isAdrift, route }: FoundRoute, { isFollowed }: Contract): boolean {
+export function isHidden(
+  { guards, isAdrift, route }: FoundRoute,
+  { isFollowed, isHandedOn }: Contract,
+): boolean {
   const answer = oneOf(route.handlers.at(-1))
   const before = [...guards, ...route.handlers.slice(0, -1)]
   const isForeign = answer.is === 'outside' && !answer.path.endsWith('()')
   return (
-    Boolean(isAdrift) || !(isFollowed || isForeign) || before.some((guard) => allOf(guard).some(isStranger))
+    Boolean(isAdrift) ||
+    isHandedOn ||
+    !(isFollowed || isForeign) ||
+    before.some((guard) => allOf(guard).some(isStranger))
   )
 }
 

@@ -13,7 +13,7 @@ const pythonImports = /^[ \t]*(?:from[ \t]+([.\w]+)[ \t]+import[ \t]+([\w, \t(]+
 
 /** Where a program begins in languages that say it. */
 const mains: Partial<Record<LanguageId, RegExp>> = {
-  go: /^func main\(\)/m,
+  go: /^func main\(\)|\b(?:cobra\.Command|cli\.App|cli\.Command)\{/m,
   rust: /\bfn main\(\)/,
   csharp: /\bWebApplication\.CreateBuilder\b|\bstatic\s+(?:async\s+)?\w+\s+Main\s*\(/,
 }

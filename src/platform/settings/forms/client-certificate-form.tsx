@@ -1,14 +1,15 @@
-import { useState } from 'react'
+import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newId } from '../../../base/id'
 import { Button } from '../../../ui-kit/button'
 import { TextInput } from '../../../ui-kit/text-input'
+import { Form } from '../../form'
 import type { ClientCertificate } from '../app-settings'
 import { CertificateFileRow } from './certificate-file-row'
 import { certificatePlace } from './certificate-place'
 
 const empty = { host: '', port: '', certPath: '', keyPath: '', pfxPath: '', passphrase: '' }
-type Form = typeof empty
+type Entry = typeof empty
 
 const files = [
   {
@@ -37,18 +38,24 @@ export interface ClientCertificateFormProps {
 export function ClientCertificateForm({ onAdd, onCancel, pickFile }: ClientCertificateFormProps) {
   const { t } = useTranslation()
   const [form, setForm] = useState(empty)
-  const change = (patch: Partial<Form>) => setForm((before) => ({ ...before, ...patch }))
+  const change = (patch: Partial<Entry>) => setForm((before) => ({ ...before, ...patch }))
 
   const hasFiles = Boolean(form.pfxPath || (form.certPath && form.keyPath))
   const portFits = form.port === '' || (Number(form.port) >= 1 && Number(form.port) <= 65_535)
 
-  async function pick(field: keyof Form, title: string) {
+  const canAdd = form.host.trim() !== '' && portFits && hasFiles
+
+  function add(event: FormEvent) {
+    event.preventDefault()
+    if (canAdd) onAdd({ ...form, id: newId(), ...certificatePlace(form.host, form.port) })
+  }
+  async function pick(field: keyof Entry, title: string) {
     const path = await pickFile(title).catch(() => null)
     if (path) change({ [field]: path })
   }
 
   return (
-    <div className="kr-certificate-form">
+    <Form name="certificate" className="kr-certificate-form" onSubmit={add}>
       <div className="kr-certificate-host">
         <span>https://</span>
         <TextInput
@@ -94,15 +101,10 @@ export function ClientCertificateForm({ onAdd, onCancel, pickFile }: ClientCerti
         <Button size="xs" variant="ghost" onClick={onCancel}>
           {t('settings.certificates.form.cancel')}
         </Button>
-        <Button
-          size="xs"
-          variant="primary"
-          disabled={!form.host.trim() || !portFits || !hasFiles}
-          onClick={() => onAdd({ ...form, id: newId(), ...certificatePlace(form.host, form.port) })}
-        >
+        <Button type="submit" size="xs" variant="primary" disabled={!canAdd}>
           {t('settings.certificates.form.add')}
         </Button>
       </footer>
-    </div>
+    </Form>
   )
 }

@@ -1,6 +1,7 @@
-import { isRecord, type JsonObject, textOf } from '../../../base/record'
+import { type JsonObject, listOf, textOf } from '../../../base/record'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import { publicPart, publicSettings } from '../../../openapi/secrets/document'
+import { writtenMessage } from '../../../request/model/message-group'
 import { displayValue } from '../display-value'
 import type { ReferenceOperation } from '../operations'
 import type { Translate } from '../viewer-messages'
@@ -21,7 +22,9 @@ export function protocolBlocks(
   const { raw, path, description, parameters, requestBody, responses } = operation
   const { document, translate, schemas } = context
   const settings = publicSettings(protocolSettings(raw, protocol))
-  const messages = Array.isArray(settings.messages) ? settings.messages.filter(isRecord) : []
+  const messages = listOf(settings.messages)
+    .map(writtenMessage)
+    .filter((each) => each !== undefined)
   const section = (title: string, value: unknown) =>
     value === undefined ? [] : [`## ${translate(title)}`, fencedJson(value)]
   const expanded = (schema: unknown) => publicPart(expandSchema(document, schema, translate, schemas.mention))

@@ -1,7 +1,7 @@
 import { newId } from '../../../base/id'
 import { isRecord, textOf } from '../../../base/record'
 import type { Schema } from '../../../openapi/document'
-import type { MessageGroup } from '../message-group'
+import { type MessageGroup, writtenMessage } from '../message-group'
 import type { RequestState } from './request-state'
 
 const mostGroups = 100
@@ -21,7 +21,8 @@ export function normalizeMessageGroups(list: unknown): MessageGroup[] {
   const ids = new Set<string>()
   return list
     .slice(0, mostGroups)
-    .filter(isRecord)
+    .map(writtenMessage)
+    .filter((group) => group !== undefined)
     .map((group, index) => {
       const isOwn = typeof group.id === 'string' && group.id !== '' && !ids.has(group.id)
       const id = isOwn ? textOf(group.id) : freshId(index, ids)

@@ -1,0 +1,118 @@
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import type { Program } from '../program/program'
+import {
+  type Located,
+  type Module,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { methodIn } from './laravel-routes'
+import { listOfTexts } from './laravel-rules'
+import type { PathStyle } from './path-styles'
+import { type Reading, type Route, type Router, Routers, routerValue } from './routes'
+
+// Routes may stand in functions of their own: `return function (RoutingConfigurator $routes) { $routes->add(…); }`
+
+const configurator = 'RoutingConfigurator'
+const added = 'symfony.AddedRoute'
+const imported = 'symfony.ImportedRoutes'
+
+/** The files that the program itself begins with; they name the others. */
+const isFirst = /(?:^|\/)config\/routes(?:\/[\w-]+)?\.php$/
+
+export function readConfigured(tracer: Tracing, modules: readonly Module[], style: PathStyle): void {
+  for (const module of modules) {
+    if (isFirst.test(module.path)) fill(tracer, module, Routers.of(tracer).make(style, true))
+  }
+}
+
+function fill(tracer: Tracing, module: Module, router: Router): void {
+  tracer.run(module)
+  if (module.result) tracer.call(module.result, [routerValue(configurator, router)], module)
+}
+
+/** `@ShopBundle/Resources/config/routing.php` stands in the folder of that bundle. */
+function fileNamed(program: Program, name: string, from: Module): Module | undefined {
+  const [, bundle = '', rest = ''] = /^@(\w+)\/(.+)$/.exec(name) ?? []
+  const end = rest || name.replace(/^(?:\.\.?\/)+/, '')
+  const path = program.paths.find((one) => {
+    const folder = one
+      .slice(0, -end.length - 1)
+      .split('/')
+      .at(-1)!
+    return (
+      one !== from.path && one.endsWith(`/${end}`) && (!bundle || bundle.endsWith(folder) || folder === 'src')
+    )
+  })
+  return path === undefined ? undefined : program.module(path)
+}
+
+interface Added {
+  router: Router
+  routes: Route[]
+}
+const addedBy = ({ self }: Call) => {
+  const one = oneOf(self)
+  return one.is === 'outside' ? (one.data as Added | undefined) : undefined
+}
+
+/** @param read notes what a handler says */
+export const configuratorCalls = (
+  read: (reading: Reading, handler: Located<'function'>) => void,
+  style: PathStyle,
+): Record<string, Native> => ({
+  [`${configurator}.add`]: ({ tracer, self, args, module, line }) => {
+    const router = Routers.of(tracer).behind(self, style)
+    const route: Route = { method: '*', path: pathIn(args[1]), module, line, handlers: [], read: () => {} }
+    router.add({ is: 'route', route })
+    return outside(added, { data: { router, routes: [route] } satisfies Added })
+  },
+  [`${configurator}.import`]: ({ tracer, self, args, module }) => {
+    const file = fileNamed(tracer.program, plainTextOf(args[0]) ?? '', module)
+    if (!file?.path.endsWith('.php')) return outside(imported)
+    const router = Routers.of(tracer).make(style)
+    Routers.of(tracer).behind(self, style).add({ is: 'router', path: '', router })
+    fill(tracer, file, router)
+    return outside(imported, { data: router })
+  },
+  [`${imported}.prefix`]: ({ self, args }) => {
+    const router =
+      oneOf(self).is === 'outside' ? ((oneOf(self) as { data?: unknown }).data as Router) : undefined
+    if (router) router.prefix = pathIn(args[0])
+    return self
+  },
+  ...methodsOf([added], {
+    controller: (call: Call) => {
+      const one = oneOf(call.args[0])
+      const [type, name]: (Value | undefined)[] = one.is === 'list' ? one.items : [one]
+      const handler = methodIn(type, plainTextOf(name) ?? '__invoke')
+      for (const route of addedBy(call)?.routes ?? []) {
+        route.handlers = [handler]
+        if (handler.is === 'function') route.read = (reading) => read(reading, handler)
+      }
+      return call.self
+    },
+    methods: (call: Call) => {
+      const said = addedBy(call)
+      const [first, ...more] = call.args[0] ? listOfTexts(call.args[0]) : []
+      const [route] = said?.routes ?? []
+      if (!said || !route || !first) return call.self
+      route.method = first.toUpperCase()
+      for (const method of more) {
+        const other = { ...route, method: method.toUpperCase() }
+        said.routes.push(other)
+        said.router.add({ is: 'route', route: other })
+      }
+      return call.self
+    },
+  }),
+  ...Object.fromEntries(
+    ['options', 'requirements', 'defaults', 'host', 'schemes', 'condition', 'namePrefix'].flatMap((name) =>
+      [added, imported].map((owner) => [`${owner}.${name}`, ({ self }: Call) => self ?? unknown]),
+    ),
+  ),
+})
