@@ -10,6 +10,9 @@ afterAll(() => void vi.unstubAllGlobals())
 // Component tests run in jsdom, which has no database, computes no digests and lays nothing out.
 if (typeof window !== 'undefined') {
   await import('fake-indexeddb/auto')
+  const { IDBFactory } = await import('fake-indexeddb')
+  // Else the files of one process share their databases.
+  window.indexedDB = new IDBFactory()
   const { webcrypto } = await import('node:crypto')
   Object.defineProperty(window, 'crypto', { value: webcrypto })
   const { configure } = await import('@testing-library/react')

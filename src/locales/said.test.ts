@@ -29,6 +29,10 @@ test.each([
     'Der Standardwert hat den Typ string, verlangt ist aber integer or null',
   ],
   ['An empty body is none of: text/html', 'Ein leerer Body ist nicht dabei: text/html'],
+  [
+    'shop.json: Scripts are not part of a document: List orders, Replace (+4).',
+    'shop.json: Skripte gehören nicht in ein Dokument: List orders, Replace (+4).',
+  ],
 ])('%s', (english, german) => {
   expect(said(english)).toBe(german)
 })

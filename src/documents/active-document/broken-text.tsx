@@ -1,5 +1,6 @@
 import { FileWarning } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { Notice } from '../../ui-kit/notice'
@@ -14,7 +15,7 @@ export function useBrokenText() {
   const fault = useTextFault((state) => state.fault)
   if (!isBroken) return undefined
   return {
-    reason: fault && `${t('editorDiagnostics.position', { ...fault })}: ${fault.message}`,
+    reason: fault && `${t('editorDiagnostics.position', { ...fault })}: ${said(fault.message)}`,
     show: () => showInText(fault ?? []),
   }
 }

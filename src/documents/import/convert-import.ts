@@ -1,4 +1,5 @@
 import { errorText } from '../../base/error-text'
+import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { KeptBeside } from '../../openapi/import/convert-source'
 import { downloadImportFile, downloadTimeoutMs } from './download-import-file'
@@ -54,7 +55,7 @@ export async function convertImport(
   const format = typeof given === 'string' ? given : detected.format
   switch (format) {
     case 'openapi': {
-      const name = file.name.replace(/\.[^.]*$/, '') || 'Imported API'
+      const name = file.name.replace(/\.[^.]*$/, '') || i18n.t('import.unnamed')
       try {
         const { value, warnings } = await writeWhole({ text: file, address })
         return { name: `${name}.yaml`, value, format, warnings }

@@ -2,6 +2,7 @@ import { FileInput, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Spinner } from '../../ui-kit/spinner'
 import { importAndTell } from './import-and-tell'
@@ -42,7 +43,7 @@ export function GlobalImportDropzone() {
           notice && (
             <div className="kr-import-notice" data-kind={notice.kind}>
               <div className="kr-import-notice-text">
-                <strong>{notice.text}</strong>
+                <strong>{said(notice.text)}</strong>
                 {notice.problems && <Sentences of={notice.problems} />}
                 {notice.warnings && (
                   <details>
@@ -64,7 +65,7 @@ export function GlobalImportDropzone() {
 const Sentences = ({ of: sentences }: { of: string[] }) => (
   <ul>
     {sentences.map((sentence) => (
-      <li key={sentence}>{sentence}</li>
+      <li key={sentence}>{said(sentence)}</li>
     ))}
   </ul>
 )

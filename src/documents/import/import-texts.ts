@@ -11,7 +11,7 @@ export function failureText({ code, reason, refusal }: ImportFailure, t: Transla
     const help = t(`import.refused.${refusal.kind}`, refusal.values)
     return code === 'too_large' ? `${text} ${help}` : help
   }
-  return reason ? `${text}. ${reason}` : text
+  return reason ? `${text}: ${reason}` : text
 }
 
 /** What the workspace says after an import; nothing when nothing was tried. */

@@ -21,7 +21,7 @@ export interface KnownFile {
 
 export interface ReadOptions {
   /** Files that are as they were then need not be read, as far as git knows them. */
-  before?: Promise<CodeState | undefined>
+  before?: () => Promise<CodeState | undefined>
   signal?: AbortSignal
   onProgress?: (progress: ScanProgress) => void
 }

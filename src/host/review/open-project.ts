@@ -233,7 +233,7 @@ export class OpenProject {
       return repository?.stateAt(this.#head?.id)
     }
     const commit = lastCommit()
-    const before = since && (since === 'git' ? commit : this.#rounds!.baselineState())
+    const before = since && (() => (since === 'git' ? commit : this.#rounds!.baselineState()))
     await Promise.all([commit, this.project.read({ ...options, before })])
     if (!since) this.#watcher.follow(this.project.folders)
   }

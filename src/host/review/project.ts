@@ -99,7 +99,7 @@ export class Project {
 
   /** Knows files without reading them that are as they were before. */
   async #asBefore(before: ReadOptions['before']) {
-    const [state, seen] = await Promise.all([before, before && this.repository?.seen()])
+    const [state, seen] = await Promise.all([before?.(), before && this.repository?.seen()])
     return (path: string, { stamp, mode }: Stamp): KnownFile | undefined => {
       const { id, size, mtimeMs } = seen?.get(path) ?? {}
       if (!id || state?.blobs?.get(path) !== id || state.modes.get(path) !== mode) return undefined
@@ -156,7 +156,7 @@ export class Project {
     const head = await project.repository?.head()
     if (!head) return ''
     const committed = await project.repository!.stateAt(head.id)
-    await project.read({ signal, before: Promise.resolve(committed) })
+    await project.read({ signal, before: async () => committed })
     const isEdited = changedPaths(committed, await stateForGit(project, committed)).length > 0
     return isEdited ? `${head.id}-dirty` : head.id
   }

@@ -423,6 +423,12 @@ test('a first look, which reads little, finds what a whole reading finds', async
   const second = await look(first.folder)
   expect([first.source, second.source]).toEqual(['git', 'round'])
   expect(second.changes).toEqual([...first.changes.slice(0, 3), ['same.ts', 'b\n'], first.changes[3]])
+
+  // Without the code that the round began with, its user is told so, and the host lives on.
+  const [name = ''] = readdirSync(join(first.folder, 'reviews'))
+  const kept = join(first.folder, 'reviews', name)
+  for (const file of readdirSync(kept)) if (file !== 'rounds.json') rmSync(join(kept, file))
+  expect((await reviewer(program, first.folder).choose(root, 'round')).success).toBe(false)
 })
 
 test('a repair goes only onto the text that it was made for', async () => {

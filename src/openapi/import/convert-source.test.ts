@@ -17,9 +17,9 @@ test.each([
     'shop.yaml',
     9,
     [
-      'Credentials were left out; the document only says which kind a request needs: List orders, Add item, Upload, Replace, Find product and 2 more.',
+      'Credentials were left out; the document only says which kind a request needs: List orders, Add item, Upload, Replace, Find product (+2).',
       'Variables of server addresses have no value here: set a default, or choose an environment: region.',
-      'Scripts are not part of a document: List orders, Add item, Add gift, Upload, Replace and 4 more.',
+      'Scripts are not part of a document: List orders, Add item, Add gift, Upload, Replace (+4).',
       'Requests with the same method and path share one operation: POST /orders/{orderId}/items.',
       'Files are not part of a document and have to be chosen again: Upload, Replace.',
       'Define these variables in an environment before you send requests: count, sku, shop.password, shop.password_2, shop.password_3.',

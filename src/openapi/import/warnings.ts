@@ -26,7 +26,7 @@ export class Warnings {
       const shown = keepsRequests || this.#tasks.has(text) ? subjects.length : mostNames
       const names = subjects.slice(0, shown).join(', ')
       const more = subjects.length - shown
-      return names ? `${text}: ${names}${more > 0 ? ` and ${more} more` : ''}.` : `${text}.`
+      return names ? `${text}: ${names}${more > 0 ? ` (+${more})` : ''}.` : `${text}.`
     })
   }
 }
