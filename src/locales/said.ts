@@ -71,7 +71,8 @@ export function said(text: string, language = i18n.language): string {
     result += piece
     at = end
   }
-  return result
+  // The full stop of Chinese and Japanese brings its own space.
+  return result.replace(/(?<=。) (?=\S)/g, '')
 }
 
 function translated(

@@ -6,13 +6,18 @@ import { IconButton } from '../../ui-kit/icon-button'
 import { NewOperationDialog, type NewOperationDialogProps } from './new-operation-dialog'
 
 type NewOperationButtonProps = Pick<NewOperationDialogProps, 'documentId' | 'onAdded'> &
-  Pick<ButtonProps, 'className'> & {
+  Pick<ButtonProps, 'className' | 'disabled'> & {
     /** Its name is the tooltip then. */
     iconOnly?: boolean
   }
 
 /** Asks for a new operation, at first outside all folders. */
-export function NewOperationButton({ className, iconOnly = false, ...dialog }: NewOperationButtonProps) {
+export function NewOperationButton({
+  className,
+  disabled,
+  iconOnly = false,
+  ...dialog
+}: NewOperationButtonProps) {
   const { t } = useTranslation()
   const [isOpen, setIsOpen] = useState(false)
   return (
@@ -20,12 +25,18 @@ export function NewOperationButton({ className, iconOnly = false, ...dialog }: N
       {iconOnly ? (
         <IconButton
           className={className}
+          disabled={disabled}
           icon={<Plus />}
           label={t('debug.newOperation.http')}
           onClick={() => setIsOpen(true)}
         />
       ) : (
-        <Button className={className} leadingIcon={<Plus size={14} />} onClick={() => setIsOpen(true)}>
+        <Button
+          className={className}
+          disabled={disabled}
+          leadingIcon={<Plus size={14} />}
+          onClick={() => setIsOpen(true)}
+        >
           {t('debug.newOperation.http')}
         </Button>
       )}

@@ -123,8 +123,14 @@ export function RequestExplorer(props: RequestExplorerProps) {
     <aside className="kr-explorer" aria-label={t('apiNavigator.requestExplorerAria')}>
       <header>
         {props.documentControl}
-        {document && !isBroken && (
-          <NewOperationButton className="kr-explorer-new" documentId={documentId} onAdded={showNew} />
+        {document && (
+          // It stays in its place while the text is being typed.
+          <NewOperationButton
+            className="kr-explorer-new"
+            documentId={documentId}
+            disabled={isBroken}
+            onAdded={showNew}
+          />
         )}
         <NewRequestMenu onNew={props.onNewRequest} />
       </header>

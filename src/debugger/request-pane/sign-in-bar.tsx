@@ -2,12 +2,14 @@ import { KeyRound } from 'lucide-react'
 import { type KeyboardEvent, useContext, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { SecretInput } from '../../request/auth-panel/secret-input'
+import { useDebugSchemas } from '../../request/editor-schemas/debug-schema-context'
 import { readAuthField, writeAuthField } from '../../request/model/auth/auth-fields'
 import { authFieldLabelKey, authLabelKey } from '../../request/model/auth/auth-text-keys'
 import { capabilityFor } from '../../request/model/auth/capability-table'
 import { documentedAuth, lacksCredentials } from '../../request/model/auth/documented-auth'
 import { SettingFocusContext } from '../../request/setting-focus'
 import { SubmitRequest } from '../../request/submit-request'
+import { useServerVariables } from '../../request/use-server-variables'
 import { Button } from '../../ui-kit/button'
 import { TextInput } from '../../ui-kit/text-input'
 import type { DebugSession } from '../session/debug-session'
@@ -22,6 +24,7 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
   const isRefused = useDebugSessionStore(store, ({ result }) => result?.status === 401)
   const submit = useContext(SubmitRequest)
   const { open } = useContext(SettingFocusContext)
+  const variables = useServerVariables(useDebugSchemas().serverId)
   // It stays while somebody types.
   const [hasFocus, setHasFocus] = useState(false)
 
@@ -57,7 +60,7 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
         const change = (value: string) =>
           store.getState().setAuth(writeAuthField(auth, capability, key, value))
         return secret ? (
-          <SecretInput key={key} {...field} ariaLabel={label} onChange={change} />
+          <SecretInput key={key} {...field} ariaLabel={label} variables={variables} onChange={change} />
         ) : (
           <TextInput
             key={key}

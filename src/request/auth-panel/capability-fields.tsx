@@ -107,5 +107,6 @@ function AuthFieldControl({ field, label, value, variables, readOnly, onChange }
     multiline,
     onChange,
   }
-  return secret ? <SecretInput {...common} /> : <AuthText {...common} variables={variables} />
+  const Field = secret ? SecretInput : AuthText
+  return <Field {...common} variables={variables} />
 }

@@ -67,6 +67,7 @@ export function OAuth2Panel({ auth, variables, readOnly, onChange }: OAuth2Panel
             ariaLabel={t('auth.oauth2.accessToken')}
             placeholder={t('auth.oauth2.currentAccessTokenPh')}
             value={parameter('accessToken')}
+            variables={variables}
             readOnly={isLocked}
             onChange={setParameter('accessToken')}
           />
@@ -119,7 +120,7 @@ export function OAuth2Panel({ auth, variables, readOnly, onChange }: OAuth2Panel
           return (
             <AuthRow key={field} label={label}>
               {isSecretOAuth2Field(field) ? (
-                <SecretInput {...control} />
+                <SecretInput {...control} variables={variables} />
               ) : (
                 <AuthText {...control} variables={variables} />
               )}

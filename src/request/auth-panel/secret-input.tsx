@@ -1,9 +1,10 @@
 import { Eye, EyeOff } from 'lucide-react'
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
+import type { EditorVariable } from '../model/editor-variables'
 import './secret-input.css'
 
 export interface SecretInputProps {
@@ -12,6 +13,8 @@ export interface SecretInputProps {
   ariaLabel: string
   placeholder?: string
   readOnly?: boolean
+  /** Offered where braces open. */
+  variables?: readonly EditorVariable[]
   multiline?: boolean
   /** What the button at its end says in place of the usual words. */
   toggle?: { show: string; hide: string }
@@ -23,11 +26,15 @@ export function SecretInput({
   ariaLabel,
   multiline = false,
   toggle,
+  variables = [],
   ...rest
 }: SecretInputProps) {
   const { t } = useTranslation()
   const { show, hide } = toggle ?? { show: t('auth.oauth2.showSecret'), hide: t('auth.oauth2.hideSecret') }
   const [isShown, setShown] = useState(false)
+  const listId = useId()
+  // The name of a variable is no secret, and has to be read to be typed.
+  const isName = /^\{\{[^{}]*\}{0,2}$/.test(value)
   const field = {
     ...rest,
     value,
@@ -50,9 +57,17 @@ export function SecretInput({
       ) : (
         <TextInput
           {...field}
-          type={isShown ? 'text' : 'password'}
+          type={isShown || isName ? 'text' : 'password'}
+          list={isName ? listId : undefined}
           onChange={(event) => onChange(event.target.value)}
         />
+      )}
+      {isName && (
+        <datalist id={listId}>
+          {variables.map(({ name }) => (
+            <option key={name} value={`{{${name}}}`} />
+          ))}
+        </datalist>
       )}
       <IconButton
         icon={isShown ? <EyeOff /> : <Eye />}

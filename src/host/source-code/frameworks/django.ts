@@ -429,6 +429,11 @@ function readPermissions(
   const said = mark
     ? tracer.evaluate(mark, module.scope)
     : view && attribute(tracer, view, 'permission_classes')
+  // What Django itself puts above a view asks for whoever has signed in on a page.
+  if (code?.marks.some(({ name }) => /(?:^|\.)(?:login|permission|staff_member)_required$/.test(name))) {
+    askForSession(contract)
+    return
+  }
   const names = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES'))
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
@@ -452,12 +457,12 @@ function readPermissions(
       scopes: [],
     })
   } else if (/Basic/.test(how)) contract.signedIn('basicAuth')
-  else if (/Session/.test(how))
-    contract.security.set('cookieAuth', {
-      scheme: { type: 'apiKey', in: 'cookie', name: 'sessionid' },
-      scopes: [],
-    })
+  else if (/Session/.test(how)) askForSession(contract)
   else contract.gaps.add('auth-unknown')
+}
+
+const askForSession = ({ security }: Contract): void => {
+  security.set('cookieAuth', { scheme: { type: 'apiKey', in: 'cookie', name: 'sessionid' }, scopes: [] })
 }
 
 function followView(reading: Reading, view?: View): void {
@@ -497,6 +502,26 @@ const response =
     })
   }
 
+const page =
+  (usual: string): Native =>
+  ({ args, named }) =>
+    outside('response', {
+      data: {
+        ...(args[0] && { value: args[0], mediaType: 'text/html' }),
+        status: statusOf(named.get('status')) ?? usual,
+      } satisfies MadeResponse,
+    })
+
+/** `HttpResponseForbidden()` says its status by its name. */
+const pages = {
+  '': '200',
+  BadRequest: '400',
+  Forbidden: '403',
+  NotFound: '404',
+  Gone: '410',
+  ServerError: '500',
+}
+
 const body = (_: Value, { contract }: { contract: Contract }): Value => ({
   is: 'input',
   input: contract.bodyAs('application/json'),
@@ -516,13 +541,9 @@ export const djangoRest: Framework = {
     'any.as_view': ({ self }) => self ?? unknown,
     ...each('rest_framework.response.Response', response()),
     ...each('django.http.JsonResponse', response()),
-    'django.http.HttpResponse': ({ args, named }) =>
-      outside('response', {
-        data: {
-          ...(args[0] && { value: args[0], mediaType: 'text/html' }),
-          status: statusOf(named.get('status')) ?? '200',
-        },
-      }),
+    ...Object.fromEntries(
+      Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
+    ),
     'django.shortcuts.render': () =>
       outside('response', { data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } }),
     'django.shortcuts.get_object_or_404': ({ tracer, args }) => {

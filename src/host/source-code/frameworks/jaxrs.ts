@@ -70,6 +70,16 @@ function servletPath({ program }: Tracing, modules: readonly Module[]): string |
   return undefined
 }
 
+/** A server that the program puts together itself, and whose place it hands around. */
+const placesServer = ({ program }: Tracing, modules: readonly Module[]): boolean =>
+  modules.some(({ path }) => {
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    return (
+      /\b(?:HttpServlet30?Dispatcher|ResteasyDeployment|ServletContainer)\b/.test(source) &&
+      /\.setContextPath\(\s*(?!")/.test(source)
+    )
+  })
+
 /** A class of the program that puts its resources together anew decides where they stand. */
 const movesResources = ({ program }: Tracing): boolean =>
   program
@@ -85,7 +95,9 @@ function rootPath(tracer: Tracing, modules: readonly Module[]): string {
       /^\s*quarkus\.(?:http\.root-path|resteasy(?:-reactive)?\.path|rest\.path)\s*=\s*(\S+)/m.exec(text)
     if (said) return said[1]!
   }
-  const own = (found.get('jaxrs path') as string | undefined) ?? servletPath(tracer, modules) ?? ''
+  const said = (found.get('jaxrs path') as string | undefined) ?? servletPath(tracer, modules)
+  if (said === undefined && placesServer(tracer, modules)) return `/${hole('basePath')}`
+  const own = said ?? ''
   const context = settingNamed(program, 'server.servlet.context-path')
   return context ? joinPaths(withSettings(program, context), own) : own
 }

@@ -1,5 +1,8 @@
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import type { Program } from '../program/program'
 import {
+  hasHole,
+  hole,
   type Module,
   membersOf,
   type Outside,
@@ -39,7 +42,8 @@ function rootOf(tracer: Tracing, module: Module): Router {
   const known = tracer.found.get(key) as Router | undefined
   if (known) return known
   const router = Routers.of(tracer).make(style, true)
-  const { prefix, guards } = placeFor(tracer, module.path)
+  const { prefix, guards, space } = placeFor(tracer, module.path)
+  if (space) tracer.found.set(`laravel namespace ${module.path}`, space)
   router.prefix = prefix
   if (guards.length > 0) router.add({ is: 'guards', guards: guards.map(guardNamed) })
   tracer.found.set(key, router)
@@ -50,23 +54,32 @@ const nobodyKnows = '?'
 const guardNamed = (name: string) =>
   name === nobodyKnows ? unknown : outside('laravel.guard', { data: name })
 
+/** What stands around a whole file of routes. */
+interface Place {
+  prefix: string
+  guards: string[]
+  /** Where the names of its controllers begin. */
+  space?: string | undefined
+}
+
 /** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php; before version 11, a provider loads each file of routes. */
-function placeFor({ program }: Tracing, file: string): { prefix: string; guards: string[] } {
+function placeFor({ program }: Tracing, file: string): Place {
   const name = /(?:^|\/)(routes\/.*\.php)$/.exec(file)?.[1]
   if (!name) return { prefix: '', guards: [] }
-  const provider = program.paths.find((path) => path.endsWith('RouteServiceProvider.php'))
-  const text = provider ? program.excerpt(provider, 1, 1000).replace(/^\s*\/\/.*$/gm, '') : ''
+  const text = providerOf(program)
   const at = text.search(new RegExp(`['"/]${name.replaceAll('.', '\\.')}['"]`))
   if (at >= 0) {
     // `Route::group(['prefix' => 'api', 'middleware' => 'auth:api'], …)`, or the same said by methods.
     const loading = [...groupsAround(text, at), text.slice(Math.max(text.lastIndexOf('Route::', at), 0), at)]
     const said = (word: string) =>
       loading.map((one) => {
-        const value = new RegExp(`\\b${word}(?:\\(|['"]\\s*=>)\\s*(\\[[^\\]]*\\]|['"][^'"]*['"])`).exec(one)
-        return textsIn(value?.[1] ?? '')
+        const value = new RegExp(`\\b${word}(?:\\(|['"]\\s*=>)\\s*(\\[[^\\]]*\\]|[^,;)]*\\)?)`).exec(one)
+        return withConfig(program, value?.[1] ?? '')
       })
-    const prefix = said('prefix').reduce((whole, [own = '']) => joinPaths(whole, own), '')
-    return { prefix, guards: said('middleware').flat() }
+    const prefix = said('prefix').reduce((whole, own) => joinPaths(whole, joined(own)), '')
+    const guards = said('middleware').flatMap(textsIn)
+    const space = said('namespace').flatMap(textsIn).at(-1)?.replace(/\\+/g, '\\').replace(/^\\/, '')
+    return { prefix, guards: guards.map((one) => (hasHole(one) ? nobodyKnows : one)), space }
   }
   // Whoever loads any other file says what stands before it.
   if (!/^routes\/(?:api|web|console|channels)\.php$/.test(name)) return { prefix: '', guards: [nobodyKnows] }
@@ -75,6 +88,37 @@ function placeFor({ program }: Tracing, file: string): { prefix: string; guards:
   const settings = start ? program.excerpt(start, 1, 200) : ''
   return { prefix: /apiPrefix:\s*['"]([^'"]*)['"]/.exec(settings)?.[1] ?? 'api', guards: ['api'] }
 }
+
+/** The provider that loads files of routes, whatever its name is, and whatever it calls `Route`. */
+function providerOf(program: Program): string {
+  const usual = program.paths.find((path) => path.endsWith('RouteServiceProvider.php'))
+  const path = usual ?? program.paths.find((one) => isRouteProvider(program, one))
+  const text = path ? program.excerpt(path, 1, 1000).replace(/^\s*\/\/.*$/gm, '') : ''
+  const alias = /^use\s+Illuminate\\Support\\Facades\\Route\s+as\s+(\w+)/m.exec(text)?.[1]
+  return alias ? text.replaceAll(`${alias}::`, 'Route::') : text
+}
+
+const isRouteProvider = (program: Program, path: string): boolean =>
+  /(?:^|\/)Providers\/[^/]+\.php$/.test(path) &&
+  /^use\s+Illuminate\\[\w\\]+\\RouteServiceProvider\b/m.test(program.excerpt(path, 1, 50))
+
+/** `config('api.prefix')` is what config/api.php says, unless the environment says another. */
+const withConfig = (program: Program, said: string): string =>
+  said.replace(/\bconfig\(\s*['"](\w+)\.(\w+)['"][^)]*\)?/g, (_, file: string, name: string) => {
+    const path = program.paths.find((one) => one.endsWith(`config/${file}.php`))
+    const text = path ? program.excerpt(path, 1, 1000) : ''
+    const usual = new RegExp(
+      `^\\s*['"]${name}['"]\\s*=>\\s*(?:[^\\n]*\\benv\\([^,\\n]*,\\s*)?['"]([^'"]*)['"]`,
+      'm',
+    )
+    return `'${usual.exec(text)?.[1] ?? hole(name)}'`
+  })
+
+/** The text of `'api/' . $version`, with a hole for what nobody can read here. */
+const joined = (said: string): string =>
+  Array.from(said.matchAll(/['"]([^'"]*)['"]|\$?[a-z_][\w:>()-]*/gi), ([all, text]) =>
+    text === undefined ? hole(/\w+(?=\W*$)/.exec(all)?.[0] ?? 'prefix') : text,
+  ).join('')
 
 /** What begins the groups that a place stands in, the outermost first: `Route::middleware('api')->group(function () {`. */
 function groupsAround(text: string, at: number): string[] {
@@ -138,7 +182,6 @@ const group: Native = (call) => {
 
 /** `[UserController::class, 'show']`, `'UserController@show'`, a class that can be called, a function. */
 function handlerOf(call: Call, value: Value | undefined): Value {
-  const { tracer, module } = call
   const one = oneOf(value)
   if (one.is === 'list') return methodIn(one.items[0], textOf(one.items[1]) ?? '__invoke')
   if (one.is === 'type') return methodIn(one, '__invoke')
@@ -146,14 +189,22 @@ function handlerOf(call: Call, value: Value | undefined): Value {
   if (one.is === 'object' && one.members.has('uses')) return handlerOf(call, one.members.get('uses'))
   if (one.is !== 'text') return one
   const [first = '', name] = one.text.split('@')
-  if (!name) return methodIn(tracer.found.get('laravel controller') as Value | undefined, first)
-  const parts = first.split('\\')
+  if (name) return methodIn(controllerNamed(call, first), name)
+  return methodIn(call.tracer.found.get('laravel controller') as Value | undefined, first)
+}
+
+/** `'Auth\Users'`, as controllers were named before version 8. */
+function controllerNamed({ tracer, module }: Call, name: string): Value | undefined {
+  const parts = name.split('\\')
   const short = parts.pop()!
-  // Several may have the same name: the one in the space of its group is meant.
-  const space = [tracer.found.get('laravel namespace'), ...parts].filter(Boolean).join('\\')
-  const homes = tracer.program.defining('php', short)
+  // Several may have the same name: the one in the space of its file and its group is meant.
+  const around = [tracer.found.get(`laravel namespace ${module.path}`), tracer.found.get('laravel namespace')]
+  const space = [...around, ...parts].filter(Boolean).join('\\')
+  const homes = [...tracer.program.defining('php', short)].sort(
+    (one, other) => one.code.space.length - other.code.space.length,
+  )
   const home = homes.find(({ code }) => code.space.endsWith(space)) ?? homes[0]
-  return methodIn(home?.types.get(short) ?? tracer.names.find(module, short, 'type'), name)
+  return home?.types.get(short) ?? tracer.names.find(module, short, 'type')
 }
 
 export function methodIn(type: Value | undefined, name: string): Value {
@@ -242,7 +293,9 @@ const singleton: Native = (call) => {
 }
 
 function addActions(call: Call, all: readonly Action[]): Value {
-  const [, controller, options] = call.args
+  const [, said, options] = call.args
+  const name = plainTextOf(said)
+  const controller = name ? controllerNamed(call, name) : said
   const only = listOfTexts(membersOf(options).get('only'))
   const except = new Set(listOfTexts(membersOf(options).get('except')))
   const made = all.map(([action, method, at]) => ({

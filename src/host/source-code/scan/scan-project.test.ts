@@ -254,6 +254,21 @@ async def closed(request): return JSONResponse(find(request.headers["Authorizati
 async def status(request): return JSONResponse({})`,
   ],
   [
+    'what stands above a view, whatever its address sounds like',
+    'shop/urls.py',
+    `
+from django.contrib.auth.decorators import login_required
+from django.http import HttpResponse, HttpResponseForbidden
+from django.urls import path
+@login_required
+def verify(request): return HttpResponse("a")
+def metrics(request):
+    if request.headers.get("X-Key") != settings.KEY: return HttpResponseForbidden()
+    return HttpResponse("a")
+def free(request): return HttpResponse("a")
+urlpatterns = [path("alerts", verify), path("verify", verify), path("metrics", metrics), path("open", free)]`,
+  ],
+  [
     'somebody whom the handler is given',
     'main.rs',
     `
@@ -342,17 +357,31 @@ test('routes that a macro of the program makes are a finding', async () => {
   ])
 })
 
-test('where a program moves its resources, their beginning is left open', async () => {
+test.each([
+  [
+    'a program moves its resources',
+    `public class Mover implements ModelProcessor {
+  public ResourceModel processResourceModel(ResourceModel model, Configuration config) {
+    return new ResourceModel.Builder(false).addResource(Resource.builder(first(model)).path(prefix()).build()).build();
+  }
+}`,
+  ],
+  [
+    'a program puts its server together itself',
+    `public class Web {
+  void deploy(Application application, String path) {
+    ResteasyDeployment deployment = new ResteasyDeploymentImpl();
+    deployment.setApplication(application);
+    Servlets.deployment().setContextPath(path).addListeners(listenerFor(deployment));
+  }
+}`,
+  ],
+])('where %s, the beginning of their addresses is left open', async (_, mover) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   const resource = (name: string) =>
     `import jakarta.ws.rs.*;\n@Path("/${name}") public class ${name} { @GET public String list() { return "a"; } }`
   for (const name of ['a', 'b', 'c', 'd', 'e']) writeFileSync(join(root, `${name}.java`), resource(name))
-  const mover = `public class Mover implements ModelProcessor {
-  public ResourceModel processResourceModel(ResourceModel model, Configuration config) {
-    return new ResourceModel.Builder(false).addResource(Resource.builder(first(model)).path(prefix()).build()).build();
-  }
-}`
-  writeFileSync(join(root, 'Mover.java'), mover)
+  writeFileSync(join(root, 'Mover.java'), `import jakarta.ws.rs.*;\n${mover}`)
   const { project } = await scanProject(root, () => {})
   expect(project.servers).toEqual([{ url: '{basePath}', variables: { basePath: { default: '' } } }])
   expect(project.operations.map(({ path }) => path)).toEqual(['/a', '/b', '/c', '/d', '/e'])

@@ -14,8 +14,9 @@ export const signsIn =
 const speaksOfIt =
   /auth(?!or(?!i[sz]))|\bsecured\b|signed_?in|logged_?in|require_?(?:user|login)|current_?user|\bUser\.(?:Identity|Claims|Find|IsInRole)|(?:session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user(?:_?id)?\b|\b_?admin\w*\s*:|:\s*admin\w*|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
 
-/** `@requires('edit')` leaves no doubt. */
-const requires = /@(?:\w+\.)*requires\b/
+/** `@requires('edit')` and `@login_required` leave no doubt. */
+const requires =
+  /@(?:\w+\.)*(?:requires|(?:login|permission|staff_member|superuser|jwt|token|admin)_required|authorize\w*)\b/
 
 /** Whom nobody sends away. */
 const lenient = /\w*(?:maybe|optional)\w*/gi
