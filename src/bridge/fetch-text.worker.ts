@@ -3,8 +3,8 @@ export interface TextRequest {
   secret: string
 }
 
-/** Small enough for a page to take in between two frames. */
-const pieceBytes = 1_000_000
+/** One sign that Latin-1 lacks doubles the memory of its whole piece: in small ones that is little. */
+const pieceBytes = 65_536
 /** Until a line that broke is tried again. */
 const pauseMs = 1000
 

@@ -1,6 +1,7 @@
 import { Pause, Play, RotateCw, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { Spinner } from '../../ui-kit/spinner'
 import { isRunning } from '../conversation/conversation-state'
@@ -23,14 +24,14 @@ export function ProgressLine() {
   // That is nobody's mistake.
   const lacksModel = error === t('aiModel.none')
   const isWrong = !isBusy && error !== '' && !lacksModel
-  const isTold = isRefused || messages.at(-1)?.content.includes(error)
+  const isTold = isRefused || [error, said(error)].some((each) => messages.at(-1)?.content.includes(each))
   const isUnfinished = !isWaiting && plan.some((planned) => !isImplemented(document, planned))
   if (!isBusy && !error && !status) return null
   return (
     <div className="kr-chat-progress" data-failed={isWrong || undefined}>
       {isBusy ? <Spinner /> : isWrong && <TriangleAlert aria-hidden="true" />}
       {/* A card or the last message may say what is wrong. */}
-      <p>{isBusy || isTold || !error ? status : error}</p>
+      <p>{isBusy || isTold || !error ? status : said(error)}</p>
       {isBusy && (
         <Button size="xs" variant="ghost" leadingIcon={<Pause />} onClick={pause}>
           {t('planProgress.pause')}

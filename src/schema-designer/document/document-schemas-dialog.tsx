@@ -47,6 +47,19 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
     if (list.current?.getSelectedNode()?.id !== shown) list.current?.locateNode(({ id }) => id === shown)
   }, [shown, nodes])
 
+  function rename(name: string): boolean {
+    if (name === shown) return true
+    if (!isSchemaName(name) || names.includes(name)) return false
+    const change = (now: OpenApiDocument) => {
+      // A long document may have been renamed in and not be read again yet.
+      const current = [...chosen, shown!].find((each) => getAt(now, [...home, each]) !== undefined)
+      return renameSchema(now, current!, name)
+    }
+    const isRenamed = tryToChange(documentId, 'Renaming a schema', change, 'schema name')
+    if (isRenamed) setChosen([name, shown!])
+    return isRenamed
+  }
+
   return (
     <Modal
       open
@@ -80,20 +93,7 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
         ) : (
           // Hears of the keys in its fields, those of popovers included.
           <section aria-label={shown} onKeyDown={(event) => goBackOnKey(documentId, event)}>
-            <SchemaTitle
-              documentId={documentId}
-              name={shown}
-              home={home}
-              onRename={(name) => {
-                const current = chosen[0] ?? shown
-                const isPossible = isSchemaName(name) && !names.includes(name)
-                const rename = (now: OpenApiDocument) => renameSchema(now, current, name)
-                const isRenamed =
-                  isPossible && tryToChange(documentId, 'Renaming a schema', rename, 'schema name')
-                if (isRenamed) setChosen([name, shown])
-                return isRenamed
-              }}
-            />
+            <SchemaTitle documentId={documentId} name={shown} home={home} onRename={rename} />
             <NamedSchema key={shown} documentId={documentId} name={shown} home={home} />
           </section>
         )}
