@@ -93,6 +93,25 @@ test('texts that lie on the disk are not stored again', async () => {
   expect((await restored()).documents).toMatchObject([{ id: 'a', value: '', loaded: false, pinned: true }])
 })
 
+test('a start writes only the documents that have changed', async () => {
+  const onDisk = (id: string, more = {}) =>
+    draft(id, '', { path: `/${id}`, dirty: false, loaded: false, ...more })
+  const first = await start()
+  first.keep(onDisk('a'), onDisk('b'))
+  await first.drafts.flush()
+  const second = await start(first.storage)
+  second.keep(onDisk('a'), onDisk('b'))
+  await second.drafts.flush()
+  expect(second.write).not.toHaveBeenCalled()
+  second.keep(onDisk('a'), onDisk('b', { pinned: true }))
+  await second.drafts.flush()
+  expect(second.write.mock.calls.map(([changes]) => [...changes.keys()])).toEqual([['b/draft']])
+  // Taken back before the next start: the record on the disk has to follow.
+  second.keep(onDisk('a'), onDisk('b'))
+  await second.drafts.flush()
+  expect((await second.restored()).documents[1]!.pinned).toBeUndefined()
+})
+
 test('a refused write is told, and made up for by the next one', async () => {
   const { keep, drafts, restored, write, written } = await start()
   vi.spyOn(console, 'error').mockImplementation(() => {})

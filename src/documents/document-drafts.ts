@@ -1,3 +1,4 @@
+import { canonicalJson } from '../base/canonical-json'
 import { errorText } from '../base/error-text'
 import { heldChangeOf } from '../base/held-edits'
 import { newId } from '../base/id'
@@ -65,14 +66,19 @@ type StoredList = { ids: string[]; activeId: string | null }
 const bodyMissing =
   'Document recovery body is missing. The empty placeholder cannot be saved. Restore the file from disk or a backup.'
 
+/** To tell whether a record has changed; nothing for one that keeps a text. */
+const recordWithoutText = (stored: StoredDocument): string | undefined =>
+  stored.pieces.length > 0 || stored.spare || stored.typed ? undefined : canonicalJson(stored)
+
 /** Each document is an entry of its own that names the pieces of its text: what was not edited is not written again. */
 export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
   const { records, needsText, storeFile, onWritten } = options
   /** The record last stored of each document, and the text last cut into pieces. */
   const kept = new Map<
     string,
-    { document?: WorkspaceDocument; text: string; pieces: TextPiece[]; typed?: TextEdit }
+    { document?: WorkspaceDocument; text: string; pieces: TextPiece[]; typed?: TextEdit; record?: string }
   >()
+  let keptList: string | undefined
   /** Files whose texts are being stored ahead of the first key, or could not be. */
   const copies = new Map<string, Copy>()
   let latest: OpenDocuments | undefined
@@ -109,10 +115,13 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
         ...(!needed && pieces.length > 0 && { spare: pieces }),
         ...(typed && { typed, dirty: true }),
       }
+      const record = recordWithoutText(stored)
+      kept.set(document.id, { document, text, pieces, typed, record })
+      // Each start makes all documents anew, and few of them differ.
+      if (record !== undefined && record === old?.record) continue
       // After the parts that it names.
       changes.delete(draftKey(document.id))
       changes.set(draftKey(document.id), stored)
-      kept.set(document.id, { document, text, pieces, typed })
     }
     const ids = documents.map(({ id }) => id)
     for (const [id, { pieces }] of kept) {
@@ -121,7 +130,9 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       removePieces(id, pieces)
       kept.delete(id)
     }
-    changes.set(listKey, { ids, activeId } satisfies StoredList)
+    const list: StoredList = { ids, activeId }
+    if (canonicalJson(list) !== keptList) changes.set(listKey, list)
+    keptList = canonicalJson(list)
   }
 
   /** False when the page has to store the text of a file by itself. */
@@ -225,9 +236,11 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     async restore() {
       const stored = await records.read(['draft', 'list'])
       const { ids = [], activeId = null } = (stored.get(listKey) ?? {}) as Partial<StoredList>
+      keptList = canonicalJson(stored.get(listKey))
       stored.delete(listKey)
       const documents: WorkspaceDocument[] = []
-      for (const { pieces, spare = [], typed, ...fields } of stored.values() as Iterable<StoredDocument>) {
+      for (const entry of stored.values() as Iterable<StoredDocument>) {
+        const { pieces, spare = [], typed, ...fields } = entry
         const { id } = fields
         const unused = pieces.length > 0 ? await records.read(['text'], id) : new Map<string, unknown>()
         const parts = pieces.map((piece) => unused.get(pieceKey(id, piece)))
@@ -248,7 +261,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
             }
           : { ...fields, value, recoveryBodyMissing: undefined, error: undefined }
         documents.push(document)
-        kept.set(document.id, { document, text, pieces, typed })
+        kept.set(document.id, { document, text, pieces, typed, record: recordWithoutText(entry) })
       }
       isRead = true
       const place = ({ id }: WorkspaceDocument) => (ids.includes(id) ? ids.indexOf(id) : ids.length)

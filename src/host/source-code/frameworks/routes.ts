@@ -168,7 +168,10 @@ export class Routers {
   }
 }
 
-const placeOf = ({ route }: FoundRoute) => `${route.method} ${route.path} ${route.line} ${route.module.path}`
+/** Where code adds a route; followed from elsewhere, it may not know what its address begins with. */
+const placeOf = ({ route }: FoundRoute) =>
+  `${route.method} ${route.path.replace(openStart, '')} ${route.line} ${route.module.path}`
+const openStart = /^\/?\u0001[^\u0002]*\u0002(?=\/)/
 
 /** What makes an app may have been followed by itself, too, before we saw where that app is mounted. */
 function isPartOf(own: readonly FoundRoute[], other: readonly FoundRoute[]): boolean {
@@ -177,7 +180,7 @@ function isPartOf(own: readonly FoundRoute[], other: readonly FoundRoute[]): boo
   const places = new Map(other.map((one) => [placeOf(one), one.path]))
   return own.every((one) => {
     const path = places.get(placeOf(one))
-    return path !== undefined && path !== one.path && path.endsWith(one.path)
+    return path !== undefined && path !== one.path && path.endsWith(one.path.replace(openStart, ''))
   })
 }
 

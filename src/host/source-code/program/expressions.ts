@@ -43,7 +43,7 @@ export class Expressions {
         return constant(one.value)
       case 'joined':
         return this.#join(
-          one.parts.map((part) => this.evaluate(part, scope)),
+          one.parts.map((part) => this.#filled(part, scope)),
           one.parts,
         )
       case 'name':
@@ -163,7 +163,13 @@ export class Expressions {
   #member(of: Value, name: string, { module }: Scope): Value {
     const { contract, isCertain } = this.tracer
     // `endpoint.Get` of a struct that says what answers each method.
-    if (isCertain && contract.means(name) && of.is === 'object' && this.#leavesOut(of, name)) {
+    if (
+      isCertain &&
+      contract.means(name) &&
+      of.is === 'object' &&
+      of.members.size > 0 &&
+      this.#leavesOut(of, name)
+    ) {
       contract.looksUp(name, [...of.members.keys()].filter(isMethod))
     }
     return this.tracer.member(of, name, module)
@@ -171,7 +177,7 @@ export class Expressions {
 
   /** Whether an object was made without a value for this field of its type. */
   #leavesOut(of: Located<'object'>, name: string): boolean {
-    if (!of.type || of.open || of.members.size === 0 || of.members.has(name)) return false
+    if (!of.type || of.open || of.members.has(name)) return false
     const meaning = this.tracer.meanings.of(of.type)
     return meaning.is === 'defined' && meaning.code.fields.some((one) => one.name === name)
   }
@@ -189,13 +195,18 @@ export class Expressions {
     if (one.is === 'name') return scope.isGiven(one.name)
     if (one.is !== 'member' || !this.isSettled(one.of, scope)) return false
     const owner = this.evaluate(one.of, scope)
-    return owner.is === 'object' && !owner.open && !this.members.isUnsure(owner)
+    return owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, one.name)
   }
 
   #compared(one: Expression, scope: Scope): Value {
-    const value = this.evaluate(one, scope)
+    const value = this.#filled(one, scope)
     const first = oneOf(value)
-    if (first.is === 'text' && first.isSure) return first
+    return first.is === 'text' && first.isSure ? first : value
+  }
+
+  /** A text that was left out has nothing in it. */
+  #filled(one: Expression, scope: Scope): Value {
+    const value = this.evaluate(one, scope)
     const isText =
       value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'string'
     return isText && this.isEmpty(one, scope) ? text('') : value

@@ -16,10 +16,12 @@ import {
   type Value,
 } from './values'
 
+const anyMember = '*'
+
 /** What the members of values are, as `value.name` means them. */
 export class Members {
   readonly #put = new WeakMap<Value, Map<string, Value>>()
-  readonly #unsure = new WeakSet<Map<string, Value>>()
+  readonly #unsure = new WeakMap<Map<string, Value>, Set<string>>()
 
   constructor(
     private readonly tracer: Tracing,
@@ -42,13 +44,16 @@ export class Members {
     this.#put.set(owner, members.set(name, value))
   }
 
-  /** Somebody may have changed members of this object, or not. */
-  doubt(value: Value): void {
-    if (value.is === 'object') this.#unsure.add(value.members)
+  /** Somebody may have changed this member of an object, or not; without a name, any of them. */
+  doubt(value: Value, name = anyMember): void {
+    if (value.is !== 'object') return
+    const names = this.#unsure.get(value.members) ?? new Set()
+    this.#unsure.set(value.members, names.add(name))
   }
 
-  isUnsure({ members }: Located<'object'>): boolean {
-    return this.#unsure.has(members)
+  isUnsure({ members }: Located<'object'>, name: string): boolean {
+    const names = this.#unsure.get(members)
+    return names !== undefined && (names.has(anyMember) || names.has(name))
   }
 
   /** What texts and lists can do is no member of what was sent, though data may have members of such names. */

@@ -247,7 +247,7 @@ export class Statements {
     const owner = oneOf(this.tracer.evaluate(to.of, scope))
     const name = to.is === 'member' ? to.name : textOf(this.tracer.evaluate(to.at, scope))
     if (owner.is === 'object') {
-      if (this.doubts > 0) this.members.doubt(owner)
+      if (this.doubts > 0) this.members.doubt(owner, name)
       if (name === undefined) owner.open = true
       // It may hold what it held before.
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)

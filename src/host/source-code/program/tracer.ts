@@ -168,7 +168,7 @@ export class Tracer implements Following {
   /** In Go, files may put something in its place before the program begins. */
   prepare(module: Module): void {
     const first = module.language === 'go' ? module.scope.names.get('init') : undefined
-    if (first?.is !== 'function' || !this.#namesAddress(module, first.code)) return
+    if (first?.is !== 'function' || !this.#addsRoutes(module, first.code)) return
     this.run(module)
     this.call(first, [], module)
   }
@@ -212,7 +212,7 @@ export class Tracer implements Following {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
     for (const [name, code] of module.methods) {
-      if (!isNew(code) || !this.#namesAddress(module, code)) continue
+      if (!isNew(code) || !this.#addsRoutes(module, code)) continue
       const self = this.instance({ type: named(name.split('.')[0]!), module })
       follow({ is: 'function', code, scope: module.scope, self })
     }
@@ -232,9 +232,11 @@ export class Tracer implements Following {
     }
   }
 
-  /** Of the many methods of a program, those that add routes say where. */
-  #namesAddress({ path }: Module, { line, lastLine }: FunctionCode): boolean {
-    return /["`](?:[A-Z]+ )?\/[\w{-]/.test(this.program.excerpt(path, line, lastLine))
+  /** Of the many methods of a program, those that add routes say where, or make the router that all are added to. */
+  #addsRoutes({ path }: Module, { line, lastLine }: FunctionCode): boolean {
+    return /["`](?:[A-Z]+ )?\/[\w{-]|\bNew(?:Router|Mux|ServeMux)\(\)/.test(
+      this.program.excerpt(path, line, lastLine),
+    )
   }
 
   /** What answers requests is followed for each of them, and not before. */
