@@ -290,6 +290,7 @@ using Microsoft.AspNetCore.Mvc;
 public class StaffAttribute : AuthorizeAttribute { public StaffAttribute() { Roles = "Staff"; } }
 [ApiController] public class AlertsController : ControllerBase {
   [Staff] [HttpGet("/alerts")] public string Alerts() => "a";
+  [HttpGet("/closed")] public IActionResult Closed() { if (IsGuest()) return Challenge(); return Ok("a"); }
   [HttpGet("/open")] public string Open() => "a";
 }`,
   ],
