@@ -285,6 +285,7 @@ async fn closed(TypedHeader(token): TypedHeader<Authorization<Bearer>>) -> &'sta
     'an attribute that builds on another one',
     'Controllers.cs',
     `
+using Microsoft.AspNetCore.Authentication;
 using Microsoft.AspNetCore.Authorization;
 using Microsoft.AspNetCore.Mvc;
 public class StaffAttribute : AuthorizeAttribute { public StaffAttribute() { Roles = "Staff"; } }
