@@ -6,11 +6,16 @@ import { useAppSettingsStore } from '../settings/settings-store'
 import { effectiveShortcuts, findShortcutConflicts } from './catalogue'
 import { comboFromEvent, formatShortcut } from './combo'
 import { ShortcutProvider } from './shortcut-provider'
-import { type ShortcutHandler, setShortcutRecording, useShortcut } from './use-shortcut'
+import { type ShortcutHandler, setShortcutRecording, stayBehindDialog, useShortcut } from './use-shortcut'
 
 const press = (init: KeyboardEventInit) => {
   const event = new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...init })
   document.body.dispatchEvent(event)
+  return event
+}
+const goBack = () => {
+  const event = Object.assign(new Event('navigate', { cancelable: true }), { navigationType: 'traverse' })
+  stayBehindDialog(event as NavigateEvent)
   return event
 }
 const bind = (shortcuts: Record<string, string>) =>
@@ -85,7 +90,9 @@ test('behind an open dialog nothing is opened or closed', () => {
   )
   for (const key of ['n', 's']) expect(press({ key, ctrlKey: true }).defaultPrevented).toBe(true)
   expect([create, save].map(({ mock }) => mock.calls.length)).toEqual([0, 1])
+  expect(goBack().defaultPrevented).toBe(true)
   unmount()
+  expect(goBack().defaultPrevented).toBe(false)
 })
 
 test('only the first action bound to the keys fires, once per press, and not while keys are recorded', () => {

@@ -59,6 +59,11 @@ const sendsAgain = (combo: string) => isOwnWindow() && ['f5', 'mod+r'].includes(
 const overDialogs = ['file.open', 'file.openFromUrl', 'file.save', 'view.settings']
 const isCovered = () => document.querySelector('[aria-modal="true"][data-state="open"]') !== null
 
+/** Going back, with keys or with the mouse, would change the page that nobody sees behind a dialog. */
+export function stayBehindDialog(event: NavigateEvent) {
+  if (event.navigationType === 'traverse' && event.cancelable && isCovered()) event.preventDefault()
+}
+
 export function dispatchShortcut(event: KeyboardEvent) {
   const combo = recording ? null : comboFromEvent(event)
   if (!combo) return

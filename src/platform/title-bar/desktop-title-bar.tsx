@@ -19,7 +19,15 @@ export function DesktopTitleBar(props: DesktopTitleBarProps) {
   const { title = product, dirty } = props
   // For the taskbar, and for who chooses among windows.
   useEffect(() => {
-    document.title = `${dirty ? '• ' : ''}${title}${title === product ? '' : ` – ${product}`}`
+    const name = `${dirty ? '• ' : ''}${title}${title === product ? '' : ` – ${product}`}`
+    document.title = name
+    // Whoever goes back gets the window's name of that time, until the page's changes.
+    const nameAgain = () => {
+      document.title = product
+      document.title = name
+    }
+    window.addEventListener('popstate', nameAgain)
+    return () => window.removeEventListener('popstate', nameAgain)
   }, [title, dirty])
   return window.desktopApi ? <TitleBar {...props} desktop={window.desktopApi} /> : null
 }

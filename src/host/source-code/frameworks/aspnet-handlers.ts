@@ -47,6 +47,7 @@ const statuses: Record<string, string> = {
   BadRequest: '400',
   ValidationProblem: '400',
   Unauthorized: '401',
+  Challenge: '401',
   Forbid: '403',
   NotFound: '404',
   Conflict: '409',
@@ -75,7 +76,7 @@ const bodyOf = (name: string, { args, named }: Call): Value | undefined => {
   if (name === 'Accepted' && args[0]?.is === 'text') return args[1]
   return /Problem/.test(name)
     ? { is: 'shaped', schema: problem }
-    : /Redirect|Forbid/.test(name)
+    : /Redirect|Forbid|Challenge/.test(name)
       ? undefined
       : args[0]
 }

@@ -1,6 +1,7 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
+  hole,
   type Module,
   type Outside,
   oneOf,
@@ -38,24 +39,29 @@ function read(tracer: Tracing, module: Module): void {
       all.flatMap((one) => routeMark(tracer, marks, module, one) ?? [])
     const own = routesOf(ownMarks)
     const starts = (own.length > 0 ? own : routesOf(around)).map(({ paths }) => paths[0] ?? '')
+    const area = areaOf(tracer, code, module)
     const router = Routers.of(tracer).make(style, true)
     for (const handler of methodsOfType(tracer, code, module)) {
       const method = handler.code
       const said = routesOf(method.marks)
       const beside = said.flatMap(({ methods, paths }) => (methods.length === 0 ? paths : []))
       const verbs = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
+      // It answers any method, and mostly shows a page.
+      if (verbs.length === 0 && isAction(method) && (beside.length > 0 || isByConvention(tracer)))
+        verbs.push({ verb: 'GET', paths: [] })
       for (const { verb, paths } of verbs) {
         const own = paths.length > 0 ? paths : beside
         const filled = (path: string) =>
           path
             .replace(/\[controller\]|\{controller\b[^}]*\}/gi, name)
+            .replace(/\[area\]|\{area\b[^}]*\}/gi, area)
             .replace(/\[action\]|\{action\b[^}]*\}/gi, method.name.replace(/Async$/, ''))
             .replace(/\{version:apiVersion\}/, versionOf(marks, method, code))
         // Pages that say no address stand where the framework puts them.
-        const isPlaced = starts.length + own.length > 0 || around.some((one) => one.name === 'ApiController')
-        for (const start of (starts.length > 0 ? starts : [isPlaced ? '' : '[controller]/[action]']).map(
-          filled,
-        )) {
+        const isApi = around.some((one) => one.name === 'ApiController') && !isByConvention(tracer)
+        const isPlaced = starts.length + own.length > 0 || isApi
+        const usual = isPlaced ? '' : `${area && `${area}/`}[controller]/[action]`
+        for (const start of (starts.length > 0 ? starts : [usual]).map(filled)) {
           for (const path of (own.length > 0 ? own : ['']).map(filled)) {
             // A path that begins with a slash stands for itself.
             const whole = /^[~/]/.test(path) ? path.replace(/^~/, '') : joinPaths(start, path)
@@ -82,6 +88,41 @@ function read(tracer: Tracing, module: Module): void {
       }
     }
   }
+}
+
+/** `[Area("Admin")]`, above a controller or one that it builds on, puts all its pages below that name. */
+function areaOf(tracer: Tracing, code: TypeCode, module: Module): string {
+  const marks = new Marks(tracer, module)
+  const mark = marks.find(code, 'Area')
+  if (mark) return marks.text(mark) ?? hole('area')
+  for (const type of code.bases) {
+    const base = tracer.meanings.of({ type, module })
+    const area = base.is === 'defined' && base.code !== code && areaOf(tracer, base.code, base.module)
+    if (area) return area
+  }
+  return ''
+}
+
+/** What a controller shows without saying where; `View` and its like only take the place of what the framework has. */
+const isAction = ({ name, exported, fixed, marks, returns }: FunctionCode): boolean =>
+  exported === true &&
+  !fixed &&
+  !/^(?:Partial)?View$|^Redirect/.test(name) &&
+  !Object.hasOwn(results, name) &&
+  /Result"/.test(JSON.stringify(returns ?? '')) &&
+  !marks.some(({ name }) => name === 'NonAction')
+
+/** `MapControllerRoute("default", "{controller=Home}/{action=Index}/{id?}")` gives every action an address. */
+function isByConvention({ found, program }: Tracing): boolean {
+  const known = found.get('aspnet convention') as boolean | undefined
+  if (known !== undefined) return known
+  const is = program.paths.some(
+    (path) =>
+      /(?:Program|Startup|Endpoint|Rout)\w*\.cs$/.test(path) &&
+      /\bMapDefaultControllerRoute\(|\{controller\b[^}]*\}+\/\{/.test(program.excerpt(path, 1, 10_000)),
+  )
+  found.set('aspnet convention', is)
+  return is
 }
 
 /** `partial class UsersController` may stand in several files. */

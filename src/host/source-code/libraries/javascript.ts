@@ -54,7 +54,9 @@ export const scriptLibrary: Knowledge = {
     Date: becomes({ type: 'string', format: 'date-time' }),
     'Object.entries': ({ args }) => entriesOf(args[0]),
     'Object.values': ({ args }) => list([...membersOf(args[0]).values()]),
-    'Object.keys': ({ args }) => list([...membersOf(args[0]).keys()].map(text)),
+    // A loop over the names of something unknown is gone through, too.
+    'Object.keys': ({ args: [of] }) =>
+      isKnown(of) && of.is !== 'outside' ? list([...membersOf(of).keys()].map(text)) : list([unknown], true),
     'Object.assign': ({ args }) => mergedObject(args),
     ...each(
       'Object.freeze Promise.resolve structuredClone Array.from util.promisify',

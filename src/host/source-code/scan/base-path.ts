@@ -9,8 +9,8 @@ import { hasHole } from '../program/values'
 
 export type BasedRoute = FoundRoute & { base?: string }
 
-/** An expression may stand for the rest of the address, and begin with a mark of its own. */
-const leading = /^\/?\^?\u0001([^\u0002]*)\u0002(\/?[^\u0001].*)$/s
+/** An expression may stand for the rest of the address, and begin with a mark of its own; `join(base, path)` may leave two of one name. */
+const leading = /^\/?\^?\u0001([^\u0002]*)\u0002(?:\/?\u0001\1\u0002)*(\/?[^\u0001].*)$/s
 
 /**
  * `app.mount(BASE or '/api', api)` may stand in the code as two ways: where one of them says the whole address, the

@@ -285,11 +285,13 @@ async fn closed(TypedHeader(token): TypedHeader<Authorization<Bearer>>) -> &'sta
     'an attribute that builds on another one',
     'Controllers.cs',
     `
+using Microsoft.AspNetCore.Authentication;
 using Microsoft.AspNetCore.Authorization;
 using Microsoft.AspNetCore.Mvc;
 public class StaffAttribute : AuthorizeAttribute { public StaffAttribute() { Roles = "Staff"; } }
 [ApiController] public class AlertsController : ControllerBase {
   [Staff] [HttpGet("/alerts")] public string Alerts() => "a";
+  [HttpGet("/closed")] public IActionResult Closed() { if (IsGuest()) return Challenge(); return Ok("a"); }
   [HttpGet("/open")] public string Open() => "a";
 }`,
   ],
