@@ -59,6 +59,8 @@ export async function openApp({
       KORRINDAL_BROWSER: needBrowser(),
       // The program talks to its browser over a pipe that nobody else can join, so it opens a port for tests, too.
       KORRINDAL_BROWSER_FLAGS: '--remote-debugging-port=0',
+      // A developer's own shell may take a minute to begin.
+      SHELL: '/bin/sh',
       ...env,
     },
     stdio: ['pipe', 'pipe', 'pipe'],
@@ -123,14 +125,16 @@ async function applicationPage(browser: Browser): Promise<Page> {
   page.setDefaultTimeout(patienceMs)
   await page.waitForFunction(() => document.readyState === 'complete' && document.querySelector('#root > *'))
   // As the page does it. What a browser's driver loads anew looks to the window like one that is closed.
-  page.reload = async (options) => {
-    const [response] = await Promise.all([
-      page.waitForNavigation(options),
-      page.evaluate(() => location.reload()),
-    ])
-    return response
+  page.reload = async () => {
+    await leave(page, () => location.reload())
+    return null
   }
   return page
+}
+
+/** Waits for another document: the page may still go from one of its own places to the next. */
+export async function leave(page: Page, go: () => void): Promise<void> {
+  await Promise.all([new Promise((loaded) => page.once('load', loaded)), page.evaluate(go)])
 }
 
 /** The browser's own process: the profile's lock names it. */

@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach } from 'vitest'
-import { type App, openApp } from './app'
+import { type App, leave, openApp } from './app'
 
 /**
  * One running application for the tests of a file, where starting and quitting is not their subject. Each test finds
@@ -32,7 +32,7 @@ async function beginAnew({ page, home }: App, path: string): Promise<void> {
   // What the old page still writes as it goes must not be there for the new one.
   const { origin } = new URL(page.url())
   // A page that does not leave by itself is closed, and with it the program.
-  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.assign('/bridge.js'))])
+  await leave(page, () => location.assign('/bridge.js'))
   const secret = await page.evaluate(() => localStorage.getItem('korrindal.session')!)
   const session = await page.createCDPSession()
   await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'local_storage,indexeddb' })

@@ -204,7 +204,10 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
     installTo(next)
     const { version: current } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
     const main = join(next, 'versions', current, 'host/main.js')
-    writeFileSync(main, readFileSync(main, 'utf8').replaceAll(`"${current}"`, `"${version}"`))
+    writeFileSync(
+      main,
+      readFileSync(main, 'utf8').replaceAll(`version=\`${current}\``, `version="${version}"`),
+    )
     release({ program: next, feed, version, key, notes: 'Faster than before.' })
   }
 

@@ -606,6 +606,8 @@ test('whoever has the port after the program has ended can read nothing of what 
     response.end(url === '/late.js' ? 'postMessage(1)' : '<!doctype html><title>Mine</title>')
   })
   await new Promise<void>((done) => stranger.listen(Number(port), '127.0.0.1', done))
+  // The page hears of the end a moment after it.
+  await page.waitForSelector('head > meta[http-equiv="content-security-policy"]')
   // As a text, or the test runner would put its own import in.
   const late = await page.evaluate(`Promise.all([
     import('/late.js').then(() => 'ran', () => 'refused'),

@@ -107,5 +107,6 @@ function Documentation({
   )
 }
 
+/** One that lacks its paths altogether is wrong, and the viewer says so. */
 const isEmpty = ({ paths, webhooks }: OpenApiDocument): boolean =>
-  Object.keys({ ...paths, ...webhooks }).length === 0
+  paths !== undefined && Object.keys({ ...paths, ...webhooks }).length === 0

@@ -33,7 +33,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   /** The typed folder that is being read. */
   const entering = useRef<string>(undefined)
 
-  const { listing, error, setError, show, open, remember } = useFolder(question.folder, () => {
+  const { listing, error, setError, show, open, whenShown, remember } = useFolder(question.folder, () => {
     setChosen([])
     setCursor(0)
     setReplacing(false)
@@ -54,7 +54,6 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
 
   async function accept() {
     const typed = name.trim()
-    // Whoever knows the path need not wait for the first folder.
     if (typed) return acceptTyped(await absolute(typed))
     if (!listing) return
     if (kind === 'save-file') return nameField.current?.focus()
@@ -80,7 +79,10 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     show(answer)
   }
   async function absolute(typed: string) {
-    const { path, places } = listing ?? granted(await window.shellApi!.listFolder(undefined)).listing
+    // Whoever knows the whole path need not wait for the first folder.
+    if (isAbsolute(typed)) return typed
+    const { path, places } =
+      (await whenShown()) ?? granted(await window.shellApi!.listFolder(undefined)).listing
     // The home folder is the first of the places.
     const named = typed.replace(/^~(?=[\\/]|$)/, () => places[0]!.path)
     return isAbsolute(named) ? named : joinPath(path, named)

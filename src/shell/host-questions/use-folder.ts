@@ -15,10 +15,13 @@ export function useFolder(first: string | undefined, onShow: () => void) {
   const [listing, setListing] = useState<FolderListing>()
   const [error, setError] = useState<string>()
   const visit = useRef(0)
+  const beginning = useRef<Promise<void>>(undefined)
+  const shown = useRef<FolderListing>(undefined)
 
   const show = (answer: Answer) => {
     setError(answer.error)
     if (!answer.success) return
+    shown.current = answer.listing
     setListing(answer.listing)
     onShow()
   }
@@ -33,10 +36,15 @@ export function useFolder(first: string | undefined, onShow: () => void) {
   }
   const begin = useEffectEvent(() => {
     // The folder of last time may have gone since.
-    void open(first ?? localStorage.getItem(lastFolderKey) ?? undefined, undefined)
+    beginning.current = open(first ?? localStorage.getItem(lastFolderKey) ?? undefined, undefined)
   })
   useEffect(() => begin(), [first])
 
+  /** The folder that a name belongs to which somebody typed before it was there. */
+  const whenShown = async () => {
+    await beginning.current
+    return shown.current
+  }
   const remember = (folder = listing?.path) => folder && localStorage.setItem(lastFolderKey, folder)
-  return { listing, error, setError, show, open, remember }
+  return { listing, error, setError, show, open, whenShown, remember }
 }
