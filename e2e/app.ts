@@ -59,8 +59,7 @@ export async function openApp({
       KORRINDAL_BROWSER: needBrowser(),
       // The program talks to its browser over a pipe that nobody else can join, so it opens a port for tests, too.
       KORRINDAL_BROWSER_FLAGS: '--remote-debugging-port=0',
-      // A developer's own shell may take a minute to begin.
-      SHELL: '/bin/sh',
+      SHELL: join(import.meta.dirname, 'plain-shell.sh'),
       ...env,
     },
     stdio: ['pipe', 'pipe', 'pipe'],
