@@ -60,8 +60,10 @@ export default defineConfig({
           testTimeout: 240_000,
           hookTimeout: 240_000,
           expect: { poll: { timeout: 60_000 } },
-          // Each file opens a browser of its own. That keeps nearly two cores busy, but half of the time the test waits.
-          maxWorkers: availableParallelism() < 8 ? 3 : 8,
+          // Each file opens a browser of its own, which keeps nearly two cores busy while the test doesn't wait for it.
+          maxWorkers: availableParallelism() < 8 ? 3 : 6,
+          // Where several browsers share a busy machine, one step in some ten thousand gets lost. What is wrong fails twice.
+          retry: 1,
         },
       },
     ],

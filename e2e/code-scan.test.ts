@@ -181,7 +181,7 @@ test('a document of somebody else opens no folder by itself, and stays JSON when
   await store.call('importText', 'theirs.json', theirs)
 
   await page.evaluate(() => location.assign('#/docs'))
-  await clickNamed('View scan findings')
+  await page.locator('.kr-docs-tool .kr-scan-badge').click()
   await page.waitForSelector('.kr-scan-issue h2')
   expect(await findings(page)).toEqual([])
   await click('Handler source')

@@ -169,6 +169,14 @@ test.each([
   expect({ path, method, query, example }).toEqual(wanted)
 })
 
+test.each([
+  ['curl -g "a.example/a{1,2}.txt"', '/a%7B1,2%7D.txt'],
+  ['curl -sg "a.example/{id}/{{part}}"', '/{id}/{part}'],
+  ['curl "a.example/pets/{id}"', '/pets/{id}'],
+])('the braces of %s', (command, path) => {
+  expect(Object.keys(convertSource('curl', command).document.paths!)).toEqual([path])
+})
+
 test('a field whose value lies in a file stays a field', () => {
   const { document, warnings } = convertSource(
     'curl',

@@ -42,6 +42,8 @@ const flags = {
   '--digest': 'digest',
   '--ntlm': 'ntlm',
   '--negotiate': 'negotiate',
+  '-g': 'literal',
+  '--globoff': 'literal',
   '-:': 'next',
   '--next': 'next',
 } as const

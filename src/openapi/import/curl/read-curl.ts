@@ -40,11 +40,19 @@ function requestsOf(given: readonly Argument[], command: ShellCommand, warnings:
   const end = given.findIndex(({ option }) => option === 'next')
   const own = end < 0 ? given : given.slice(0, end)
   const shared = readRequest(own, command, warnings)
+  const isLiteral = own.some(({ option }) => option === 'literal')
+  const urls = own.flatMap(({ option, value }) =>
+    option === 'url' ? [isLiteral ? literal(value) : value] : [],
+  )
   return [
-    ...own.flatMap(({ option, value }) => (option === 'url' ? [{ ...shared, ...aimed(shared, value) }] : [])),
+    ...urls.map((url) => ({ ...shared, ...aimed(shared, url) })),
     ...(end < 0 ? [] : requestsOf(given.slice(end + 1), command, warnings)),
   ]
 }
+
+/** Braces that hold no name of a variable are sent as they stand: here they would ask for a value. */
+const literal = (url: string) =>
+  url.replace(/(?<!\{)\{(?![\w-]*\}|\{)[^{}]*\}/g, (braces) => `%7B${braces.slice(1, -1)}%7D`)
 
 /** What `-G` and `--url-query` add stands behind the URL's own query. */
 function aimed(
