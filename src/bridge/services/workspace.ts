@@ -56,9 +56,9 @@ export interface WorkspaceRequests {
     activeId: string | null
   }>
   'workspace:load-document': (ask: { id: string }) => Answer<{ document: WorkspaceDocument }>
-  /** `title` makes a new document; `id` registers an unsaved draft again under that id. */
   /** The files that a document on the disk refers to, as parts of it. */
   'workspace:read-beside': (ask: { id: string; references: string[] }) => Answer<ReferredFiles>
+  /** `title` makes a new document; `id` registers an unsaved draft again under that id. */
   'workspace:create-document': (ask: {
     title?: string
     id?: string

@@ -9,8 +9,13 @@ export function partsOf(schema: unknown, document: JsonObject, depth = 0): JsonO
 }
 
 /** The same with whatever it may be instead. */
-export const choicesOf = (schema: unknown, document: JsonObject, depth = 0): JsonObject[] =>
-  partsOf(schema, document).flatMap((part) => {
-    const choices = depth < 4 ? [...listOf(part.anyOf), ...listOf(part.oneOf)] : []
-    return [part, ...choices.flatMap((choice) => choicesOf(choice, document, depth + 1))]
-  })
+export function choicesOf(schema: unknown, document: JsonObject): JsonObject[] {
+  const found = new Set(partsOf(schema, document))
+  // Grows while it is read. Kinds that name their base, which names them all, lead back here again and again.
+  for (const { anyOf, oneOf } of found) {
+    for (const choice of [...listOf(anyOf), ...listOf(oneOf)]) {
+      for (const part of partsOf(choice, document)) found.add(part)
+    }
+  }
+  return [...found]
+}

@@ -12,11 +12,12 @@ import { connectLinks } from './connect-links'
 import { renderDocsHtmlPage } from './docs-page'
 import { type DocsFragment, renderSections } from './render-sections'
 
-/** One request, after the pieces of the document's text. "published" is the document itself, as `publishedText` says. */
-export type DocsExportRequest = (
-  | { format: 'markdown' | 'html'; labels: DocsExportLabels }
-  | { format: 'published' }
-) & {
+/** "published" is the document itself, as `publishedText` says. */
+export type DocsExportWish =
+  { format: 'markdown' | 'html'; labels: DocsExportLabels } | { format: 'published' }
+
+/** One request, after the pieces of the document's text. */
+export type DocsExportRequest = DocsExportWish & {
   /** What the user keeps secret beside the document. */
   secrets: string[]
 }

@@ -3,7 +3,7 @@ import { postText } from '../../platform/post-text'
 import { secretsOfPage } from '../../platform/secrets-of-page'
 import { safeHtml } from '../../ui-kit/markdown/safe-html'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
-import type { DocsExportAnswer, DocsExportRequest, ForeignHtml } from './docs-export.worker'
+import type { DocsExportAnswer, DocsExportRequest, DocsExportWish, ForeignHtml } from './docs-export.worker'
 
 export type DocsFormat = 'markdown' | 'html'
 
@@ -25,12 +25,7 @@ export async function runDocsExport(
   signal: AbortSignal,
   onProgress: (percent: number) => void,
 ): Promise<File> {
-  const { title, content } = await buildInWorker(
-    text,
-    { format, labels, secrets: [...(await secretsOfPage())] },
-    signal,
-    onProgress,
-  )
+  const { title, content } = await buildInWorker(text, { format, labels }, signal, onProgress)
   onProgress(100)
   const name = `${sanitizeFileName(title)}.${format === 'html' ? 'html' : 'md'}`
   return new File([content], name, { type: `text/${format};charset=utf-8` })
@@ -42,23 +37,17 @@ export async function runDocsExport(
  * @throws what the parser says
  */
 export const publishedText = async (text: string, signal: AbortSignal): Promise<Blob> =>
-  (
-    await buildInWorker(
-      text,
-      { format: 'published', secrets: [...(await secretsOfPage())] },
-      signal,
-      () => {},
-    )
-  ).content
+  (await buildInWorker(text, { format: 'published' }, signal, () => {})).content
 
 const canceled = () => new DOMException('Canceled', 'AbortError')
 
 async function buildInWorker(
   text: string,
-  request: DocsExportRequest,
+  wanted: DocsExportWish,
   signal: AbortSignal,
   onProgress: (percent: number) => void,
 ): Promise<Built> {
+  const request: DocsExportRequest = { ...wanted, secrets: [...(await secretsOfPage())] }
   if (signal.aborted) throw canceled()
   const worker = new Worker(new URL('./docs-export.worker.ts', import.meta.url), {
     type: 'module',

@@ -1,7 +1,7 @@
 import { flushEdits } from '../../base/held-edits'
 import { granted } from '../../bridge/answers'
 import type { MockOptions, RunningMock } from '../../bridge/services/mock'
-import { textOfDocument } from '../../documents/read-document'
+import { readText, textOfDocument } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
@@ -19,6 +19,9 @@ export async function startMockServer(documentId: string, options: MockOptions):
   followMock(mock, mocks)
   // Nothing else could answer the requests of a document that names no server.
   const isChosen = environmentsFor(documentId, useVariablesStore.getState()).activeServerId !== ''
-  if (!isChosen && documentServerRows(text).length === 0) chooseMockEnvironment(mock)
+  if (isChosen) return mock
+  // A long text is read beside the page, which knows it from then on.
+  await readText(text)
+  if (documentServerRows(text).length === 0) chooseMockEnvironment(mock)
   return mock
 }

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import { dereference } from '../../../openapi/references/resolve-reference'
-import { partsOf } from '../../../openapi/schemas/parts-of'
+import { choicesOf } from '../../../openapi/schemas/parts-of'
 
 /** The document before a change, and after it. */
 export type BeforeAndAfter = readonly [before: JsonObject, after: JsonObject]
@@ -35,7 +35,7 @@ export function lostFromSchema(
 ): string[] {
   // What both name tells of itself.
   if (before === after || depth > deepest || isSameReference(before, after)) return []
-  const [old, now] = [partsAndChoices(before, documents[0]), partsAndChoices(after, documents[1])]
+  const [old, now] = [choicesOf(before, documents[0]), choicesOf(after, documents[1])]
   const inBoth = (name: string) => [member(old, name), member(now, name)] as const
   const properties = Object.assign({}, ...now.map((part) => recordOf(part.properties)))
   const gone = old
@@ -54,12 +54,6 @@ export function lostFromSchema(
 
 const member = (parts: readonly JsonObject[], name: string): unknown =>
   parts.find((part) => part[name] !== undefined)?.[name]
-
-const partsAndChoices = (schema: unknown, document: JsonObject): JsonObject[] =>
-  partsOf(schema, document).flatMap((part) => [
-    part,
-    ...[...listOf(part.oneOf), ...listOf(part.anyOf)].flatMap((choice) => partsOf(choice, document)),
-  ])
 
 const isSameReference = (one: unknown, other: unknown): boolean =>
   isRecord(one) && isRecord(other) && one.$ref !== undefined && one.$ref === other.$ref

@@ -56,7 +56,6 @@ const longestOutput = 2 ** 25
 /** Sends a request of a script's own. */
 type SendForScript = (request: Draft, auth: unknown) => Promise<ScriptContext>
 
-/** Runs the scripts of one request and writes down what they did. */
 /** What another request has left in the local scope gives way to a value that a script sets anew elsewhere. */
 function withNewest(before: Scopes, after: Scopes): Scopes {
   const { local, ...wider } = after
@@ -69,6 +68,7 @@ function withNewest(before: Scopes, after: Scopes): Scopes {
   return { ...wider, local: Object.fromEntries(Object.entries(local).filter(([name]) => !isOutdated(name))) }
 }
 
+/** Runs the scripts of one request and writes down what they did. */
 export class Scripts {
   readonly report: ScriptReport = { prerequest: [], test: [], assertions: [], passed: true, console: [] }
   /** A script has decided that the request stays at home. */

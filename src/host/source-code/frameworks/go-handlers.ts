@@ -224,7 +224,6 @@ const setHeader: Native = ({ tracer, args }) => {
   return unknown
 }
 
-/** `net/http`, which all the others stand on. */
 /** `http.MethodPost`, `echo.POST` */
 const methodNames = Object.fromEntries(
   'Get Post Put Patch Delete Head Options'.split(' ').flatMap((name) => {
@@ -236,6 +235,7 @@ const methodNames = Object.fromEntries(
   }),
 )
 
+/** `net/http`, which all the others stand on. */
 export const httpKnowledge: Knowledge = {
   calls: {
     ...methodsOf([writer], {

@@ -55,3 +55,15 @@ test.each([
   expect(text({ properties: { a: member } })).toBe(expected)
   expect(text({ oneOf: [{ additionalProperties: member }] })).toBe(expected)
 })
+
+test('many kinds that name their base, which names them all, hold up nobody', () => {
+  const refTo = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+  const kinds = Array.from({ length: 60 }, (_, index) => `Kind${index}`)
+  const properties = { inside: refTo('Base'), size: { type: 'integer' } }
+  const schemas = Object.fromEntries(kinds.map((kind) => [kind, { allOf: [refTo('Base'), { properties }] }]))
+  const known = { components: { schemas: { ...schemas, Base: { oneOf: kinds.map(refTo) } } } }
+  const body = { inside: { inside: { inside: { size: '{{two}}' } } } }
+  expect(jsonTemplate(body, refTo('Base'), known, (name) => values[name])).toBe(
+    '{"inside":{"inside":{"inside":{"size":{{two}}}}}}',
+  )
+})

@@ -16,7 +16,7 @@ export function jsonTemplate(
   valueFor: ValueFor,
 ): string {
   const write = (value: unknown, schemas: readonly unknown[]): string => {
-    const inner = (key?: string) => schemas.flatMap((each) => schemasOf(each, document, key))
+    const inner = (key?: string) => [...new Set(schemas.flatMap((each) => schemasOf(each, document, key)))]
     if (Array.isArray(value)) return `[${value.map((item) => write(item, inner())).join()}]`
     if (isRecord(value)) {
       const members = Object.entries(value).map(
