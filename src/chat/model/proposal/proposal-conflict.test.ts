@@ -46,7 +46,7 @@ test.each<[string, PatchOp, PatchOp, unknown, unknown, string | undefined, RegEx
     { a: {} },
     { a: { b: { c: 1 } } },
     'target-missing',
-    /^This proposal tries to remove \/a\/b\/c,/,
+    /^This proposal changes \/a\/b\/c,/,
   ],
   ['what was never there', op('add', 'a', {}), op('remove', 'a.b.c'), { a: {} }, { a: {} }, undefined],
   ['something else', op('add', 'a', 1), op('add', 'b.-', 2), { a: 1, b: [] }, { b: [] }, undefined],
