@@ -34,7 +34,7 @@ test.each<[string, PatchOp, PatchOp, unknown, unknown, string | undefined, RegEx
     {},
     { a: { b: 0 } },
     'target-clobbered',
-    /removed \/a,/,
+    /altered \/a,/,
   ],
   ['the same, otherwise', op('replace', 'a', 1), op('replace', 'a', 2), { a: 1 }, { a: 0 }, 'value-overlap'],
   ['the same, alike', op('replace', 'a', [1]), op('replace', 'a', [1]), { a: [1] }, { a: 0 }, undefined],
