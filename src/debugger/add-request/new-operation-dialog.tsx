@@ -4,12 +4,13 @@ import { isRecord } from '../../base/record'
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument } from '../../documents/active-document/edit-document'
 import type { OpenApiDocument } from '../../openapi/document'
-import { fragmentTo, valueAt } from '../../openapi/json-pointer'
+import { withNamedBodies } from '../../openapi/edit/named-bodies'
+import { valueAt } from '../../openapi/json-pointer'
 import type { NavigationNode } from '../../openapi/navigation/node'
 import { findOperation } from '../../openapi/operations-of'
 import { schemaHome } from '../../openapi/schema-home'
 import { addChosenOperation } from './add-chosen-operation'
-import { AddToSpecModal, type BodyChoice, type OperationChoice } from './add-to-spec-modal'
+import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
 export interface NewOperationDialogProps {
   documentId: string
@@ -28,12 +29,6 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
   const home = schemaHome(document)
   const schemas = valueAt(document, home)
 
-  function bodyOf({ schema, isList }: BodyChoice) {
-    const reference = { $ref: `#${fragmentTo([...home, schema])}` }
-    return {
-      content: { 'application/json': { schema: isList ? { type: 'array', items: reference } : reference } },
-    }
-  }
   /** So that the preview can show what its bodies hold. */
   function chosenSchemas({ requestBody, responseBody }: OperationChoice): OpenApiDocument {
     const names = [requestBody, responseBody].flatMap((body) => body?.schema ?? [])
@@ -41,11 +36,18 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
     return home.reduceRight<OpenApiDocument>((value, key) => ({ [key]: value }), chosen)
   }
   const add = (target: OpenApiDocument, { requestBody, responseBody, ...choice }: OperationChoice) =>
-    addChosenOperation(target, choice, {
-      ...(choice.title && { summary: choice.title }),
-      ...(requestBody && { requestBody: { required: true, ...bodyOf(requestBody) } }),
-      responses: { 200: { description: 'Successful response', ...(responseBody && bodyOf(responseBody)) } },
-    })
+    addChosenOperation(
+      target,
+      choice,
+      withNamedBodies(
+        document,
+        {
+          ...(choice.title && { summary: choice.title }),
+          responses: { 200: { description: 'Successful response' } },
+        },
+        { requestBody, responseBody },
+      ),
+    )
 
   function confirm(choice: OperationChoice) {
     changeDocument(documentId, (current) => add(current, choice))
