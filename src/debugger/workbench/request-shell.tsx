@@ -63,7 +63,6 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
       await documentRecords.written()
       appToaster.create({
         ...{ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), closable: true },
-        duration: 8000,
         // What was changed may belong into the file as well.
         ...('path' in shell.target && {
           action: { label: t('debug.updateSpec'), onClick: shell.onAddToSpec },

@@ -386,3 +386,17 @@ test.each([
 ] as const)('%s without a request is refused', (kind, text, message) => {
   expect(() => convertSource(kind, text)).toThrow(message)
 })
+
+test('an example says what a variable of the collection stands for: readers of the document have none', () => {
+  const collection = {
+    info: { name: 'Boats', schema: 'https://schema.getpostman.com/json/collection/v2.1.0/' },
+    variable: [{ key: 'season', value: '2026' }],
+    item: [{ request: { url: 'https://a.example/boats?season={{season}}&user={{user}}' } }],
+  }
+  const { document, beside } = convertSource('postman', JSON.stringify(collection))
+  expect(document.paths!['/boats']!.get.parameters).toMatchObject([
+    { example: 2026 },
+    { example: '{{user}}' },
+  ])
+  expect(beside.requests[0]!.source.query).toMatchObject([{ value: '{{season}}' }, { value: '{{user}}' }])
+})
