@@ -67,6 +67,8 @@ From another machine, run this there first. The same link then works in its brow
     windowState: async () => (await (await window)?.state()) ?? { maximized: false, fullscreen: false },
     minimize: async () => (await window)?.minimize(),
     toggleMaximize: async () => (await window)?.toggleMaximize(),
+    toggleFullscreen: async () => (await window)?.toggleFullscreen(),
+    zoom: async (step) => (await window)?.zoom(step),
     close: () => quit(),
     async signIn(page, stopped) {
       if (!window) throw new Error('There is no window to sign in with. Authorize in the system browser.')

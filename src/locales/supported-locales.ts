@@ -60,15 +60,3 @@ export function normalizeLocale(value: unknown): string {
   if (tag.startsWith('zh')) return /tw|hk|mo|hant|traditional/.test(tag) ? 'zh-TW' : 'zh-CN'
   return codeOfLanguage.get(tag.split('-')[0]!) ?? defaultLocale
 }
-
-/** The language to show: the stored one, else the system's first preference. */
-export function resolveLocale(stored: unknown): string {
-  if (isSupportedLocale(stored)) return stored
-  try {
-    return normalizeLocale(
-      globalThis.window?.desktopApi?.language ?? navigator.languages?.[0] ?? navigator.language,
-    )
-  } catch {
-    return defaultLocale // No system language to read.
-  }
-}

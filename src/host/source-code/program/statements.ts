@@ -128,14 +128,18 @@ export class Statements {
       case 'each': {
         if (this.tracer.isEmpty(one.over, scope)) return false
         const over = this.tracer.evaluate(one.over, scope)
-        const members = one.key === undefined ? [] : [...membersOf(over)]
-        const items =
-          members.length > 0 ? members : this.tracer.itemsOf(over).map((item) => [undefined, item] as const)
         // One of any number may be another than the one that we know.
         const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
+        const members = one.key === undefined ? [] : [...membersOf(over)]
+        const items =
+          members.length > 0
+            ? members.map(([name, item]) => [text(name), item] as const)
+            : this.tracer
+                .itemsOf(over)
+                .map((item, index) => [isWhole ? constant(index) : unknown, item] as const)
         for (const [key, item] of items.slice(0, mostRounds)) {
           const inner = new Scope(scope.module, scope)
-          if (one.key) inner.give(one.key, key === undefined ? unknown : text(key))
+          if (one.key) inner.give(one.key, key)
           this.bind(one.to, item, inner, (name, found) => {
             if (isWhole) inner.give(name, found)
             else inner.names.set(name, found)

@@ -211,6 +211,9 @@ export class Tracer implements Following {
     for (const one of [...module.scope.names.values()]) {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
+    // `return function (App $app) { … }`: whoever loads the file calls it.
+    const given = oneOf(module.result)
+    if (given.is === 'function' && isNew(given.code)) follow(given)
     for (const [name, code] of module.methods) {
       if (!isNew(code) || !this.#addsRoutes(module, code)) continue
       const self = this.instance({ type: named(name.split('.')[0]!), module })
