@@ -4,6 +4,7 @@ import { isRecord } from '../../base/record'
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument } from '../../documents/active-document/edit-document'
 import type { OpenApiDocument } from '../../openapi/document'
+import { documentPart } from '../../openapi/document-part'
 import { withNamedBodies } from '../../openapi/edit/named-bodies'
 import { valueAt } from '../../openapi/json-pointer'
 import type { NavigationNode } from '../../openapi/navigation/node'
@@ -29,12 +30,6 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
   const home = schemaHome(document)
   const schemas = valueAt(document, home)
 
-  /** So that the preview can show what its bodies hold. */
-  function chosenSchemas({ requestBody, responseBody }: OperationChoice): OpenApiDocument {
-    const names = [requestBody, responseBody].flatMap((body) => body?.schema ?? [])
-    const chosen = Object.fromEntries(names.map((name) => [name, valueAt(schemas, [name])]))
-    return home.reduceRight<OpenApiDocument>((value, key) => ({ [key]: value }), chosen)
-  }
   const add = (target: OpenApiDocument, { requestBody, responseBody, ...choice }: OperationChoice) =>
     addChosenOperation(
       target,
@@ -48,6 +43,13 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
         { requestBody, responseBody },
       ),
     )
+
+  /** With the schemas that it leads to, so that its reader sees what the bodies hold. */
+  function preview(choice: OperationChoice): OpenApiDocument {
+    const paths = { [choice.path]: add(document!, choice).paths![choice.path]! }
+    const reached = valueAt(documentPart(document!, [], paths), home) as OpenApiDocument | undefined
+    return { ...home.reduceRight<OpenApiDocument>((value, key) => ({ [key]: value }), reached ?? {}), paths }
+  }
 
   function confirm(choice: OperationChoice) {
     changeDocument(documentId, (current) => add(current, choice))
@@ -70,10 +72,7 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
       initialMethod="get"
       initialFolder={folder}
       checkExists={(path, method) => findOperation(document, { path, method }) !== undefined}
-      buildPreview={(choice) => ({
-        ...chosenSchemas(choice),
-        paths: { [choice.path]: add(document, choice).paths![choice.path]! },
-      })}
+      buildPreview={preview}
     />
   )
 }

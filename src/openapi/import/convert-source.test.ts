@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { fillBraces } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import type { Operation, Parameter } from '../document'
+import { findOperation } from '../operations-of'
 import { listOperations } from '../path-item'
 import { convertSource } from './convert-source'
 import { writeOpenApi32 } from './write-openapi32'
@@ -394,7 +395,7 @@ test('an example says what a variable of the collection stands for: readers of t
     item: [{ request: { url: 'https://a.example/boats?season={{season}}&user={{user}}' } }],
   }
   const { document, beside } = convertSource('postman', JSON.stringify(collection))
-  expect(document.paths!['/boats']!.get.parameters).toMatchObject([
+  expect(findOperation(document, { path: '/boats', method: 'get' })!.operation.parameters).toMatchObject([
     { example: 2026 },
     { example: '{{user}}' },
   ])
