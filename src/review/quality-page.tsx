@@ -5,6 +5,7 @@ import { Notice } from '../ui-kit/notice'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import { BackLink } from './back-link'
+import { lostBeginning } from './model/records'
 import { projectName } from './project/project-name'
 import { ProjectSidebar } from './project/project-sidebar'
 import { followProject, loadChanges, useReviewProject } from './project/review-project'
@@ -91,7 +92,14 @@ function Workspace() {
       {problem && (
         <Notice
           variant="danger"
-          action={{ label: t('qualityReview.refresh'), onClick: () => void loadChanges() }}
+          action={
+            problem === lostBeginning
+              ? {
+                  label: t('qualityReview.resetBaseline'),
+                  onClick: () => void loadChanges({ scope: 'round', reset: true }),
+                }
+              : { label: t('qualityReview.refresh'), onClick: () => void loadChanges() }
+          }
         >
           {problem}
         </Notice>

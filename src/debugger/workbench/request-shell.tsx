@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { errorText } from '../../base/error-text'
 import { documentRecords } from '../../documents/records/document-records'
+import { millisecondsText } from '../../locales/written'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import type { DebugResponse } from '../../request/model/debug-response'
 import { redactSecrets } from '../../request/model/redact-secrets'
@@ -110,7 +111,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
 
 /** "404 Not Found, 12 ms" */
 const answerInWords = ({ status, statusText, durationMs }: DebugResponse): string =>
-  [[status, statusText].filter(Boolean).join(' '), durationMs !== undefined && `${durationMs} ms`]
+  [[status, statusText].filter(Boolean).join(' '), durationMs !== undefined && millisecondsText(durationMs)]
     .filter(Boolean)
     .join(', ')
 

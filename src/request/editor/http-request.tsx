@@ -149,7 +149,12 @@ export function HttpRequest({
   const panes: Record<RequestTab, () => ReactNode> = {
     Params: () => parameterPane('Params'),
     Headers: () => parameterPane('Headers'),
-    Cookies: () => parameterPane('Cookies'),
+    Cookies: () => (
+      <>
+        {countOf('Cookies') > 0 && <Notice>{t('auth.sessionCredentials')}</Notice>}
+        {parameterPane('Cookies')}
+      </>
+    ),
     Protocol: () => protocolPanel,
     Body: () => (
       <MessageActionsContext value={messageActions}>

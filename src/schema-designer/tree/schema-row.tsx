@@ -84,6 +84,7 @@ export const SchemaRow = memo(function SchemaRow({ node, index, handlers, frame,
           <span className="kr-schema-toggle" />
         )}
         <BufferedInput
+          name={`${node.id} name`}
           data-cell="name"
           className="kr-schema-input kr-schema-code"
           value={key}
@@ -129,6 +130,7 @@ export const SchemaRow = memo(function SchemaRow({ node, index, handlers, frame,
       {columns.description && (
         <div className="kr-schema-description">
           <BufferedInput
+            name={`${node.id} description`}
             data-cell="description"
             className="kr-schema-input"
             // Beside a reference it speaks for this field alone.

@@ -1,14 +1,15 @@
 import { SquareTerminal } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isolated, said } from '../../../locales/said'
+import { isolated } from '../../../locales/our-sentences'
+import { said } from '../../../locales/said'
 import type { ScenarioRunCard } from '../../../scenario/model/cards/run-card'
 import { shownLine } from '../../../scenario/model/run/shown-line'
 
 /** What a run has told, line by line. It follows the newest unless the user reads above. */
 export function RunConsole({ logs }: Pick<ScenarioRunCard, 'logs'>) {
-  const { t } = useTranslation()
-  const say = (key: string, values?: object) => isolated(t(key, { ...values }))
+  const { t, i18n } = useTranslation()
+  const say = (key: string, values?: object) => isolated(t(key, { ...values }), i18n.language)
   const body = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
   const last = logs.at(-1)?.id
