@@ -5,6 +5,7 @@ import puppeteer, { type Browser, type CDPSession, type Page, type Protocol } fr
 import type { WindowState, ZoomStep } from '../bridge/services/desktop'
 import type { SignInPage } from '../host/shell'
 import type { BrowserProcess } from './browser-process'
+import { chooseFiles, type WantedFiles } from './choose-files'
 import { hostname } from './page-server'
 import { signIn } from './sign-in'
 import { placeAfter, type WindowPlace } from './window-place'
@@ -17,6 +18,8 @@ export interface AppWindowOptions {
   openExternal(url: string): unknown
   /** A file that the page offers for download, with the name it proposes. */
   onDownload(path: string, name: string): unknown
+  /** Takes the place of the system's dialog for files. */
+  onChooseFiles?(wanted: WantedFiles): Promise<string[] | null>
   /** Resolves once the last words of a page that was closed have arrived. */
   hearOut(): Promise<void>
   /** The user wants to close the window. */
@@ -71,6 +74,7 @@ export class AppWindow {
     // On its command line the browser takes either a size or this.
     if (options.place?.isMaximized) await window.#setState('maximized')
     if (window.#zoom !== 1) await zoomTo(window.protocol, window.#zoom)
+    if (options.onChooseFiles) await chooseFiles(window.protocol, options.onChooseFiles)
     await window.#catchDownloads(options.folder, options.onDownload)
     return window
   }
