@@ -5,10 +5,18 @@ import { hole } from '../program/values'
 
 const isFile = /(?:^|\/)application\.(?:properties|ya?ml)$/
 
-/** What the settings of a program in Java say under a name such as `server.servlet.context-path`. */
-export function settingNamed({ settings }: Program, name: string): string | undefined {
-  for (const [path, text] of settings) {
-    if (!isFile.test(path)) continue
+/** The folder of the program that a file of settings belongs to. */
+const homeOf = (path: string) => path.replace(/(?:^|\/)(?:src\/main\/resources\/|config\/)?[^/]*$/, '')
+const isWithin = (path: string, folder: string) => !folder || path.startsWith(`${folder}/`)
+
+/**
+ * What the settings of a program in Java say under a name such as `server.servlet.context-path`.
+ * @param near a file of that program: its neighbours have settings of their own
+ */
+export function settingNamed({ settings }: Program, name: string, near = ''): string | undefined {
+  const all = [...settings].filter(([path]) => isFile.test(path))
+  const own = near ? all.filter(([path]) => isWithin(near, homeOf(path))) : []
+  for (const [path, text] of own.length > 0 ? own : all) {
     const found = path.endsWith('.properties')
       ? text
           .split('\n')

@@ -30,6 +30,8 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     for (const { code } of module.types.values()) {
       const path = marks.find(code, 'Path')
       if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
+      // It asks another server.
+      if (marks.find(code, 'RegisterRestClient')) continue
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
       router.prefix = prefix
@@ -89,17 +91,33 @@ const movesResources = ({ program }: Tracing): boolean =>
 function rootPath(tracer: Tracing, modules: readonly Module[]): string {
   const { found, program } = tracer
   if (movesResources(tracer)) return `/${hole('basePath')}`
-  for (const [path, text] of program.settings) {
-    const said =
-      /application\.properties$/.test(path) &&
-      /^\s*quarkus\.(?:http\.root-path|resteasy(?:-reactive)?\.path|rest\.path)\s*=\s*(\S+)/m.exec(text)
-    if (said) return said[1]!
+  const setting = (...names: string[]) =>
+    names.map((name) => settingNamed(program, name)).find((one) => one !== undefined)
+  const said =
+    (found.get('jaxrs path') as string | undefined) ??
+    setting(
+      'quarkus.rest.path',
+      'quarkus.resteasy-reactive.path',
+      'quarkus.resteasy.path',
+      'spring.jersey.application-path',
+    ) ??
+    servletPath(tracer, modules) ??
+    dropwizardPath(program)
+  const context = setting('quarkus.http.root-path', 'server.servlet.context-path')
+  if (said === undefined && !context && placesServer(tracer, modules)) return `/${hole('basePath')}`
+  return joinPaths(withSettings(program, context ?? ''), withSettings(program, said ?? ''))
+}
+
+/** `server: { applicationContextPath: /shop, rootPath: /api/* }` in the settings of Dropwizard. */
+function dropwizardPath({ settings }: Tracing['program']): string | undefined {
+  for (const [path, text] of settings) {
+    if (!/config\.ya?ml$/.test(path)) continue
+    const [context, root] = ['applicationContextPath', 'rootPath'].map(
+      (name) => new RegExp(`^\\s+${name}:\\s*['"]?([\\w/-]+)`, 'm').exec(text)?.[1],
+    )
+    if (context || root) return joinPaths(context ?? '', root ?? '').replace(/\/$/, '')
   }
-  const said = (found.get('jaxrs path') as string | undefined) ?? servletPath(tracer, modules)
-  if (said === undefined && placesServer(tracer, modules)) return `/${hole('basePath')}`
-  const own = said ?? ''
-  const context = settingNamed(program, 'server.servlet.context-path')
-  return context ? joinPaths(withSettings(program, context), own) : own
+  return undefined
 }
 
 function addResource(
@@ -219,6 +237,12 @@ export const jaxrs: Framework = {
   read,
   readAll,
   calls: {
+    // `environment.jersey().setUrlPattern("/api/*")`
+    ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self }) => {
+      const path = plainTextOf(args[0])
+      if (path) tracer.found.set('jaxrs path', path.replace(/\/?\*$/, ''))
+      return self
+    }) as Native),
     'Response.ok': begin('200'),
     'Response.created': begin('201'),
     'Response.accepted': begin('202'),

@@ -67,6 +67,17 @@ export class Contract {
     return sure(this.method)
   }
 
+  /** The address that is asked for, where the code may take it apart: what is a variable of it is a hole. */
+  address: string | undefined
+  asksAddress = false
+  /** What the code looks for at its end. */
+  readonly endings = new Set<string>()
+
+  get addressAsked(): Value | undefined {
+    this.asksAddress = true
+    return this.address === undefined ? undefined : sure(this.address)
+  }
+
   readonly path = new Input(texts)
   readonly query = new Input(texts)
   readonly header = new Input(texts)

@@ -3,7 +3,7 @@ import { goFiles, goFolder } from './links/go'
 import { ScriptPaths } from './links/javascript'
 import { folderOf } from './links/paths'
 import { pythonModule } from './links/python'
-import { rustModule } from './links/rust'
+import { otherCrate, rustModule } from './links/rust'
 import type { Program } from './program'
 import type { Module } from './values'
 import { type Located, outside, type Value } from './values'
@@ -273,8 +273,14 @@ export class Names {
       case 'csharp':
       case 'php':
         return once(this.#types, `${module.path} ${name}`, () => this.#inSpaces(module, name))
-      case 'rust':
-        return undefined
+      case 'rust': {
+        // `shop_items::routes()` names another crate of the workspace without an import.
+        const isOwn = /^(?:crate|super)$/.test(name)
+        const found = isOwn
+          ? rustModule(this.program, name, module)
+          : once(this.#files, `crate ${name}`, () => otherCrate(this.program, name))
+        return found && { is: 'module', modules: [found] }
+      }
       default:
         return undefined
     }

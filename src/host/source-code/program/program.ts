@@ -116,12 +116,26 @@ function define(module: Module): void {
       } else module.scope.names.set(code.name, { is: 'function', code, scope: module.scope })
     } else if (one.is === 'type') {
       const { code } = one
+      const known = module.language === 'csharp' ? module.types.get(code.name)?.code : undefined
+      // Parts of one class may stand in the same file, too.
+      if (known?.sort === 'class' && known.parameters.length === code.parameters.length) {
+        join(known, code)
+        continue
+      }
       const type = { is: 'type' as const, code, module, statics: new Map() }
       module.types.set(code.name, type)
       if (code.sort !== 'alias' && code.sort !== 'interface') module.scope.names.set(code.name, type)
     }
   }
   for (const { code } of [...module.types.values()]) defineInner(module, code)
+}
+
+function join(first: TypeCode, { bases, fields, methods, inner, marks }: TypeCode): void {
+  first.bases.push(...bases)
+  first.fields.push(...fields)
+  first.methods.push(...methods)
+  first.inner.push(...inner)
+  first.marks.push(...marks)
 }
 
 /** What is defined within a type is known to its neighbours by its own name, too. */
