@@ -16,6 +16,7 @@ import {
 } from '../program/values'
 import { javaLimits } from '../types/java'
 import type { Schemas } from '../types/schemas'
+import { areWatched } from './java-filters'
 import { asksForSignIn, opensToAll } from './java-marks'
 import { Marks, methodOf } from './marks'
 import type { Reading } from './routes'
@@ -63,6 +64,7 @@ export function readMethod(
   const { module } = method.scope
   const marks = new Marks(tracer, module)
   noteWords(reading, marks, type, code)
+  contract.isWatched = areWatched(tracer) && !code.marks.some(opensToAll)
   const consumes = dialect.consumes(code, type, marks)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, method, dialect, consumes),

@@ -21,18 +21,23 @@ export function settingNamed({ settings }: Program, name: string, near = ''): st
       ? text
           .split('\n')
           .map((line) => /^\s*([^#!\s=:]+)\s*[=:]\s*(.*?)\s*$/.exec(line))
-          .find((line) => line?.[1] === name)?.[2]
+          .find((line) => line?.[1] !== undefined && plain(line[1]) === plain(name))?.[2]
       : within(tryYaml(text), name)
     if (found !== undefined) return found
   }
   return undefined
 }
 
+/** `context-path`, `contextPath` and `context_path` are one name. */
+const plain = (name: string) => name.replace(/[-_]/g, '').toLowerCase()
+
 /** Names may stand in each other, or be written in one with dots. */
 function within(settings: unknown, name: string): string | undefined {
   for (const [key, value] of Object.entries(recordOf(settings))) {
-    if (key === name) return isRecord(value) ? undefined : String(value)
-    const found = name.startsWith(`${key}.`) ? within(value, name.slice(key.length + 1)) : undefined
+    if (plain(key) === plain(name)) return isRecord(value) ? undefined : String(value)
+    const start = name.split('.').slice(0, key.split('.').length).join('.')
+    const found =
+      start !== name && plain(start) === plain(key) ? within(value, name.slice(start.length + 1)) : undefined
     if (found !== undefined) return found
   }
   return undefined

@@ -25,7 +25,8 @@ const mappings: Record<string, string | undefined> = {
 /** The settings may put all paths below one. */
 function contextPath({ program }: Tracing, { path }: Module): string {
   const said = (name: string) => withSettings(program, settingNamed(program, name, path) ?? '')
-  const servlet = joinPaths(said('server.servlet.context-path'), said('spring.mvc.servlet.path'))
+  const context = said('server.servlet.context-path') || said('server.context-path')
+  const servlet = joinPaths(context, said('spring.mvc.servlet.path') || said('server.servlet-path'))
   return servlet || said('spring.webflux.base-path')
 }
 

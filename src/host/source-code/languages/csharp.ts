@@ -168,6 +168,7 @@ function property(node: Syntax, doc?: string): Field {
     name: node.get('name')?.text ?? '',
     type: type(node.get('type')),
     ...(value && { value: expression(computed ? value.children[0] : value) }),
+    ...(computed && { computed }),
     marks: [...marksOf(node), ...(/\brequired\b/.test(modifiers) ? [nameOnly(node, 'required')] : [])],
     ...(/static|const/.test(modifiers) && { fixed: true }),
     ...(!/public/.test(modifiers) && /private|protected|internal/.test(modifiers) && { hidden: true }),

@@ -42,6 +42,9 @@ export class Contract {
   /** All of that went to somebody whom we can't follow. */
   isHandedOn = false
 
+  /** Somebody stands before the whole program who sends some people away. */
+  isWatched = false
+
   constructor(readonly method = 'GET') {}
 
   /** Two texts are compared; one of them may be the method. */

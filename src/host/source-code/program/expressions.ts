@@ -264,6 +264,7 @@ export class Expressions {
     const self = scope.object
     if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })
     if (self && /^(?:this|self|static)$/.test(name)) return self
+    if (self?.is === 'type' && name === 'Self') return self
     // A method calls the others of its object without saying whose they are.
     if (hasOwnNames(module)) {
       const own = self && this.members.own(self, name, module)

@@ -332,6 +332,40 @@ import io.micronaut.http.annotation.*;
 }`,
   ],
   [
+    'a chain that a bean is given',
+    'Shop.java',
+    `
+import org.springframework.web.bind.annotation.*;
+@Configuration class Config {
+  @Bean public ShiroFilterFactoryBean filter() {
+    ShiroFilterFactoryBean bean = new ShiroFilterFactoryBean();
+    Map<String, String> chain = new LinkedHashMap<String, String>();
+    chain.put("/open", "anon");
+    chain.put("/**", "authc");
+    bean.setFilterChainDefinitionMap(chain);
+    return bean;
+  }
+}
+@RestController class Shop {
+  @GetMapping("/alerts") String all() { return "a"; }
+  @GetMapping("/open") String open() { return "a"; }
+}`,
+  ],
+  [
+    'a filter before all resources',
+    'Shop.java',
+    `
+import jakarta.ws.rs.*;
+class Tokens implements ContainerRequestFilter {
+  public void filter(ContainerRequestContext context) { context.abortWith(Response.status(Response.Status.UNAUTHORIZED).build()); }
+}
+@Path("/") class Shop {
+  @GET @Path("alerts") public String all() { return "a"; }
+  @GET @Path("open") @PermitAll public String open() { return "a"; }
+  @GET @Path("closed") @RolesAllowed("staff") public String mine() { return "a"; }
+}`,
+  ],
+  [
     'a group around the one that loads its file',
     'routes/staff.php',
     `<?php
