@@ -6,7 +6,8 @@ import { sameValue } from '../../openapi/text/same-value'
 import { Notice } from '../../ui-kit/notice'
 import { type ParameterIssue, parameterIssues } from '../model/parameter-issues'
 import type { RequestTab } from '../model/request-tabs'
-import { type ParameterValues, parameterKey } from '../model/saved-debug-request'
+import { type ParameterValues, parameterKey, parameterKeys } from '../model/saved-debug-request'
+import { requestWithoutCredentials } from '../model/without-credentials'
 import { ParametersTable } from '../parameters/parameters-table'
 import { useServerVariables } from '../use-server-variables'
 import { checkValue } from './check-value'
@@ -111,8 +112,17 @@ export function ParameterPane({
           </ul>
         </Notice>
       )}
+      {holdsCredentials(shown, values) && <Notice>{t('auth.sessionCredentials')}</Notice>}
     </div>
   )
+}
+
+/** Those are typed again after a restart. */
+function holdsCredentials(parameters: readonly Parameter[], values: ParameterValues): boolean {
+  const keys = parameterKeys(parameters)
+  const typed = Object.entries(values).filter(([key, { value }]) => value && keys.includes(key))
+  const shown = Object.fromEntries(typed)
+  return !sameValue(requestWithoutCredentials({ values: shown }).values, shown)
 }
 
 function Heading({ title, count, hint }: { title: string; count: number; hint: string }) {
