@@ -171,6 +171,7 @@ const textKeys: Record<string, string> = {
   'write-only': 'docsViewer.writeOnly',
   'multiple of': 'docsViewer.multipleOf',
   each: 'docsViewer.each',
+  unknown: 'database.live.unknownType',
   unary: 'debug.grpc.kindUnary',
   'server streaming': 'debug.grpc.kindServer',
   'client streaming': 'debug.grpc.kindClient',
