@@ -6,6 +6,9 @@ export interface WindowState {
   fullscreen: boolean
 }
 
+/** Larger, smaller, or as it was at first. */
+export type ZoomStep = 1 | -1 | 0
+
 export interface DesktopRequests {
   'window:state': () => WindowState
   'window:minimize': () => void

@@ -1,4 +1,4 @@
-import { Check, Copy, Download, MonitorDown, Settings, Sparkles, TriangleAlert } from 'lucide-react'
+import { Check, Copy, Download, MonitorDown, Send, Settings, Sparkles, TriangleAlert } from 'lucide-react'
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useAiBackend } from '../../ai/ai-backend'
@@ -15,7 +15,7 @@ import {
 import { errorTitleKeys } from '../../request/model/response-texts'
 import { displayMethod, troubleshootPrompt, troubleshootText } from '../../request/model/troubleshoot'
 import { SettingFocusContext } from '../../request/setting-focus'
-import { SubmitRequest } from '../../request/submit-request'
+import { LastRunContext, SubmitRequest } from '../../request/submit-request'
 import { MockButton } from '../../tools/mock/mock-button'
 import { documentWithoutServer, mockedDocument } from '../../tools/mock/mock-environment'
 import { Button } from '../../ui-kit/button'
@@ -53,6 +53,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
   const toMock = mocked ?? (mayBeMocked ? documentWithoutServer(url) : undefined)
 
   const submit = useContext(SubmitRequest)
+  const { sendAsItIs } = useContext(LastRunContext)
   const { open } = useContext(SettingFocusContext)
   const hasModel = useAiBackend(({ backend }) => backend !== undefined && backend.kind !== 'none')
   const setting = settingHintForError(failure)
@@ -79,6 +80,11 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </dl>
       )}
       <footer>
+        {sendAsItIs && (
+          <Button size="xs" leadingIcon={<Send />} onClick={sendAsItIs}>
+            {t('responseError.sendAnyway')}
+          </Button>
+        )}
         {toMock && <MockButton documentId={toMock} onStarted={() => submit?.()} />}
         {setting && !isDesktop && !toMock && (
           <Button variant="primary" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>

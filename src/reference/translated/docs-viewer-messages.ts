@@ -105,6 +105,7 @@ const textKeys: Record<string, string> = {
   'Not configured': 'docsViewer.notConfigured',
   'Not documented. Define the fields, required values and examples in the specification.':
     'docsViewer.notDocumented',
+  'Edit operation': 'docsViewer.editOperation',
   'Edit source': 'preview.switchToYaml',
   'Open in Test': 'docsViewer.openInTest',
   'Open navigation': 'docsViewer.openNavigation',
