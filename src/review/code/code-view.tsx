@@ -30,6 +30,8 @@ const reasonTexts = {
   secret: 'qualityReview.hidden.secret',
   folder: 'qualityReview.hidden.folder',
   reading: 'qualityReview.scanPhase.diff',
+  staged: 'qualityReview.hidden.staged',
+  lineEnds: 'qualityReview.hidden.lineEnds',
 }
 
 /** Lines that are read at once. */

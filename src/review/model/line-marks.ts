@@ -1,8 +1,7 @@
 import { fingerprint } from '../../base/fingerprint'
-import { differences } from './hunks'
 import { sideOf, splitLines } from './lines'
-import { withMoved } from './moved-lines'
 import type { FileChange, Side } from './records'
+import { sameLines } from './same-lines'
 
 /**
  * The lines of a change that somebody has dealt with, among prints of all others: enough to find each of them again after
@@ -125,9 +124,8 @@ export function followLines(marks: LineMarks, change: FileChange) {
   const then = linesIn(marks.slice(0, count), marks.slice(count))
   const [numbersThen, numbers] = [numbersOf(then), numbersOf(now)]
   const found = {
-    old: placesIn(numbersThen.old, numbers.old),
-    // Whoever edits a file also moves parts of it; what it is compared with stays where it is.
-    new: withMoved(placesIn(numbersThen.new, numbers.new), numbersThen.new, numbers.new),
+    old: sameLines(numbersThen.old, numbers.old, blank),
+    new: sameLines(numbersThen.new, numbers.new, blank),
   }
   /** Lines now that were there on that side. */
   const known = { old: new Set<number>(), new: new Set<number>() }
@@ -140,9 +138,12 @@ export function followLines(marks: LineMarks, change: FileChange) {
     const at = found[side][line - 1] ?? -1
     if (at < 0) return undefined
     const place = now.places[side][at]!
-    // It is no change any more. If its other version was there before, nobody has taken anything back or committed it:
-    // the two were only compared with others.
-    const isKept = now.signs[place] !== '=' || known[side === 'old' ? 'new' : 'old'].has(place)
+    // It is no change any more. If its other version was there before, or stands alone among changes, nobody has taken
+    // anything back or committed it: the two were only compared with others.
+    const isKept =
+      now.signs[place] !== '=' ||
+      known[side === 'old' ? 'new' : 'old'].has(place) ||
+      !now.signs.slice(Math.max(0, place - 1), place + 2).includes('==')
     return isKept ? at + 1 : undefined
   }
 
@@ -171,23 +172,12 @@ export function followLines(marks: LineMarks, change: FileChange) {
   return { lineNow, marks: withMarks('', change, stillMarked()) }
 }
 
+/** A print as a number. */
+const numberAt = (prints: string, at: number) => (prints.charCodeAt(at) << 16) | prints.charCodeAt(at + 1)
+const blank = numberAt(printOf(''), 0)
+
 function numbersOf({ prints, places }: Lines): Record<Side, Int32Array> {
   const ofSide = (side: Side) =>
-    Int32Array.from(places[side], (place) => {
-      const at = place * printLength
-      return (prints.charCodeAt(at) << 16) | prints.charCodeAt(at + 1)
-    })
+    Int32Array.from(places[side], (place) => numberAt(prints, place * printLength))
   return { old: ofSide('old'), new: ofSide('new') }
-}
-
-/** For each line its place in a later state, or -1. */
-function placesIn(a: Int32Array, b: Int32Array): Int32Array {
-  const places = new Int32Array(a.length).fill(-1)
-  let [i, j] = [0, 0]
-  for (const { old, now: to } of differences(a, b)) {
-    while (i < old[0]) places[i++] = j++
-    ;[i, j] = [old[1], to[1]]
-  }
-  while (i < a.length) places[i++] = j++
-  return places
 }

@@ -50,7 +50,9 @@ function stateIn(
   const isKnown = ({ side, line }: (typeof lines)[number]) => isMarked(found.judged, change, side, line)
   for (const state of own ? [own, ...earlier] : earlier) {
     if (lines.length > 0 && lines.every(isKnown)) break
-    found = joined(change, found, judgementNow(change, revision, state))
+    const ids = new Set(found.findings.map(({ id }) => id))
+    const findings = state.findings.filter(({ id }) => !ids.has(id))
+    found = joined(change, found, judgementNow(change, revision, { ...state, findings }))
   }
   const isDone = lines.every(isKnown)
   // Why it failed is told until somebody tries again.

@@ -136,10 +136,9 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
               onChange={(event) => setFilter(Number(event.target.value))}
             >
               {filters.map(({ name, extensions }, index) => (
-                <option
-                  key={name}
-                  value={index}
-                >{`${name} (${extensions.map((end) => `.${end}`).join(', ')})`}</option>
+                <option key={name} value={index}>
+                  {`${name} (${extensions.map((end) => `.${end}`).join(', ')})`.trim()}
+                </option>
               ))}
               <option value={filters.length}>{t('fileChooser.allFiles')}</option>
             </NativeSelect>

@@ -245,7 +245,8 @@ export class Statements {
       const owner = isLocal || !hasOwnNames(scope.module) ? undefined : scope.object
       if (home) home.scope.names.set(to.name, value)
       else if (owner?.is === 'object') owner.members.set(to.name, value)
-      else scope.set(to.name, value)
+      // It may hold what it held before.
+      else scope.set(to.name, this.doubts > 0 ? eitherOf([value, scope.find(to.name)]) : value)
     }
     if (to.is !== 'member' && to.is !== 'item') return
     const owner = oneOf(this.tracer.evaluate(to.of, scope))
@@ -253,7 +254,6 @@ export class Statements {
     if (owner.is === 'object') {
       if (this.doubts > 0) this.members.doubt(owner, name)
       if (name === undefined) owner.open = true
-      // It may hold what it held before.
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'list') owner.items.push(value)

@@ -109,10 +109,10 @@ export class Tracer implements Following {
   }
 
   aside<Result>(module: Module, isHanded: boolean, follow: () => Result): Result {
-    // Who calls must be able to go on after that.
+    // Who calls must be able to go on after that. Whoever gets the request may only be wrapped around the next one.
     const left = this.#most - this.#steps
     const share = !this.#matters
-      ? left / (isHanded ? 2 : 4)
+      ? left * (isHanded ? 0.8 : 0.25)
       : this.#matters(module)
         ? left * 0.8
         : Math.min(mostAside, left / 2)
