@@ -67,6 +67,11 @@ const checks = { moduleLevelDirective: false, bundlerTimings: false }
 export default defineConfig({
   root: resolve(import.meta.dirname, 'src'),
   publicDir: false,
+  resolve: {
+    // The library works out which way a language runs from the browser's tables, which take longer to load than all else
+    // that the first screen needs of it.
+    alias: [{ find: /^\.\/is-rtl\.mjs$/, replacement: resolve(import.meta.dirname, 'src/ui-kit/is-rtl.ts') }],
+  },
   plugins: [react(), paintAfterScript, textRecognition, codeList],
   worker: { format: 'es', rolldownOptions: { checks } },
   // A package that only a worker uses would be found late, and the page be loaded anew.

@@ -82,6 +82,18 @@ test('what was deleted in one explorer comes back by the keys in the other, and 
   await expect.poll(text).toBe(shop)
 })
 
+test('a stretch of typing in a message is one step', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'shop.yaml', shop)
+  await page.locator('.kr-composer textarea').click()
+  await page.keyboard.type('Add carts')
+  await press(page, 'Control', 'z')
+  await page.waitForFunction(() => document.querySelector('textarea')?.value === '')
+  await press(page, 'Control', 'y')
+  await page.waitForFunction(() => document.querySelector('textarea')?.value === 'Add carts')
+})
+
 test('what is being typed in the table of fields is saved, survives a crash, and is one step', async () => {
   const home = temporaryHome()
   const path = join(home, 'shop.yaml')

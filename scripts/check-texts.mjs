@@ -89,15 +89,16 @@ const isNamed = (name) =>
   words.has(name.replaceAll('_', '-')) ||
   affixes.some(([, start = '', end]) => name.startsWith(start) && name.endsWith(end))
 for (const key of known) {
-  if (!key.startsWith('said.') && !isNamed(key.split('.').at(-1)))
+  if (!/^(?:said|judged)\./.test(key) && !isNamed(key.split('.').at(-1)))
     report(`No code uses the English text "${key}"`)
 }
 
 // What the host and the checks say is found by its words: they stand in the code, a value for each pair of braces.
-const { schema: _ofTheValidator, ...said } = JSON.parse(readFileSync(join(tables, 'said.json'), 'utf8'))
+const tableOf = (group) => JSON.parse(readFileSync(join(tables, `${group}.json`), 'utf8'))
+const { schema: _ofTheValidator, ...said } = { ...tableOf('said'), ...tableOf('judged') }
 const value = String.raw`(?:\{?\$\{[^\n]*?\}\}?|\$1|%s|[\]}])`
 for (const [key, text] of Object.entries(said)) {
   const words = text.split(/\{\{\w+\}\}/).map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
-  if (!new RegExp(words.join(value)).test(code)) report(`No code says "${text}", the text "said.${key}"`)
+  if (!new RegExp(words.join(value)).test(code)) report(`No code says "${text}", the text "${key}"`)
 }
 process.exitCode = wrong > 0 ? 1 : 0

@@ -1,5 +1,6 @@
 import { i18n } from '../locales/i18n'
-import { normalizeLocale, resolveLocale, supportedLocales } from '../locales/supported-locales'
+import { resolveLocale } from '../locales/resolve-locale'
+import { normalizeLocale, supportedLocales } from '../locales/supported-locales'
 
 /** Only in Chinese does the region decide how a text is written. */
 const shortCode = (locale: string): string => (locale === 'zh-TW' ? locale : locale.split('-')[0]!)

@@ -8,7 +8,7 @@ import type { ChatSessionsEvents, ChatSessionsRequests } from './services/chat-s
 import type { CloudHostingRequests } from './services/cloud-hosting'
 import type { CodeScanEvents, CodeScanRequests } from './services/code-scan'
 import type { DatabaseRequests } from './services/database'
-import type { DesktopEvents, DesktopRequests } from './services/desktop'
+import type { DesktopEvents, DesktopRequests, EditingKey, ZoomStep } from './services/desktop'
 import type { DevMcpRequests } from './services/dev-mcp'
 import type { EnvironmentStorageRequests } from './services/environment-storage'
 import type { ImportRequests } from './services/import'
@@ -71,6 +71,10 @@ export interface Events
 export interface Notices {
   /** The system may have changed the window's state along with its size. */
   'window:resized': undefined
+  'window:zoom': { step: ZoomStep }
+  'window:toggle-fullscreen': undefined
+  /** As if its user pressed the key together with Ctrl: only then the system's clipboard and a field's undo obey. */
+  'window:press': { key: EditingKey }
   'chat-sessions:ready': undefined
   'chat-sessions:flushed': { token: string; error?: string }
 }

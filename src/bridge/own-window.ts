@@ -1,4 +1,6 @@
 import { latinKey } from '../base/latin-key'
+import type { ZoomStep } from './services/desktop'
+import { zoomByWheel, zoomOf } from './zoom-keys'
 
 interface OwnWindow {
   platform: string
@@ -6,16 +8,18 @@ interface OwnWindow {
   develop: boolean
   /** Ends the program once everything is written. */
   quit(): unknown
+  zoom(step: ZoomStep): unknown
+  toggleFullscreen(): unknown
 }
 
 /** Keys with which a browser prints, searches, reloads and shows its tools. */
-const browserKeys = ['f1', 'f3', 'f5', 'f7', 'f12']
+const browserKeys = ['f1', 'f3', 'f5', 'f7', 'f12', 'browserrefresh', 'browserhome', 'browsersearch']
 const browserLetters = [...'efgkpr']
 /** With Ctrl and Shift they open its tools, on a Mac with Option, which changes their letters. */
 const toolKeys = ['KeyC', 'KeyI', 'KeyJ']
 
 /** Makes of a browser's window an application's: no menu, key or link of a browser's, and an X that asks. */
-export function behaveAsApplication({ platform, develop, quit }: OwnWindow): void {
+export function behaveAsApplication({ platform, develop, quit, zoom, toggleFullscreen }: OwnWindow): void {
   askBeforeClosing()
   window.addEventListener('contextmenu', (event) => {
     // There the browser's menu has the commands that one looks for.
@@ -25,9 +29,9 @@ export function behaveAsApplication({ platform, develop, quit }: OwnWindow): voi
   window.addEventListener('keydown', (event) => {
     const key = latinKey(event)
     const isCommand = platform === 'darwin' ? event.metaKey : event.ctrlKey
-    const isBrowsers = isCommand
-      ? browserLetters.includes(key)
-      : browserKeys.includes(key) || (key === 'escape' && event.shiftKey)
+    const isBrowsers =
+      browserKeys.includes(key) ||
+      (isCommand ? browserLetters.includes(key) : key === 'escape' && event.shiftKey)
     const opensTools =
       isCommand && toolKeys.includes(event.code) && (platform === 'darwin' ? event.altKey : event.shiftKey)
     if ((isBrowsers && !event.altKey) || (opensTools && !develop)) event.preventDefault()
@@ -35,7 +39,18 @@ export function behaveAsApplication({ platform, develop, quit }: OwnWindow): voi
       event.preventDefault()
       quit()
     }
+    const step = isCommand && !event.altKey && !event.defaultPrevented ? zoomOf(event) : undefined
+    if (step !== undefined) {
+      event.preventDefault()
+      zoom(step)
+    }
+    // On a Mac the system has a key for it.
+    if (key === 'f11' && platform !== 'darwin') {
+      event.preventDefault()
+      if (!event.repeat) toggleFullscreen()
+    }
   })
+  zoomByWheel(zoom)
   for (const type of ['click', 'auxclick'] as const) window.addEventListener(type, followInPlace)
 }
 

@@ -67,6 +67,8 @@ if (isOwnWindow)
     platform,
     develop: flags.includes('--korrindal-develop'),
     quit: services.desktopApi.close,
+    zoom: (step) => line.notify('window:zoom', { step }),
+    toggleFullscreen: () => line.notify('window:toggle-fullscreen'),
   })
 // A file dropped where nothing takes it would replace the application.
 for (const type of ['dragover', 'drop']) {

@@ -2,12 +2,14 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import puppeteer, { type Browser, type CDPSession, type Page, type Protocol } from 'puppeteer-core'
-import type { WindowState } from '../bridge/services/desktop'
+import type { EditingKey, WindowState, ZoomStep } from '../bridge/services/desktop'
 import type { SignInPage } from '../host/shell'
 import type { BrowserProcess } from './browser-process'
+import { chooseFiles, type WantedFiles } from './choose-files'
 import { hostname } from './page-server'
 import { signIn } from './sign-in'
 import { placeAfter, type WindowPlace } from './window-place'
+import { zoomAfter, zoomTo } from './window-zoom'
 
 export interface AppWindowOptions {
   place: WindowPlace | undefined
@@ -16,6 +18,8 @@ export interface AppWindowOptions {
   openExternal(url: string): unknown
   /** A file that the page offers for download, with the name it proposes. */
   onDownload(path: string, name: string): unknown
+  /** Takes the place of the system's dialog for files. */
+  onChooseFiles?(wanted: WantedFiles): Promise<string[] | null>
   /** Resolves once the last words of a page that was closed have arrived. */
   hearOut(): Promise<void>
   /** The user wants to close the window. */
@@ -30,6 +34,7 @@ const origin = `http://${hostname}`
 export class AppWindow {
   #closing = false
   #place: WindowPlace | undefined
+  #zoom: number
 
   private constructor(
     private readonly process: BrowserProcess,
@@ -39,11 +44,12 @@ export class AppWindow {
     place: WindowPlace | undefined,
   ) {
     this.#place = place
+    this.#zoom = place?.zoom ?? 1
   }
 
   /** Where it is, or was before it closed. */
   get place(): WindowPlace | undefined {
-    return this.#place
+    return this.#place && { ...this.#place, zoom: this.#zoom }
   }
 
   static async open(process: BrowserProcess, options: AppWindowOptions): Promise<AppWindow> {
@@ -65,8 +71,16 @@ export class AppWindow {
     const window = new AppWindow(process, browser, page, await page.createCDPSession(), options.place)
     window.#watch(options)
     await window.#keepForeignPagesOut(options.openExternal)
+    // Else it asks whether our page may see what "Paste" in a menu is to paste.
+    await window.protocol.send('Browser.setPermission', {
+      permission: { name: 'clipboard-read' },
+      setting: 'granted',
+      origin,
+    })
     // On its command line the browser takes either a size or this.
     if (options.place?.isMaximized) await window.#setState('maximized')
+    if (window.#zoom !== 1) await zoomTo(window.protocol, window.#zoom)
+    if (options.onChooseFiles) await chooseFiles(window.protocol, options.onChooseFiles)
     await window.#catchDownloads(options.folder, options.onDownload)
     return window
   }
@@ -156,7 +170,7 @@ export class AppWindow {
     return { maximized: bounds.windowState === 'maximized', fullscreen: bounds.windowState === 'fullscreen' }
   }
 
-  async #setState(windowState: 'normal' | 'minimized' | 'maximized') {
+  async #setState(windowState: Protocol.Browser.WindowState) {
     const { windowId } = await this.protocol.send('Browser.getWindowForTarget')
     await this.protocol.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
   }
@@ -166,6 +180,25 @@ export class AppWindow {
   async toggleMaximize() {
     const { maximized, fullscreen } = await this.state()
     await this.#setState(maximized || fullscreen ? 'normal' : 'maximized')
+  }
+
+  async zoom(step: ZoomStep) {
+    this.#zoom = zoomAfter(this.#zoom, step)
+    await zoomTo(this.protocol, this.#zoom)
+  }
+
+  async toggleFullscreen() {
+    const { fullscreen } = await this.state()
+    if (!fullscreen) return this.#setState('fullscreen')
+    await this.#setState('normal')
+    if (this.#place?.isMaximized) await this.#setState('maximized')
+  }
+
+  async press(key: EditingKey) {
+    const { keyboard } = this.page
+    await keyboard.down('Control')
+    await keyboard.press(key)
+    await keyboard.up('Control')
   }
 
   async focus() {

@@ -1,12 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { ConnectionTransport } from 'puppeteer-core'
 import { entranceCookie } from '../bridge/entrance'
 import { newIdentity } from './own-identity'
 import { profileFolder } from './profile-folder'
+import { writePreferences } from './profile-preferences'
 import { inUtf8 } from './utf8-locale'
 import { placing, type WindowPlace } from './window-place'
 
@@ -24,14 +23,6 @@ interface BrowserOptions {
   place?: WindowPlace
   /** Whoever works on the page needs the browser's tools. */
   develop: boolean
-}
-
-/** A browser offers to keep passwords, addresses and links to a text, and lists downloads; an application does not. */
-const preferences = {
-  download_bubble: { partial_view_enabled: false },
-  credentials_enable_service: false,
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  scroll_to_text_fragment_enabled: false,
 }
 
 const unwantedFeatures = [
@@ -113,10 +104,7 @@ export class BrowserProcess {
   constructor({ path, folder, address, port, key, headless, place, develop }: BrowserOptions) {
     this.path = path
     const profile = profileFolder(folder)
-    if (!existsSync(profile)) {
-      mkdirSync(join(profile, 'Default'), { recursive: true })
-      writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
-    }
+    writePreferences(profile)
     const args = [
       ...flags,
       `--app=${address}`,

@@ -11,6 +11,7 @@ import { openExternal, openWithSystem, revealInFileManager } from '../host/syste
 import { systemLanguage } from '../host/system-language'
 import type { AppWindow, AppWindowOptions } from './app-window'
 import { BrowserProcess } from './browser-process'
+import { hasDialogForFiles } from './choose-files'
 import { KnownBrowsers } from './known-browsers'
 import { keepPort, portsOf } from './loopback-port'
 import { hostname, type PageServer, type PageServerOptions, servePage } from './page-server'
@@ -67,6 +68,9 @@ From another machine, run this there first. The same link then works in its brow
     windowState: async () => (await (await window)?.state()) ?? { maximized: false, fullscreen: false },
     minimize: async () => (await window)?.minimize(),
     toggleMaximize: async () => (await window)?.toggleMaximize(),
+    toggleFullscreen: async () => (await window)?.toggleFullscreen(),
+    zoom: async (step) => (await window)?.zoom(step),
+    press: async (key) => (await window)?.press(key),
     close: () => quit(),
     async signIn(page, stopped) {
       if (!window) throw new Error('There is no window to sign in with. Authorize in the system browser.')
@@ -151,6 +155,17 @@ From another machine, run this there first. The same link then works in its brow
       folder: join(folder, 'downloads'),
       openExternal: openInBrowser,
       onDownload: (path, name) => saveDownload(host, path, name),
+      // Tests choose files themselves.
+      onChooseFiles:
+        headless || hasDialogForFiles()
+          ? undefined
+          : async ({ multiple, extensions }) => {
+              const filters = extensions.length > 0 ? [{ name: '', extensions }] : []
+              const [caller] = host.windows
+              return caller
+                ? host.ask(caller, { kind: 'open-files', title: 'fileChooser.open', filters, multiple })
+                : null
+            },
       hearOut: () => host.hearOut(),
       onCloseAsked: () => void quit(),
       onGone: (crashed) => {

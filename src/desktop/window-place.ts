@@ -13,6 +13,8 @@ export interface WindowPlace {
   width: number
   height: number
   isMaximized: boolean
+  /** How large everything in it is. */
+  zoom?: number
 }
 
 const fileIn = (folder: string) => join(folder, 'window.json')

@@ -3,7 +3,6 @@ import { newId } from '../base/id'
 import { granted } from '../bridge/answers'
 import type { WorkspaceDocument as HostDocument } from '../bridge/services/workspace'
 import { i18n } from '../locales/i18n'
-import { newSpecSkeleton } from '../openapi/edit/new-spec-skeleton'
 import { unlessLineBreaks } from '../platform/line-state'
 import type { DocumentState, DocumentStore } from './document-state'
 import { firstOpen, mergeOpenedDocuments, type WorkspaceDocument } from './workspace-document'
@@ -45,6 +44,7 @@ export function newDocuments(
       await started()
       const name = title || i18n.t('common.untitledApi')
       try {
+        const { newSpecSkeleton } = await import('../openapi/edit/new-spec-skeleton')
         const host = workspaceHost()
         const answer = host && (await unlessLineBreaks(() => host.createDocument({ title: name })))
         if (answer?.success === false) return say(answer.error)

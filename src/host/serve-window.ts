@@ -9,6 +9,10 @@ export function serveWindow(host: Host): void {
   host.handle('window:close', () => void host.shell.close())
   host.handle('shell:file-paths', ({ ticket, count }) => host.shell.filePaths(ticket, count))
 
+  host.onNotice('window:zoom', ({ step }) => host.shell.zoom(step))
+  host.onNotice('window:press', ({ key }) => host.shell.press(key))
+  host.onNotice('window:toggle-fullscreen', () => host.shell.toggleFullscreen())
+
   let last = ''
   host.onNotice('window:resized', async () => {
     const state = await host.shell.windowState()

@@ -1,7 +1,7 @@
 import Ajv from 'ajv/dist/2020'
 import addFormats from 'ajv-formats'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import english from './en/said.json'
+import english from './en/judged.json'
 import { i18n } from './i18n'
 import { said } from './said'
 

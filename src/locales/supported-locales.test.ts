@@ -1,11 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import {
-  isRtlLocale,
-  isSupportedLocale,
-  normalizeLocale,
-  resolveLocale,
-  supportedLocales,
-} from './supported-locales'
+import { resolveLocale } from './resolve-locale'
+import { isRtlLocale, isSupportedLocale, normalizeLocale, supportedLocales } from './supported-locales'
 
 afterEach(() => vi.unstubAllGlobals())
 

@@ -9,9 +9,7 @@ export interface SupportedLocale {
 
 export const defaultLocale = 'en-US'
 
-const byLabel = new Intl.Collator('en', { sensitivity: 'base', numeric: true })
-
-/** In the order in which every picker shows them. */
+/** In the order in which every picker shows them: that of their labels. */
 export const supportedLocales: readonly SupportedLocale[] = [
   locale('id-ID', 'Bahasa Indonesia', 'Indonesian', { beta: true }),
   locale('de-DE', 'Deutsch', 'German'),
@@ -29,7 +27,7 @@ export const supportedLocales: readonly SupportedLocale[] = [
   locale('ja-JP', '日本語', 'Japanese'),
   locale('zh-CN', '简体中文', 'Chinese (Simplified)'),
   locale('zh-TW', '繁體中文', 'Chinese (Traditional)'),
-].sort((a, b) => byLabel.compare(a.label, b.label))
+]
 
 function locale(code: string, label: string, englishName: string, marks: { beta?: true; rtl?: true } = {}) {
   return { code, label, englishName, beta: marks.beta ?? false, rtl: marks.rtl ?? false }
@@ -59,16 +57,4 @@ export function normalizeLocale(value: unknown): string {
   if (exact) return exact
   if (tag.startsWith('zh')) return /tw|hk|mo|hant|traditional/.test(tag) ? 'zh-TW' : 'zh-CN'
   return codeOfLanguage.get(tag.split('-')[0]!) ?? defaultLocale
-}
-
-/** The language to show: the stored one, else the system's first preference. */
-export function resolveLocale(stored: unknown): string {
-  if (isSupportedLocale(stored)) return stored
-  try {
-    return normalizeLocale(
-      globalThis.window?.desktopApi?.language ?? navigator.languages?.[0] ?? navigator.language,
-    )
-  } catch {
-    return defaultLocale // No system language to read.
-  }
 }

@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest'
 import { i18n } from './i18n'
-import { numberText, timeText } from './written'
+import { elapsedText, millisecondsText, numberText, shortSeconds, timeText } from './written'
 
 afterAll(() => i18n.changeLanguage('en-US'))
 
@@ -18,4 +18,14 @@ test.each([
   expect(timeText(at, 'clock')).toBe('18:04:09')
   expect(numberText(12_345)).toBe(number)
   expect(timeText('never', 'moment')).toBe('')
+})
+
+test.each([
+  ['en-US', '1.8s', '2m 5s', '1234 ms'],
+  ['de-DE', '1,8 Sek.', '2 Min. 5 Sek.', '1234 ms'],
+  ['ru-RU', '1,8 с', '2 мин 5 с', '1234 мс'],
+])('%s writes durations in its own way', async (language, seconds, elapsed, milliseconds) => {
+  await i18n.changeLanguage(language)
+  const spoken = [shortSeconds(1.8, 1), elapsedText(125), millisecondsText(1234)]
+  expect(spoken.map((text) => text.replace(/\s/g, ' '))).toEqual([seconds, elapsed, milliseconds])
 })

@@ -1,3 +1,4 @@
+import { unitText } from '../base/unit-text'
 import { i18n } from './i18n'
 
 const styles = {
@@ -31,6 +32,23 @@ export function timeText(at: number | string, style: keyof typeof styles): strin
 /** "30 seconds", as the chosen language writes it. */
 export const secondsText = (ms: number): string =>
   (ms / 1000).toLocaleString(locale(), { style: 'unit', unit: 'second', unitDisplay: 'long' })
+
+/** "1.8s", as the chosen language writes it. */
+export const shortSeconds = (seconds: number, digits = 0): string =>
+  unitText(seconds, 'second', i18n.language, digits)
+
+/** "5m 3s" */
+export const elapsedText = (seconds: number): string =>
+  [
+    ...(seconds < 60 ? [] : [unitText(Math.floor(seconds / 60), 'minute', i18n.language)]),
+    shortSeconds(seconds % 60),
+  ].join(' ')
+
+/** "52 ms" */
+export const millisecondsText = (ms: number): string =>
+  ms.toLocaleString(locale(), {
+    ...{ style: 'unit', unit: 'millisecond', unitDisplay: 'short', useGrouping: false },
+  })
 
 /** A number as the chosen language writes it. */
 export const numberText = (value: number): string => value.toLocaleString(locale())

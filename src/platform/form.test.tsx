@@ -3,14 +3,15 @@ import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/re
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { Form, keepFormsWith, type TypedForm } from './form'
+import { Form, type TypedForm } from './form'
+import { keepFormsWith } from './form-keeper'
 
 let kept: Map<string, TypedForm>
 beforeEach(() => {
   kept = new Map()
   keepFormsWith({
     read: async (name) => kept.get(name),
-    keep: (name, typed) => void (typed ? kept.set(name, typed) : kept.delete(name)),
+    keep: (name, typed) => void (typed ? kept.set(name, typed as TypedForm) : kept.delete(name)),
   })
 })
 

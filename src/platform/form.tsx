@@ -1,21 +1,11 @@
 import { type ComponentProps, useEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
+import { formKeeper } from './form-keeper'
 
 /** What a form began with, and what stands there now. */
 export interface TypedForm {
   basis: string[]
   values: string[]
-}
-
-export interface FormKeeper {
-  read(name: string): Promise<TypedForm | undefined>
-  /** Without a value it goes. */
-  keep(name: string, typed: TypedForm | undefined): void
-}
-
-let keeper: FormKeeper | undefined
-export function keepFormsWith(next: FormKeeper) {
-  keeper = next
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
@@ -53,14 +43,15 @@ export function Form({ name, ...props }: ComponentProps<'form'> & { name: string
       const values = valuesOf(form)
       if (isSame(values, last)) return
       last = values
-      keeper?.keep(name, isSame(values, basis) ? undefined : { basis, values })
+      formKeeper.keep(name, isSame(values, basis) ? undefined : { basis, values })
     }
     // What hangs on a field follows it a moment later; Escape and submitting may empty one.
     const noteSoon = () => void setTimeout(note)
     const events = ['input', 'keyup', 'submit']
     for (const event of events) form.addEventListener(event, noteSoon)
-    keeper?.read(name).then(
-      (typed) => {
+    formKeeper.read(name).then(
+      (kept) => {
+        const typed = kept as TypedForm | undefined
         if (isGone || !typed || !isSame(typed.basis, basis) || !isSame(valuesOf(form), basis)) return
         // One may decide which others there are.
         for (const [index, value] of typed.values.entries()) write(fieldsOf(form)[index], value)
@@ -70,7 +61,7 @@ export function Form({ name, ...props }: ComponentProps<'form'> & { name: string
     return () => {
       isGone = true
       for (const event of events) form.removeEventListener(event, noteSoon)
-      keeper?.keep(name, undefined)
+      formKeeper.keep(name, undefined)
     }
   }, [name])
   return <form {...props} ref={element} />

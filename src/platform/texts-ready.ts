@@ -1,5 +1,5 @@
 import { i18n } from '../locales/i18n'
-import { resolveLocale } from '../locales/supported-locales'
+import { resolveLocale } from '../locales/resolve-locale'
 import { settingsLoaded, useAppSettingsStore } from './settings/settings-store'
 
 /** Settles once the texts speak the user's language, or English when its table could not be loaded. */

@@ -26,7 +26,7 @@ export function ViewerState({ reference, isLoading }: ViewerStateProps) {
         tone="danger"
         icon={<FileWarning />}
         title={text('Failed to load API document')}
-        description={reference.error.message}
+        description={text(reference.error.message)}
       />
     )
   }

@@ -5,6 +5,7 @@ import { Notice } from '../ui-kit/notice'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import { BackLink } from './back-link'
+import { lostBeginning } from './model/records'
 import { projectName } from './project/project-name'
 import { ProjectSidebar } from './project/project-sidebar'
 import { followProject, loadChanges, useReviewProject } from './project/review-project'
@@ -40,7 +41,9 @@ const panes = { files: 'qualityReview.files', code: 'qualityReview.codeView', re
 function QualityDesktopPage({ foot }: { foot: ReactNode }) {
   const { t } = useTranslation()
   useEffect(() => followProject(), [])
-  const root = useQualityStore(({ snapshot }) => snapshot?.root)
+  const known = useQualityStore(({ snapshot }) => snapshot?.root)
+  // The one that is being opened is on view before all of it is known.
+  const root = useReviewProject(({ snapshot }) => snapshot?.root) ?? known
   const pane = useReviewView((state) => state.pane)
   return (
     <div className="kr-quality" data-pane={root ? pane : undefined}>
@@ -91,7 +94,14 @@ function Workspace() {
       {problem && (
         <Notice
           variant="danger"
-          action={{ label: t('qualityReview.refresh'), onClick: () => void loadChanges() }}
+          action={
+            problem === lostBeginning
+              ? {
+                  label: t('qualityReview.resetBaseline'),
+                  onClick: () => void loadChanges({ scope: 'round', reset: true }),
+                }
+              : { label: t('qualityReview.refresh'), onClick: () => void loadChanges() }
+          }
         >
           {problem}
         </Notice>

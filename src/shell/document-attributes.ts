@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isRtlLocale, normalizeLocale, resolveLocale } from '../locales/supported-locales'
+import { resolveLocale } from '../locales/resolve-locale'
+import { isRtlLocale, normalizeLocale } from '../locales/supported-locales'
 import { useAppSettingsStore } from '../platform/settings/settings-store'
 import { useThemeStore } from '../ui-kit/theme/theme-store'
 

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { bootstrapWorkspace } from '../documents/use-document-store'
 import { useVariablesStore } from '../documents/variables/variables-store'
@@ -21,12 +22,19 @@ import { hasLoaded, loadAgainWhenReachable } from './load-again'
 import { isOnlyPage } from './only-page'
 import { fetchFirstPage, fetchNextPage } from './pages'
 
+const outlinesAfterMs = 100
+
 /** The road from an empty page to the first usable screen. */
 export async function startUp() {
   // Before anything is painted, so that nobody sees the other theme flash by.
   document.documentElement.dataset.theme = useThemeStore.getState().currentTheme
   const root = createRoot(document.getElementById('root')!)
-  root.render(<WorkspacePlaceholder />)
+  // Mostly the first screen comes as soon as its outlines would.
+  const outlines = setTimeout(() => root.render(<WorkspacePlaceholder />), outlinesAfterMs)
+  const show = (screen: ReactNode) => {
+    clearTimeout(outlines)
+    root.render(screen)
+  }
 
   try {
     // Without its bridge the page would take itself for one without a host, and show none of the user's files.
@@ -47,13 +55,13 @@ export async function startUp() {
     if (!(await isOnlyPage(writeEverything))) {
       const { OtherPageNotice } = await import('./other-page-notice')
       await i18nReady
-      root.render(<OtherPageNotice />)
+      show(<OtherPageNotice />)
       return
     }
     void bootstrapWorkspace()
     followDocuments()
     await Promise.all([i18nReady, variablesRead(), firstPage])
-    root.render(
+    show(
       // What fails outside of every page would else leave the window empty.
       <ChunkErrorBoundary scope="application">
         <AppRoot />
@@ -64,7 +72,7 @@ export async function startUp() {
     void fetchAllCode()
   } catch (error) {
     console.error('[korrindal-startup] boot failed', error)
-    root.render(<StartupFailureScreen failure={error} />)
+    show(<StartupFailureScreen failure={error} />)
   }
 }
 

@@ -28,5 +28,16 @@ function note(event: Event) {
   wanted.dispatchEvent(again)
 }
 
+// React would write each letter into the default text of a textarea, too, and with that a browser ends a step.
+const area = globalThis.HTMLTextAreaElement?.prototype
+if (area) {
+  Object.defineProperty(area, 'defaultValue', {
+    ...Object.getOwnPropertyDescriptor(area, 'defaultValue'),
+    get(this: HTMLTextAreaElement) {
+      return this.value
+    },
+  })
+}
+
 globalThis.window?.addEventListener('keydown', (event) => (pressed = event), true)
 globalThis.window?.addEventListener('input', note, true)

@@ -11,6 +11,14 @@ const asWritten = (value: string) => ({
   isRejected: false,
 })
 
+/** Where a text that was not accepted is kept, until it is mended or taken back. */
+export interface RefusedText {
+  /** @param value what the field has instead; a text that was typed in place of another is of no use */
+  read(value: unknown): string | undefined
+  /** Without a text it goes. */
+  keep(text: string | undefined, value: unknown): void
+}
+
 type TextField = HTMLInputElement | HTMLTextAreaElement
 
 /**
@@ -19,9 +27,12 @@ type TextField = HTMLInputElement | HTMLTextAreaElement
  *
  * @param onCommit False: the text is not accepted, as one that is only half typed may be. It stays in the field.
  */
-export function useHeldText(value: string, onCommit: (text: string) => unknown) {
+export function useHeldText(value: string, onCommit: (text: string) => unknown, refused?: RefusedText) {
   const field = useId()
-  const [draft, setDraft] = useState(() => asWritten(value))
+  const [draft, setDraft] = useState(() => {
+    const text = refused?.read(value)
+    return text === undefined ? asWritten(value) : { ...asWritten(value), text, isRejected: true }
+  })
   const { text, begun, isTyping, isRejected } = draft
   /** What the owner has taken and not shown yet: more may have been typed before it does. */
   const given = useRef<string[]>([])
@@ -32,9 +43,10 @@ export function useHeldText(value: string, onCommit: (text: string) => unknown) 
   useLayoutEffect(() => void given.current.splice(0, answered < 0 ? Infinity : answered + 1), [value])
 
   function commit(typed = text): boolean {
-    if (typed === (given.current.at(-1) ?? value)) return true
-    const isAccepted = asTypedIn(field, () => onCommit(typed) !== false)
-    if (isAccepted) given.current.push(typed)
+    const isKnown = typed === (given.current.at(-1) ?? value)
+    const isAccepted = isKnown || asTypedIn(field, () => onCommit(typed) !== false)
+    if (isAccepted && !isKnown) given.current.push(typed)
+    refused?.keep(isAccepted ? undefined : typed, value)
     return isAccepted
   }
   const latest = useRef(commit)

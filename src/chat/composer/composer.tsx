@@ -29,6 +29,7 @@ import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
 import { clipped, startOf } from '../../base/clipped'
 import { said } from '../../locales/said'
+import { elapsedText } from '../../locales/written'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { secretsOfPage } from '../../platform/secrets-of-page'
 import { Button } from '../../ui-kit/button'
@@ -359,5 +360,5 @@ function Elapsed() {
   const isBusy = useChatState(isRunning)
   const seconds = useChatState((state) => state.elapsed) ?? 0
   if (isBusy || seconds <= 0) return null
-  return <small>{seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`}</small>
+  return <small>{elapsedText(seconds)}</small>
 }

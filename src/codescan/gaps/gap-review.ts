@@ -34,11 +34,31 @@ export interface GapReviewState {
   error: string
 }
 
+/** What is worth keeping of a review: what the model has said, and what the user made of it. */
+export interface BegunReview {
+  /** By their ids. */
+  reviews: string[]
+  routes: Record<string, RouteReview>
+  /** Those that are no longer as the scan has left them. */
+  operations: ScanOperation[]
+}
+
+export const begunReview = ({ reviews, project, store }: GapReviewRun): BegunReview => {
+  const { routes, operations } = store.getState()
+  return {
+    reviews: reviews.map(({ id }) => id),
+    routes,
+    operations: operations.filter((operation) => !project.operations.includes(operation)),
+  }
+}
+
 export interface GapReviewOptions {
   reviews: readonly GapReview[]
   project: ScanProject
   /** Takes over what was accepted; its failure is shown in the review. */
   onFinalized: (document: OpenApiDocument, operations: ScanOperation[]) => Promise<void>
+  /** Where an earlier one ended with the application. */
+  begun?: BegunReview
 }
 
 /** A model's proposals for operations of a scan, and what the user makes of them. */
@@ -80,12 +100,16 @@ export const isBusy = ({ isAskingAll, routes }: GapReviewState): boolean =>
   isAskingAll || Object.values(routes).some(({ status }) => status === 'loading')
 
 export function createGapReview(options: GapReviewOptions): GapReviewRun {
-  const { reviews, project, onFinalized } = options
+  const { reviews, project, onFinalized, begun } = options
   const model = modelName()
+  // Nobody waits for the answers that were still to come.
+  const routes = Object.entries(begun?.routes ?? {}).filter(([, { status }]) => status !== 'loading')
   const store = createStore<GapReviewState>()(() => ({
-    operations: project.operations,
-    routes: {},
-    processed: new Set(),
+    operations: project.operations.map(
+      (operation) => begun?.operations.find((one) => isSameOperation(one, operation)) ?? operation,
+    ),
+    routes: Object.fromEntries(routes),
+    processed: new Set(routes.map(([id]) => id)),
     isAskingAll: false,
     stop: 'none',
     isFinalizing: false,
@@ -153,7 +177,7 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
     if (mine === turn) set(({ processed }) => ({ processed: new Set(processed).add(review.id) }))
   }
 
-  return {
+  const run: GapReviewRun = {
     ...options,
     store,
     model,
@@ -228,4 +252,10 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
       if (wasBusy) void codeScan().cancel()
     },
   }
+  for (const review of reviews) {
+    const { status, resolution, preview, draft, error } = routeOf(get(), review)
+    // The application has ended before it could say what this edit would do.
+    if (status === 'proposed' && !resolution?.outcome && !preview && !error) run.edit(review, draft)
+  }
+  return run
 }

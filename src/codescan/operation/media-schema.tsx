@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { MediaType, OpenApiDocument } from '../../openapi/document'
 import { SchemaDesigner } from '../../schema-designer/schema-designer'
 
@@ -17,12 +18,14 @@ export function MediaSchema({ mediaType, media, document, onChange }: MediaSchem
     <>
       <p>{t('scanFlow.formatSchemaHelp')}</p>
       <h3>{t('scanFlow.schemaForMedia', { media: mediaType })}</h3>
-      <SchemaDesigner
-        key={mediaType}
-        schema={media[member] ?? {}}
-        document={document}
-        onChange={(schema) => onChange({ ...media, [member]: schema })}
-      />
+      <RefusedTexts of={mediaType}>
+        <SchemaDesigner
+          key={mediaType}
+          schema={media[member] ?? {}}
+          document={document}
+          onChange={(schema) => onChange({ ...media, [member]: schema })}
+        />
+      </RefusedTexts>
     </>
   )
 }

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { recordOf } from '../../base/record'
+import { RefusedTexts } from '../../documents/records/refused-texts'
 import { useKeptForm } from '../../documents/records/use-kept-form'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
@@ -90,7 +91,9 @@ export function OperationEditor(props: OperationEditorProps) {
           ))}
         </nav>
         <section key={name} aria-label={t(title)}>
-          <Section draft={draft} document={document} onChange={kept.change} />
+          <RefusedTexts documentId="" of={`operation ${props.name} ${name}`}>
+            <Section draft={draft} document={document} onChange={kept.change} />
+          </RefusedTexts>
         </section>
       </div>
       <footer>

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { recordOf } from '../../base/record'
+import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { MediaType, Response } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { NativeSelect } from '../../ui-kit/native-select'
@@ -56,14 +57,16 @@ export function ResponsesSection({ draft, document, onChange }: SectionProps) {
           />
         ) : (
           status && (
-            <ResponseFields
-              key={status}
-              status={status}
-              // Nobody may have written more than its status.
-              response={recordOf(responses[status]) as Response}
-              document={document}
-              onChange={(response) => setResponse(status, response)}
-            />
+            <RefusedTexts of={status}>
+              <ResponseFields
+                key={status}
+                status={status}
+                // Nobody may have written more than its status.
+                response={recordOf(responses[status]) as Response}
+                document={document}
+                onChange={(response) => setResponse(status, response)}
+              />
+            </RefusedTexts>
           )
         )}
       </div>

@@ -10,10 +10,10 @@ import { setMember } from '../../openapi/document'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { withOperation } from '../../openapi/path-item'
 import { codeScan, validDocument } from '../code-scan-service'
-import { createGapReview, type GapReviewRun } from '../gaps/gap-review'
+import { type BegunReview, begunReview, createGapReview, type GapReviewRun } from '../gaps/gap-review'
 import { type DiscoveredRoute, mergeDiscoveredRoutes, readDiscoveredRoutes } from '../model/discovered-routes'
 import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
-import type { ScanOperation, ScanResult, ScanSidecar } from '../model/records'
+import type { GapReview, ScanOperation, ScanResult, ScanSidecar } from '../model/records'
 import { inPathOrder, referenceOf } from '../model/routes'
 import { componentsOf, reportOf } from '../model/scan-result'
 import { toScanOperation } from '../model/to-scan-operation'
@@ -58,17 +58,27 @@ const { getState: get, setState: set } = useLiveScan
 
 /** A scan can be repeated; what people have added to its result can't. */
 const key = recordKey('', 'form', 'scan')
+const reviewKey = recordKey('', 'form', 'scan review')
 type Completed = Pick<LiveScan, 'root' | 'previousSidecar' | 'before' | 'result'>
 
-/** Shows what was completed before the application ended. */
+/** Shows what was completed, or under review, before the application ended. */
 export async function resumeScan(): Promise<void> {
   await documentRecords.fill('')
   const completed = documentRecords.get(key) as Completed | undefined
-  if (completed && get() === atRest) set({ ...completed, step: 'result' })
+  if (!completed || get() !== atRest) return
+  set({ ...completed, step: 'result' })
+  const begun = documentRecords.get(reviewKey) as BegunReview | undefined
+  const reviews = completed.result?.gapReviews?.filter(({ id }) => begun?.reviews.includes(id)) ?? []
+  if (reviews.length > 0) showReview(inPathOrder(reviews), begun)
 }
 
-function forgetCompleted() {
-  if (documentRecords.get(key)) documentRecords.keep(key, undefined)
+function forget(...keys: string[]) {
+  for (const each of keys) if (documentRecords.get(each)) documentRecords.keep(each, undefined)
+}
+
+function keepCompleted() {
+  const { root, previousSidecar, before, result } = get()
+  documentRecords.keep(key, { root, previousSidecar, before, result } satisfies Completed)
 }
 
 /** Rises with each new step: what an earlier one still finds out has no say any more. */
@@ -113,7 +123,7 @@ export async function startScan(): Promise<void> {
       })
       try {
         const result = granted(await codeScan().run(get().root), i18n.t('codeScan.scanFailed'))
-        forgetCompleted()
+        forget(key, reviewKey)
         return { step: 'result', result, before: undefined }
       } finally {
         unfollow()
@@ -133,7 +143,7 @@ export function endScan(): void {
   review?.end()
   if (step === 'scanning') void codeScan().cancel()
   set(atRest)
-  forgetCompleted()
+  forget(key, reviewKey)
 }
 
 export async function reviewGaps(references: ReadonlySet<string>): Promise<void> {
@@ -141,8 +151,15 @@ export async function reviewGaps(references: ReadonlySet<string>): Promise<void>
   if (!result || !(await modelConnected()) || get().result !== result) return
   const reviews = inPathOrder(result.gapReviews ?? []).filter((review) => references.has(referenceOf(review)))
   if (reviews.length === 0) return set({ error: i18n.t('scanFlow.noEvidence') })
+  keepCompleted()
+  void showReview(reviews).proposeAll()
+}
+
+function showReview(reviews: GapReview[], begun?: BegunReview): GapReviewRun {
+  const result = get().result!
   const review = createGapReview({
     reviews,
+    begun,
     project: result.project,
     onFinalized: (document, operations) =>
       complete(
@@ -151,13 +168,17 @@ export async function reviewGaps(references: ReadonlySet<string>): Promise<void>
         operations,
       ),
   })
+  review.store.subscribe(() => {
+    if (get().review === review) documentRecords.keep(reviewKey, begunReview(review))
+  })
   set({ step: 'review', review, error: '' })
-  void review.proposeAll()
+  return review
 }
 
 export function leaveReview(): void {
   get().review?.end()
   set({ step: 'result', review: undefined })
+  forget(reviewKey)
 }
 
 /** Takes over what a person has written about an operation. */
@@ -186,9 +207,8 @@ async function complete(
     operations,
     components: componentsOf(document, known.project.components),
   }
-  const { root, previousSidecar } = get()
   const result = { ...known, project, document, documentValid: true, report: reportOf(project, known.report) }
-  const completedScan: Completed = { root, previousSidecar, before: known.document, result }
-  set({ ...completedScan, step: 'result', review: undefined })
-  documentRecords.keep(key, completedScan)
+  set({ before: known.document, result, step: 'result', review: undefined })
+  keepCompleted()
+  forget(reviewKey)
 }

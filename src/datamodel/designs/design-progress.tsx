@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { elapsedText } from '../../locales/written'
 import { Button } from '../../ui-kit/button'
 import { Spinner } from '../../ui-kit/spinner'
 import type { DesignRun } from './design-runs'
@@ -15,7 +16,7 @@ export function DesignProgress({ run, onCancel }: { run: DesignRun; onCancel: ()
       <Spinner />
       <p>
         <span role="status">{t(`database.quick.progress.${run.phase}`)}</span>
-        {` · ${elapsed}s`}
+        {` · ${elapsedText(elapsed)}`}
         {elapsed >= longWait && <small>{t('database.quick.progress.wait')}</small>}
       </p>
       <Button size="xs" onClick={onCancel}>

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { flushEdits } from '../../base/held-edits'
 import { changeText } from '../../documents/active-document/edit-document'
+import { useKeptForm } from '../../documents/records/use-kept-form'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { activeDocument } from '../../documents/workspace-document'
 import { appToaster } from '../../ui-kit/app-toaster'
@@ -22,7 +23,9 @@ import { PatchPreview } from './patch-preview'
 export function GenerateComponent({ table }: { table: LiveTable }) {
   const { t } = useTranslation()
   const [chosen, choose] = useState<ReadonlySet<string>>(() => new Set(table.columns.map(({ name }) => name)))
-  const [name, setName] = useState(() => componentNameForTable(qualifiedTableName(table)))
+  const tableName = qualifiedTableName(table)
+  const typed = useKeptForm('', `component ${tableName}`, componentNameForTable(tableName))
+  const name = typed.value
   const [problem, fail] = useState<string>()
   const [preview, setPreview] = useState<{ documentId: string; patch: ComponentPatch }>()
   const previewButton = useRef<HTMLButtonElement>(null)
@@ -70,6 +73,7 @@ export function GenerateComponent({ table }: { table: LiveTable }) {
     } catch (error) {
       return fail(errorText(error) || t('database.live.resultUpdateFailed'))
     }
+    typed.forget()
     const count = plan.addedProperties.length
     const message = t(plan.exists ? 'database.live.resultMerged' : 'database.live.resultAdded', {
       name: plan.name,
@@ -97,7 +101,7 @@ export function GenerateComponent({ table }: { table: LiveTable }) {
           size="xs"
           value={name}
           onChange={({ target }) => {
-            setName(target.value)
+            typed.change(target.value)
             startOver()
           }}
         />

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { LazyCodeEditor } from '../../editor/lazy-code-editor'
+import { said } from '../../locales/said'
 import type { DiscoveryResult, McpCapability } from '../../request/model/discovery-result'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -116,7 +117,7 @@ function ServerSummary({ found }: { found: DiscoveryResult }) {
       : t('debug.mcp.serverFallback'),
     protocolVersion && t('debug.mcp.protocolVersion', { version: protocolVersion }),
     t('debug.mcp.capability', { count }),
-    ...warnings,
+    ...warnings.map((warning) => said(warning)),
   ]
   return <p role="status">{facts.filter(Boolean).join(' · ')}</p>
 }

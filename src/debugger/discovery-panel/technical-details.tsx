@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { said } from '../../locales/said'
 
 export function TechnicalDetails({ lines }: { lines: readonly string[] }) {
   const { t } = useTranslation()
@@ -6,7 +7,7 @@ export function TechnicalDetails({ lines }: { lines: readonly string[] }) {
     <details className="kr-discovery-details">
       <summary>{t('debug.discovery.technicalDetails')}</summary>
       {lines.map((line) => (
-        <p key={line}>{line}</p>
+        <p key={line}>{said(line)}</p>
       ))}
     </details>
   )

@@ -1,6 +1,7 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isSignInPage } from '../../base/web-page'
+import { millisecondsText } from '../../locales/written'
 import type { DebugResponse } from '../../request/model/debug-response'
 import { jsonRpcErrorSummary } from '../../request/model/json-rpc-error'
 import { responsePreviewFormat } from '../../request/model/preview/response-format'
@@ -112,7 +113,7 @@ export function HttpResponse(props: HttpResponseProps) {
           statusText: [response.status ?? t('debug.stateComplete'), response.statusText]
             .filter(Boolean)
             .join(' '),
-          timeText: response.durationMs === undefined ? undefined : `${response.durationMs} ms`,
+          timeText: response.durationMs === undefined ? undefined : millisecondsText(response.durationMs),
           sizeText: `${size} B`,
         }
 

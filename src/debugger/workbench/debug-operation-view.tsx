@@ -5,6 +5,7 @@ import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { BrokenText } from '../../documents/active-document/broken-text'
+import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { documentOperation } from '../../request/model/operation-request'
@@ -68,17 +69,19 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
     <SessionSchemas session={session}>
       {/* Once the text is corrected, the session follows, and with it what is shown. */}
       <ChunkErrorBoundary scope="debug-request" shows={session.parsed}>
-        <View
-          session={session}
-          shell={{
-            target,
-            onAddToSpec: () =>
-              'scratchId' in target ? onPromoteScratch(target.scratchId) : setDialog('update'),
-            onSaveAgentCard: place && ((card) => void saveAgentCard(place, card)),
-            onEditDocumentation:
-              place && session.protocol !== 'http' ? () => setDialog('documentation') : undefined,
-          }}
-        />
+        <RefusedTexts documentId={target.documentId} of={session.key}>
+          <View
+            session={session}
+            shell={{
+              target,
+              onAddToSpec: () =>
+                'scratchId' in target ? onPromoteScratch(target.scratchId) : setDialog('update'),
+              onSaveAgentCard: place && ((card) => void saveAgentCard(place, card)),
+              onEditDocumentation:
+                place && session.protocol !== 'http' ? () => setDialog('documentation') : undefined,
+            }}
+          />
+        </RefusedTexts>
         <BeginWithAddress session={session} target={target} />
       </ChunkErrorBoundary>
       <Suspense>

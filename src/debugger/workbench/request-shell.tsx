@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { errorText } from '../../base/error-text'
 import { documentRecords } from '../../documents/records/document-records'
+import { millisecondsText } from '../../locales/written'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import type { DebugResponse } from '../../request/model/debug-response'
 import { redactSecrets } from '../../request/model/redact-secrets'
@@ -33,11 +34,13 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   const { t } = useTranslation()
   const { store } = session
   const isDirty = useIsUnsaved(shell.target)
+  const sendAsItIs = useCallback(() => void session.start(true), [session])
   const lastRun = useDebugSessionStore(
     store,
-    useShallow(({ startedAt, errorCode }) => ({
+    useShallow(({ startedAt, errorCode, isHeldBack }) => ({
       sentAt: startedAt,
-      lacksValue: errorCode === 'missing_value',
+      lacksValue: errorCode === 'missing_value' || isHeldBack,
+      sendAsItIs: isHeldBack ? sendAsItIs : undefined,
     })),
   )
   const warnings = useDebugSessionStore(store, (state) => state.warnings)
@@ -59,7 +62,13 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
     try {
       if (!session.saveDebug()) return
       await documentRecords.written()
-      appToaster.create({ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), duration: 4000 })
+      appToaster.create({
+        ...{ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), closable: true },
+        // What was changed may belong into the file as well.
+        ...('path' in shell.target && {
+          action: { label: t('debug.updateSpec'), onClick: shell.onAddToSpec },
+        }),
+      })
     } catch (reason) {
       reportSaveFailure(session, t('debug.saveFailed'), errorText(reason))
     }
@@ -110,7 +119,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
 
 /** "404 Not Found, 12 ms" */
 const answerInWords = ({ status, statusText, durationMs }: DebugResponse): string =>
-  [[status, statusText].filter(Boolean).join(' '), durationMs !== undefined && `${durationMs} ms`]
+  [[status, statusText].filter(Boolean).join(' '), durationMs !== undefined && millisecondsText(durationMs)]
     .filter(Boolean)
     .join(', ')
 

@@ -1,10 +1,15 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
+import { documentText } from '../../assistant/document-text'
 import { flushEdits } from '../../base/held-edits'
 import { randomSequence } from '../../base/test/random-sequence'
-import type { Direction } from '../../editor/document-history'
+import type { Conversation } from '../../chat/conversation/conversation'
+import { type Direction, forgetHistory } from '../../editor/document-history'
 import { maxAnalysedLength } from '../../editor/engine/editor-mode'
 import { openModel } from '../../editor/monaco/open-model-for-tests'
+import { createDocumentDrafts } from '../document-drafts'
+import { browserRecords } from '../records/browser-records'
+import { crashingDatabase } from '../test/crashing-database'
 import { useDocumentStore } from '../use-document-store'
 import { changeText, goBack } from './edit-document'
 
@@ -19,7 +24,7 @@ test.each([
   ['a long text', ['\n'], `${lines}${'-'.repeat(maxAnalysedLength)}`, 3],
 ])(
   'undo and redo find every text again, whoever changed it, wherever they are pressed: %s',
-  (name, lineEnds, beginning, seeds) => {
+  async (name, lineEnds, beginning, seeds) => {
     for (let seed = 1; seed <= seeds; seed++) {
       const next = randomSequence(seed)
       const roll = (sides: number) => Math.floor(next() * sides)
@@ -27,6 +32,20 @@ test.each([
       const facts = { id, name: 'Pets', path: '/pets.yaml', hash: '0', dirty: false, closed: false }
       useDocumentStore.setState({ documents: [{ ...facts, value: beginning }], activeId: id, conflicts: [] })
       const store = useDocumentStore.getState()
+      const disk = crashingDatabase()
+      const openDrafts = () =>
+        createDocumentDrafts({
+          records: browserRecords(disk.connect().database),
+          needsText: () => true,
+          onWritten: () => {},
+        })
+      let drafts = openDrafts()
+      await drafts.restore()
+      /** As the store does, which also hears of what an editor still holds. */
+      const keep = () => {
+        drafts.keep(useDocumentStore.getState())
+        return drafts.flush()
+      }
       const stored = () => useDocumentStore.getState().documents[0]!
 
       /** What undo and redo lead through, and where the document is. */
@@ -84,11 +103,33 @@ test.each([
           note(stored().value)
         },
         explorer: () => change(),
+        assistant() {
+          // It works on what it has read, and not on the text that it replaces.
+          const text = edited(documentText({ documentId: id } as Conversation))
+          changeText(id, () => text)
+          note(text)
+        },
         designer: () => change('name'),
         'another field': () => change('description'),
-        'a pause': () => {
+        async 'a pause'() {
           clock += 5000
           if (stretch !== 'editor') stretch = undefined
+          await keep()
+        },
+        async 'a crash'() {
+          const line = 1 + roll(150)
+          if (roll(2) === 0) editor?.type(line, `<${++words}>`)
+          await keep()
+          // The page that is gone hands out no more; only this test wants to know what was typed there.
+          const isOpen = editor !== undefined
+          editor?.close()
+          texts = [stored().value]
+          now = 0
+          stretch = undefined
+          forgetHistory(id)
+          drafts = openDrafts()
+          useDocumentStore.setState(await drafts.restore())
+          editor = isOpen ? open() : undefined
         },
         'another program'() {
           const value = edited(texts[now]!)
@@ -116,7 +157,7 @@ test.each([
       const names = Object.keys(moves) as (keyof typeof moves)[]
       for (let count = 0; count < 80; count++) {
         const move = names[roll(names.length)]!
-        moves[move]()
+        await moves[move]()
         flushEdits()
         const isRight = stored().value === texts[now]
         if (!isRight)

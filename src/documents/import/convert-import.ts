@@ -67,8 +67,10 @@ export async function convertImport(
     case 'curl':
     case 'postman': {
       const converted = await convertByHost(format, text)
-      const name = format === 'curl' ? 'cURL Requests' : detected.collectionName || 'Postman Collection'
-      const { document, beside } = converted
+      const isCurl = format === 'curl'
+      const name = isCurl ? i18n.t('import.curlRequests') : detected.collectionName || 'Postman Collection'
+      const { document: made, beside } = converted
+      const document = isCurl ? { ...made, info: { ...made.info, title: name } } : made
       const { value } = await writeWhole({ document, text })
       return { name: `${name}.yaml`, value, format, warnings: beside.warnings, converted }
     }

@@ -1,5 +1,4 @@
 import { i18n } from '../../locales/i18n'
-import { importFiles } from './import-files'
 import { useImportNoticeStore } from './import-notice-store'
 import { importNotice } from './import-texts'
 
@@ -9,6 +8,7 @@ export async function importAndTell(files: File[]): Promise<void> {
   if (busy || files.length === 0) return
   setBusy(true)
   try {
+    const { importFiles } = await import('./import-files')
     const notice = importNotice(await importFiles(files), i18n.t)
     if (notice) report(notice)
   } finally {

@@ -8,7 +8,6 @@ import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
 import { useDocumentStore } from '../use-document-store'
 import { downloadImportFile, downloadTimeoutMs } from './download-import-file'
-import { importFiles } from './import-files'
 import { useImportNoticeStore } from './import-notice-store'
 import { ImportSources } from './import-sources'
 import { failureText, importNotice } from './import-texts'
@@ -84,6 +83,7 @@ export function ImportDialogHost() {
   )
 
   async function bringIn(files: File[], address?: string) {
+    const { importFiles } = await import('./import-files')
     const outcome = await importFiles(files, address)
     if (outcome.failures.length > 0) {
       const texts = outcome.failures.map((failure) => {

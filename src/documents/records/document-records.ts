@@ -1,5 +1,5 @@
 import { errorText } from '../../base/error-text'
-import { keepFormsWith, type TypedForm } from '../../platform/form'
+import { keepFormsWith } from '../../platform/form-keeper'
 import { onFarewell } from '../../platform/last-writes'
 import { writeReporter } from '../../platform/persistence-error'
 import { keptRecords } from './kept-records'
@@ -152,10 +152,10 @@ const formKey = (name: string) => recordKey('', 'form', name)
 keepFormsWith({
   async read(name) {
     await documentRecords.fill('')
-    return documentRecords.get(formKey(name)) as TypedForm | undefined
+    return documentRecords.get(formKey(name))
   },
-  keep(name, typed) {
-    if (typed || documentRecords.get(formKey(name))) documentRecords.keep(formKey(name), typed)
+  keep(name, value) {
+    if (value || documentRecords.get(formKey(name))) documentRecords.keep(formKey(name), value)
   },
 })
 

@@ -116,7 +116,7 @@ function checkHeader(
   document: OpenApiDocument,
 ): Finding | [] {
   const { required, schema } = recordOf(header)
-  if (text === undefined) return required === true ? finding(name, [`${name} is missing`]) : []
+  if (text === undefined) return required === true ? finding(name, [`There is no header ${name}`]) : []
   if (schema === undefined) return []
   if (recordOf(dereference(schema, document)).type === 'object') return finding(name, [], [name])
   // A header is a text, whatever its schema calls it: one way to read it has to fit.

@@ -54,7 +54,7 @@ export function judge(
 const toJudge = 'there is something to judge'
 
 const leadsTo = (status: number, place = 'somewhere else'): Refusal => ({
-  reason: `HTTP ${status}: it leads to ${place}`,
+  reason: `HTTP ${status}: It leads to ${place}`,
   isFault: false,
   sign: String(status),
 })

@@ -1,6 +1,7 @@
 import { open, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
+import { isThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import type { CodeState, FileMode } from './code-state'
 
@@ -85,6 +86,11 @@ export async function readBaseline(folder: string, id: string): Promise<CodeStat
   }
 }
 
+const filesOf = (folder: string, id: string) => [indexOf(folder, id), packOf(folder, id)]
+
+export const hasBaseline = async (folder: string, id: string): Promise<boolean> =>
+  (await Promise.all(filesOf(folder, id).map(isThere))).every(Boolean)
+
 export async function removeBaseline(folder: string, id: string): Promise<void> {
-  for (const path of [indexOf(folder, id), packOf(folder, id)]) await rm(path, { force: true })
+  for (const path of filesOf(folder, id)) await rm(path, { force: true })
 }

@@ -91,8 +91,13 @@ export class ChangeReader {
 
 export const changedPaths = (before: CodeState, after: CodeState): string[] =>
   [...new Set([...before.ids.keys(), ...after.ids.keys()])]
-    .filter((path) => before.ids.get(path) !== after.ids.get(path) || modesOf(path, before, after))
+    .filter((path) => !isSameContent(path, before, after) || modesOf(path, before, after))
     .sort()
+
+function isSameContent(path: string, before: CodeState, after: CodeState): boolean {
+  const [old, now] = [before.blobs?.get(path), after.blobs?.get(path)]
+  return before.ids.get(path) === after.ids.get(path) || (old !== undefined && old === now)
+}
 
 /** A change whose lines are still to come. */
 export const onlyNamed = (path: string, status: FileChange['status']): FileChange => ({

@@ -16,6 +16,7 @@ import type {
 import type { ReaderProgram } from '../source-code/source-reader'
 import { ChangeReader, type Changes, onlyNamed } from './changes'
 import { type CodeState, nothingYet, stateWith } from './code-state'
+import { changedInIndexOnly } from './index-only'
 import { Project } from './project'
 import type { Commit } from './repository'
 import { reviewFolder } from './review-folder'
@@ -138,7 +139,9 @@ export class OpenProject {
       await this.#read(options)
       const { changes } = this.project.repository
         ? await this.#changesSinceCommit(options)
-        : await this.#changesSinceRound(options)
+        : (await this.#rounds?.isLost())
+          ? { changes: [] }
+          : await this.#changesSinceRound(options)
       return {
         snapshot: await this.#snapshot(options),
         changes: await this.#changes.write(entriesOf(changes), options.known.changes),
@@ -154,7 +157,8 @@ export class OpenProject {
     return this.#working(async () => {
       await this.#read(options)
       const rounds = await this.#openRounds(options)
-      if (reset) {
+      if (reset && (await rounds.isLost())) await rounds.begin(stateByHash(this.project))
+      else if (reset) {
         const round = await this.#changesSinceRound(options)
         await rounds.end({ ...round, revision: revisionOf(round) }, stateByHash(this.project))
       }
@@ -179,7 +183,7 @@ export class OpenProject {
     this.#rounds ??= await Rounds.known(this.home, root)
     // The first round of a project begins with its last commit.
     const asked = scope === 'round' && !this.#rounds && repository ? 'git' : scope
-    const isNothing = asked === 'round' ? !this.#rounds : !repository
+    const isNothing = asked === 'round' ? !this.#rounds || (await this.#rounds.isLost()) : !repository
     const look = async () => {
       await this.#read(options, asked)
       return this.#shown(asked, '', this.#rounds!, { ...options, patienceMs: firstLookMs })
@@ -213,12 +217,14 @@ export class OpenProject {
     }
     if (scope === 'git') {
       if (!this.project.repository) throw new Error('This folder has no Git repository to compare with.')
-      const found = await this.#changesSinceCommit(options)
+      const found = await this.#withIndex(await this.#changesSinceCommit(options))
       const baseline = this.#head?.id ?? ''
       return { ...found, revision: revisionOf(found), roundId, source: 'git', baseline }
     }
-    const found = await this.#changesSinceRound(options)
     const { id: baseline, at: baselineAt } = rounds.baseline
+    const sinceRound = await this.#changesSinceRound(options)
+    const isSinceCommit = baselineAt === this.#head?.at
+    const found = isSinceCommit ? await this.#withIndex(sinceRound) : sinceRound
     return { ...found, revision: revisionOf(found), roundId, source: 'round', baseline, baselineAt }
   }
 
@@ -256,6 +262,20 @@ export class OpenProject {
     )
   }
 
+  /** Git lists more than differs on the disk. */
+  async #withIndex(found: Changes): Promise<Changes> {
+    const commit = await this.project.repository!.stateAt(this.#head?.id)
+    const known = new Set([...found.omitted, ...found.changes.map(({ path }) => path)])
+    const others = Object.entries(await changedInIndexOnly(this.project, commit)).filter(
+      ([path]) => !known.has(path),
+    )
+    return {
+      ...found,
+      omitted: [...found.omitted, ...others.map(([path]) => path)],
+      omissions: { ...found.omissions, ...Object.fromEntries(others) },
+    }
+  }
+
   #reporting({ signal, onProgress, patienceMs }: ReadOptions) {
     return {
       patienceMs,
@@ -285,12 +305,13 @@ export class OpenProject {
     if (!this.#head) {
       return { state: this.project.repository ? nothingYet : now, at: new Date().toISOString() }
     }
-    const [ids, modes] = [new Map(now.ids), new Map(now.modes)]
+    const [ids, modes, blobs] = [new Map(now.ids), new Map(now.modes), new Map(now.blobs)]
     const texts = new Map<string, string | undefined>()
     const { changes, omitted } = await this.#changesSinceCommit(options)
     const commit = await this.project.repository!.stateAt(this.#head.id)
     for (const path of [...omitted, ...changes.map((change) => change.path)]) {
       setOrDelete(modes, path, commit.modes.get(path))
+      setOrDelete(blobs, path, commit.ids.get(path))
     }
     for (const path of omitted) {
       setOrDelete(ids, path, commit.ids.get(path))
@@ -308,7 +329,7 @@ export class OpenProject {
       texts.set(path, text)
       setOrDelete(ids, path, status === 'added' ? undefined : sha256(text))
     }
-    return { state: stateWith(now, { ids, modes }, texts), at: this.#head.at }
+    return { state: stateWith(now, { ids, modes, blobs }, texts), at: this.#head.at }
   }
 
   /** What the last commits have changed, the newest last. */

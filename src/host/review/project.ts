@@ -99,10 +99,17 @@ export class Project {
 
   /** Knows files without reading them that are as they were before. */
   async #asBefore(before: ReadOptions['before']) {
-    const [state, seen] = await Promise.all([before?.(), before && this.repository?.seen()])
+    const [state, index] = await Promise.all([before?.(), before && this.repository?.index()])
     return (path: string, { stamp, mode }: Stamp): KnownFile | undefined => {
-      const { id, size, mtimeMs } = seen?.get(path) ?? {}
-      if (!id || state?.blobs?.get(path) !== id || state.modes.get(path) !== mode) return undefined
+      const { id, size, mtimeMs, isCertain, isInConflict } = index?.get(path) ?? {}
+      if (
+        !id ||
+        !isCertain ||
+        isInConflict ||
+        state?.blobs?.get(path) !== id ||
+        state.modes.get(path) !== mode
+      )
+        return undefined
       const [sizeNow, mtimeNow] = stamp.split(':').map(Number)
       // One counts in nanoseconds, the other in fractions.
       const isSame = size === sizeNow && Math.abs(mtimeMs! - mtimeNow!) < 0.001

@@ -20,11 +20,15 @@ export interface Tracked {
   id: string
 }
 
-/** A file when git has last compared it with what it keeps under `id`. */
-export interface Seen {
-  id: string
+/** What git takes for the next commit, and the file on the disk when it has last compared the two. */
+export interface Indexed extends Tracked {
   mtimeMs: number
+  /** 0 where it has to be compared again. */
   size: number
+  /** Nothing can have been written since without another time. */
+  isCertain: boolean
+  /** Several versions wait for somebody to join them. */
+  isInConflict: boolean
 }
 
 /** Some disks can't tell which files can be run, and some have no links. */
@@ -38,6 +42,7 @@ export class Repository {
   /** Files that the user has not checked out. */
   #absent: ReadonlySet<string> = new Set()
   #trees = new Map<string, Map<string, Tracked>>()
+  #index: { state: string; files: ReadonlyMap<string, Indexed> } | undefined
 
   private constructor(
     readonly folder: string,
@@ -110,25 +115,32 @@ export class Repository {
     return new Set(entriesOf(await answer.catch(() => Buffer.alloc(0))))
   }
 
-  /** The files that git has seen, as they were then. */
-  async seen(): Promise<Map<string, Seen>> {
-    const index = await stat(join(this.gitFolder, 'index')).catch(() => undefined)
-    if (!index) return new Map()
+  /** Without the files that the user has not checked out. */
+  async index(): Promise<ReadonlyMap<string, Indexed>> {
+    const written = await stat(join(this.gitFolder, 'index')).catch(() => undefined)
+    if (!written) return new Map()
+    const state = `${written.mtimeMs}:${written.size}:${written.ino}`
+    if (this.#index?.state === state) return this.#index.files
     const list = (await this.#git(['ls-files', '-z', '--stage', '--debug'])).toString().split('\0')
-    const seen = new Map<string, Seen>()
+    const files = new Map<string, Indexed>()
     let last = ''
     for (const entry of list) {
       const found = /^ {2}ctime: .*\n {2}mtime: (\d+):(\d+)\n.*\n.*\n {2}size: (\d+)\t.*\n/.exec(entry)
       const [all = '', seconds, nanoseconds, size] = found ?? []
-      const mtimeMs = Number(seconds) * 1000 + Number(nanoseconds) / 1e6
-      const [, id, path] = /^\d+ (\w+) 0\t(.*)$/s.exec(last) ?? []
-      // What was written together with the index may have been written once more right after it: git notes no size then,
-      // or leaves it to whoever compares the times.
-      if (id && Number(size) > 0 && mtimeMs < index.mtimeMs - 1)
-        seen.set(path!, { id, mtimeMs, size: Number(size) })
+      const [, mode, id, stage, path] = /^(\d+) (\w+) (\d)\t(.*)$/s.exec(last) ?? []
+      if (path && !this.#absent.has(path)) {
+        const mtimeMs = Number(seconds) * 1000 + Number(nanoseconds) / 1e6
+        files.set(path, {
+          ...{ mode: mode as FileMode, id: id!, mtimeMs, size: Number(size), isInConflict: stage !== '0' },
+          // What was written together with the index may have been written once more right after it: git notes no size
+          // then, or leaves it to whoever compares the times.
+          isCertain: Number(size) > 0 && mtimeMs < written.mtimeMs - 1,
+        })
+      }
       last = entry.slice(all.length)
     }
-    return seen
+    this.#index = { state, files }
+    return files
   }
 
   #entries = async (args: readonly string[]) => entriesOf(await this.#git(args))

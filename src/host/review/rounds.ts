@@ -3,10 +3,10 @@ import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
-import type { ReviewRound } from '../../review/model/records'
+import { lostBeginning, type ReviewRound } from '../../review/model/records'
 import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
-import { readBaseline, removeBaseline, writeBaseline } from './baseline'
+import { hasBaseline, readBaseline, removeBaseline, writeBaseline } from './baseline'
 import type { Changes } from './changes'
 import { type CodeState, type FileList, stateWith } from './code-state'
 import { reviewFolder } from './review-folder'
@@ -75,9 +75,13 @@ export class Rounds {
   }
 
   async baselineState(): Promise<CodeState> {
+    if (await this.isLost()) throw new Error(lostBeginning)
     this.#state ??= await readBaseline(this.folder, this.baseline.id)
     return this.#state
   }
+
+  /** Somebody has tidied up the data folder. Nothing can be compared with what this round began with. */
+  isLost = async () => !this.#state && !(await hasBaseline(this.folder, this.baseline.id))
 
   async read(id: string): Promise<EndedRound> {
     if (!this.ended.some((round) => round.id === id)) throw new Error('This round is no longer there.')
@@ -95,17 +99,22 @@ export class Rounds {
     // What was reviewed is kept, not what somebody has written since.
     const texts = new Map(round.changes.map(({ path, after }) => [path, after]))
     const now = stateWith(await this.baselineState(), files, texts)
-    const at = new Date().toISOString()
-    const baseline = { id: randomUUID(), at }
-    await writeBaseline(this.folder, baseline.id, now, last.id)
     const rounds = [...this.ended]
     const count = round.changes.length + round.omitted.length
     if (count > 0) {
       const id = randomUUID()
       await writeWhole(this.#fileOf(id), await compressed(JSON.stringify({ ...round, baseline: last })))
-      rounds.push({ id, endedAt: at, count })
+      rounds.push({ id, endedAt: new Date().toISOString(), count })
     }
-    this.stored = { ...this.stored, baseline, rounds }
+    await this.begin(now, rounds, last.id)
+  }
+
+  /** @param known an earlier beginning, whose texts are taken over */
+  async begin(state: CodeState, ended = this.ended, known?: string): Promise<void> {
+    const last = this.baseline
+    const baseline = { id: randomUUID(), at: new Date().toISOString() }
+    await writeBaseline(this.folder, baseline.id, state, known)
+    this.stored = { ...this.stored, baseline, rounds: ended }
     this.#state = undefined
     // A crash before this line leaves the old round as it was.
     await this.#save()

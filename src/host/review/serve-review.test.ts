@@ -18,6 +18,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { granted } from '../../bridge/answers'
 import type { FirstChanges } from '../../bridge/services/quality'
 import { splitLines } from '../../review/model/lines'
+import { lostBeginning } from '../../review/model/records'
 import { builtReader } from '../source-code/test/built-reader'
 import { projectOf, reviewer } from './test/reviewed-project'
 
@@ -97,6 +98,11 @@ test.each(['git', 'round'] as const)(
       'same.txt': 'same\n',
       'gone.bin': Buffer.from([0]),
       '.env': 'KEY=1\n',
+      'staged.txt': 'a\n',
+      'unknown.txt': 'a\n',
+      'ends.txt': 'a\nb\n',
+      'touched.txt': 'a\nb\n',
+      '.gitattributes': '*.txt text=auto\n',
     })
     symlinkSync('same.txt', join(root, 'link'))
     const inner = projectOf({ 'a.txt': 'a\n' })
@@ -124,6 +130,14 @@ test.each(['git', 'round'] as const)(
     write('package/node_modules/x/index.js', 'x\n')
     write('ignored/node_modules/x/index.js', 'x\n')
     write('.git/info/exclude', 'ignored\n')
+    write('staged.txt', 'b\n')
+    write('new-and-gone.txt', 'a\n')
+    git('add', 'staged.txt', 'new-and-gone.txt')
+    git('rm', '--quiet', '--cached', 'unknown.txt')
+    write('staged.txt', 'a\n')
+    rmSync(join(root, 'new-and-gone.txt'))
+    write('ends.txt', 'a\r\nb\r\n')
+    write('touched.txt', 'a\nb\n')
 
     const { choose, reviewWorkspace } = reviewer(program)
     granted(await choose(root))
@@ -132,7 +146,8 @@ test.each(['git', 'round'] as const)(
       .split('\0')
       .filter(Boolean)
     const paths = listed.map((entry) => entry.slice(3).replace(/(?<=\bnode_modules\/).+/, ''))
-    expect([...shown.changes.map(({ path }) => path), ...shown.omitted].sort()).toEqual(paths.sort())
+    const shownPaths = [...shown.changes.map(({ path }) => path), ...shown.omitted].sort()
+    expect(shownPaths).toEqual([...new Set(paths)].sort())
     expect(Object.values(shown.omissions!).map(({ status, reason }) => `${status} ${reason}`)).toEqual([
       'modified secret',
       'added folder',
@@ -140,6 +155,10 @@ test.each(['git', 'round'] as const)(
       'added folder',
       'modified noText',
       'added folder',
+      'modified lineEnds',
+      'added staged',
+      'modified staged',
+      'deleted staged',
     ])
     const facts = shown.changes.map(({ path, status, modes, isEarlierHidden, hunks }) =>
       [path, status, modes ?? (isEarlierHidden ? 'hidden' : ''), hunks.length].join(),
@@ -154,6 +173,9 @@ test.each(['git', 'round'] as const)(
       'was-binary,modified,hidden,1',
       'was-long.txt,modified,hidden,1',
     ])
+    git('checkout', '--quiet', 'gone.bin', 'now-binary.txt')
+    const { omitted } = granted(await reviewWorkspace({ scope })).reviewWorkspace
+    expect(omitted).toEqual(shown.omitted.filter((path) => !['gone.bin', 'now-binary.txt'].includes(path)))
     // With the next round nothing is new any more.
     const next = granted(await reviewWorkspace({ scope: 'round', reset: true })).reviewWorkspace
     expect([next.changes, next.omitted]).toEqual([[], []])
@@ -424,11 +446,17 @@ test('a first look, which reads little, finds what a whole reading finds', async
   expect([first.source, second.source]).toEqual(['git', 'round'])
   expect(second.changes).toEqual([...first.changes.slice(0, 3), ['same.ts', 'b\n'], first.changes[3]])
 
-  // Without the code that the round began with, its user is told so, and the host lives on.
+  // Without the code that the round began with, its user is told so, and can begin another one.
   const [name = ''] = readdirSync(join(first.folder, 'reviews'))
   const kept = join(first.folder, 'reviews', name)
   for (const file of readdirSync(kept)) if (file !== 'rounds.json') rmSync(join(kept, file))
-  expect((await reviewer(program, first.folder).choose(root, 'round')).success).toBe(false)
+  const page = reviewer(program, first.folder)
+  granted(await page.choose(root, 'round'))
+  expect((await page.reviewWorkspace({ scope: 'round' })).error).toBe(lostBeginning)
+  granted(await page.reviewWorkspace({ scope: 'round', reset: true }))
+  write('same.ts', 'c\n')
+  const { changes } = granted(await page.reviewWorkspace({ scope: 'round' })).reviewWorkspace
+  expect(changes.map(({ before, after }) => [before, after])).toEqual([['b\n', 'c\n']])
 })
 
 test('a repair goes only onto the text that it was made for', async () => {

@@ -133,6 +133,8 @@ export interface FunctionCode {
   receiver?: { name: string; type: string }
   /** Belongs to the type itself, not to its objects. */
   fixed?: boolean
+  /** No method of a type, yet `this` in it is whatever it is called on. */
+  hasThis?: boolean
   exported?: boolean
   hidden?: boolean
   /** A property that is computed when somebody reads it. */

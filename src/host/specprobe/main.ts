@@ -6,11 +6,15 @@ import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
 import { typedBaseUrl } from '../../request/model/request-url'
+import { isReportLanguage, reportLanguages } from '../../scenario/model/report/report-languages'
 import { failuresIn } from '../../scenario/model/run/sum-up'
 import { withFilesBeside } from '../files-beside'
 import { keepSecretsOutOfLog } from '../open-log'
 import { testDocument } from './test-document'
+import { sayerIn } from './words'
 import { type ReportFormat, reportFormats, writeReports } from './write-reports'
+
+const languages = reportLanguages.map(({ code }) => code).join(', ')
 
 const usage = `Tests every operation of an OpenAPI document against a server.
 
@@ -22,21 +26,28 @@ Usage: node specprobe.mjs [options]
                     the environment variable BEARER_TOKEN does the same and stays yours
   --format LIST     of ${reportFormats.join(', ')} (cli)
   --output FOLDER   for report.json and report.html (./specprobe-report)
+  --language CODE   of the log and of report.html: ${languages} (en-US)
   --help
 
 What the test makes on the server it deletes again where the document says how.
 
 Ends with 0 when no test has failed, with 1 when one has failed or was refused, and with 2 when nothing was tested.`
 
+const text = { type: 'string' } as const
+const options = {
+  ...{ spec: text, server: text, bearer: text, format: text, output: text, language: text },
+  help: { type: 'boolean', short: 'h' },
+} as const
+
+/** What nobody but a person reads, in the language asked for. */
+let say = (text: string): string => text
+
 async function main(): Promise<void> {
-  const text = { type: 'string' } as const
-  const { values } = parseArgs({
-    options: {
-      ...{ spec: text, server: text, bearer: text, format: text, output: text },
-      help: { type: 'boolean', short: 'h' },
-    },
-  })
+  const { values } = parseArgs({ options })
   if (values.help) return console.log(usage)
+  const { language = 'en-US' } = values
+  if (!isReportLanguage(language)) throw new Error(`--language takes ${languages}.`)
+  say = sayerIn(language)
   const { spec = 'openapi.json', server, format = 'cli', output = './specprobe-report' } = values
   for (const name of ['server', 'bearer'] as const) {
     // Requests meant for a test server must not go to the document's own.
@@ -49,7 +60,10 @@ async function main(): Promise<void> {
 
   const document = await withFilesBeside(await readDocument(spec), spec)
   const report = await testDocument(document, { server: server && typedBaseUrl(server), bearer })
-  await writeReports(report, { formats, folder: output, secrets: bearer ? [bearer] : [] })
+  await writeReports(report, {
+    ...{ formats, folder: output, secrets: bearer ? [bearer] : [] },
+    ...{ language, say },
+  })
   process.exitCode = failuresIn(report.summary) > 0 ? 1 : report.summary.passed > 0 ? 0 : 2
 }
 
@@ -69,6 +83,6 @@ async function readDocument(path: string): Promise<OpenApiDocument> {
 
 keepSecretsOutOfLog()
 main().catch((error) => {
-  console.error(errorText(error))
+  console.error(say(errorText(error)))
   process.exitCode = 2
 })

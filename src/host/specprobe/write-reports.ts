@@ -1,35 +1,51 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { buildScenarioReportHtml } from '../../scenario/model/report/report-html'
+import { reportInWords } from '../../scenario/model/report/report-in-words'
+import type { ReportLanguage } from '../../scenario/model/report/report-languages'
 import { maskReport } from '../../scenario/model/run/mask-secrets'
 import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenario-report'
 
 export const reportFormats = ['json', 'cli', 'html'] as const
 export type ReportFormat = (typeof reportFormats)[number]
 
-/**
- * "cli" is what the job's log shows; the others become files. Whoever may see the job gets them all.
- *
- * @param secrets what the job was given, wherever it stands in an answer
- */
+interface Order {
+  formats: readonly ReportFormat[]
+  folder: string
+  /** What the job was given, wherever it stands in an answer. */
+  secrets: string[]
+  /** Of what people read. Programs read "json" in English. */
+  language: ReportLanguage
+  say: (text: string) => string
+}
+
+/** "cli" is what the job's log shows; the others become files. Whoever may see the job gets them all. */
 export async function writeReports(
   tested: ScenarioReport,
-  { formats, folder, secrets }: { formats: readonly ReportFormat[]; folder: string; secrets: string[] },
+  { formats, folder, secrets, language, say }: Order,
 ): Promise<void> {
   const report = maskReport(tested, secrets)
-  if (formats.includes('cli')) console.log(printed(report))
+  if (formats.includes('cli')) console.log(inLog(printed(report), say))
   const files = {
     json: () => `${JSON.stringify(report, null, 2)}\n`,
-    html: () => buildScenarioReportHtml(report),
+    html: () => buildScenarioReportHtml(reportInWords(report, say), language),
   }
   for (const format of ['json', 'html'] as const) {
     if (!formats.includes(format)) continue
     await mkdir(folder, { recursive: true })
     const path = join(folder, `report.${format}`)
     await writeFile(path, files[format]())
-    console.log(`Written: ${path}`)
+    console.log(inLog(`Written: ${path}`, say))
   }
 }
+
+/** Line by line, for a text of any length; terminals show the marks of a direction as gaps. */
+const inLog = (text: string, say: Order['say']): string =>
+  text
+    .split('\n')
+    .map(say)
+    .join('\n')
+    .replace(/[\u2066-\u2069]/g, '')
 
 const marks = { passed: '✓', failed: '✗', error: '✗', refused: '⊘', unchecked: '?', skipped: '-' }
 

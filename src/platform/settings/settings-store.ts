@@ -28,10 +28,11 @@ function readFromBrowser(): AppSettings {
   }
 }
 
-/** Local storage is no place for secrets: they last until the page closes. */
-function keepInBrowser(settings: AppSettings): boolean {
+/** What may be written down: the host seals it, a browser is no place for secrets. Those last until the page closes. */
+export function storable(settings: AppSettings): AppSettings {
+  if (host()) return settings
   const { proxy, tls } = settings
-  const open: AppSettings = {
+  return {
     ...settings,
     proxy: { ...proxy, password: '' },
     tls: {
@@ -39,8 +40,11 @@ function keepInBrowser(settings: AppSettings): boolean {
       clientCertificates: tls.clientCertificates.map((entry) => ({ ...entry, passphrase: '' })),
     },
   }
+}
+
+function keepInBrowser(settings: AppSettings): boolean {
   try {
-    localStorage.setItem(browserKey, JSON.stringify(open))
+    localStorage.setItem(browserKey, JSON.stringify(storable(settings)))
     return true
   } catch {
     reportPersistenceError()
@@ -61,7 +65,7 @@ async function writeToHost(config: AppSettings): Promise<void> {
 }
 
 /** What the user changed since `shown`, on top of `stored`. */
-function rebase(stored: AppSettings, shown: AppSettings, wanted: AppSettings): AppSettings {
+export function rebase(stored: AppSettings, shown: AppSettings, wanted: AppSettings): AppSettings {
   const fields = Object.keys(wanted) as (keyof AppSettings)[]
   const changed = fields.filter((field) => JSON.stringify(wanted[field]) !== JSON.stringify(shown[field]))
   return { ...stored, ...Object.fromEntries(changed.map((field) => [field, wanted[field]])) }

@@ -1,44 +1,59 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { formKeeper } from '../form-keeper'
 import { onFarewell } from '../last-writes'
 import type { AppSettings } from './app-settings'
 import { isValidProxyUrl } from './forms/proxy-url'
 import type { SettingsSectionProps } from './forms/settings-controls'
-import { useAppSettingsStore } from './settings-store'
+import { rebase, storable, useAppSettingsStore } from './settings-store'
 
 export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error'
 
 const saveDelayMs = 450
 const store = useAppSettingsStore
 
+/** What was edited and is not saved yet, and what it began with. */
+interface Unsaved {
+  shown: AppSettings
+  wanted: AppSettings
+}
+
+const keptAs = 'settings'
+
 /**
  * The settings as the user edits them. They save themselves a moment after the last change, and at once when the
- * form goes; `onLost` hears when that last save fails. While the proxy's address is wrong nothing is saved.
+ * form goes; `onLost` hears when that last save fails. While the proxy's address is wrong nothing is saved, and the form
+ * begins with all of it the next time.
  */
 export function useSettingsDraft(
   onLost: (error: unknown) => void,
 ): SettingsSectionProps & { status: SaveStatus } {
   const stored = store((state) => state.settings)
   /** Null while there is nothing to save; the form then follows the store. */
-  const [draft, setDraft] = useState<AppSettings | null>(null)
+  const [draft, setDraft] = useState<Unsaved | null>(null)
   const [status, setStatus] = useState<SaveStatus>('idle')
-  const waiting = useRef<AppSettings>(null)
+  const waiting = useRef<Unsaved>(null)
+  const latest = useRef<Unsaved>(null)
 
   async function saveWaiting() {
-    const settings = waiting.current
+    const unsaved = waiting.current
     waiting.current = null
-    if (!settings) return
+    if (!unsaved) return
+    const { shown, wanted } = unsaved
     try {
-      await store.getState().save(settings)
+      await store.getState().save(rebase(store.getState().settings, shown, wanted))
     } catch (error) {
       // The next change, or the end of the form, tries again.
-      waiting.current ??= settings
+      waiting.current ??= unsaved
       throw error
     }
+    if (latest.current === unsaved) formKeeper.keep(keptAs, undefined)
   }
 
   useEffect(() => {
+    latest.current = draft
     if (!draft) return
-    const saves = isValidProxyUrl(draft.proxy)
+    formKeeper.keep(keptAs, { shown: storable(draft.shown), wanted: storable(draft.wanted) })
+    const saves = isValidProxyUrl(draft.wanted.proxy)
     waiting.current = saves ? draft : null
     setStatus(saves ? 'saving' : 'idle')
     if (!saves) return
@@ -59,21 +74,33 @@ export function useSettingsDraft(
     }
   }, [draft])
 
+  const change = (next: (before: AppSettings) => AppSettings) =>
+    setDraft((before) => {
+      const { settings } = store.getState()
+      return { shown: before?.shown ?? settings, wanted: next(before?.wanted ?? settings) }
+    })
+
   const lose = useEffectEvent(onLost)
   useEffect(() => {
+    let isOver = false
+    formKeeper.read(keptAs).then(
+      (kept) => {
+        const { shown, wanted } = (kept ?? {}) as Partial<Unsaved>
+        if (shown && wanted && !isOver) change((now) => rebase(now, shown, wanted))
+      },
+      () => {},
+    )
     const forget = onFarewell(saveWaiting)
     return () => {
+      isOver = true
       forget()
       saveWaiting().catch((error) => lose(error))
     }
   }, [])
 
-  const change = (next: (before: AppSettings) => AppSettings) =>
-    setDraft((before) => next(before ?? store.getState().settings))
-
   return {
     status,
-    settings: draft ?? stored,
+    settings: draft?.wanted ?? stored,
     update: (patch) => change((before) => ({ ...before, ...patch })),
     updateNested: (key, patch) => change((before) => ({ ...before, [key]: { ...before[key], ...patch } })),
   }

@@ -1,4 +1,5 @@
 import { latinKey } from '../../base/latin-key'
+import { i18n } from '../../locales/i18n'
 
 const token =
   /^(mod|alt|shift|control|[a-z0-9]|space|enter|tab|escape|backspace|delete|f\d{1,2}|arrow(up|down|left|right)|[,./;'[\]\\`-])$/
@@ -22,19 +23,26 @@ export function comboFromEvent(event: KeyPress): string | null {
 }
 
 const arrows = { arrowup: '↑', arrowdown: '↓', arrowleft: '←', arrowright: '→' }
-const signs: Record<'mac' | 'other', Record<string, string>> = {
-  mac: { ...arrows, mod: '⌘', alt: '⌥', shift: '⇧', control: '⌃', enter: '↵' },
-  other: { ...arrows, mod: 'Ctrl', control: 'Ctrl' },
+const macSigns: Record<string, string> = {
+  ...arrows,
+  ...{ mod: '⌘', alt: '⌥', shift: '⇧', control: '⌃', enter: '↵' },
+}
+
+/** What stands on the keys in the user's country. */
+function labels(): Record<string, string> {
+  const control = i18n.t('shortcuts.keys.control')
+  return { ...arrows, mod: control, control, shift: i18n.t('shortcuts.keys.shift') }
 }
 
 const isMac = () => /mac/i.test(globalThis.navigator?.platform ?? '')
 
 /** "mod+shift+f" as people know it: ⌘⇧F, or Ctrl+Shift+F. */
 export function formatShortcut(combo: string, mac = isMac()): string {
+  const signs = mac ? macSigns : labels()
   return combo
     .split('+')
     .map((part) => part.trim().toLowerCase())
     .filter(Boolean)
-    .map((part) => signs[mac ? 'mac' : 'other'][part] ?? part[0]!.toUpperCase() + part.slice(1))
+    .map((part) => signs[part] ?? part[0]!.toUpperCase() + part.slice(1))
     .join(mac ? '' : '+')
 }

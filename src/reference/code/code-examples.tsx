@@ -76,7 +76,7 @@ function RequestExample({ operation, serverUrl }: CodeExamplesProps) {
           firstLine={callLine(code)}
         />
       ) : (
-        <p className="kre-oas-muted">{problem}</p>
+        <p className="kre-oas-muted">{text(problem)}</p>
       )}
     </div>
   )

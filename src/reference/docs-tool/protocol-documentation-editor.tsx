@@ -1,6 +1,7 @@
 import { type FormEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { RefusedTexts } from '../../documents/records/refused-texts'
 import { useKeptForm } from '../../documents/records/use-kept-form'
 import type { Operation } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
@@ -46,6 +47,7 @@ export default function ProtocolDocumentationEditor({
   const { value: draft, change: setDraft } = kept
   const [message, setMessage] = useState(() => (messagesOf(operation).length > 0 ? 0 : undefined))
   const [side, setSide] = useState<ContractSide>('requestSchema')
+  const shown = `${message ?? 'operation'}:${side}`
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState('')
   const protocol = operationProtocol(draft)
@@ -139,16 +141,18 @@ export default function ProtocolDocumentationEditor({
         options={sides}
       />
       <section aria-label={sides.find(({ value }) => value === side)?.label}>
-        <SchemaTreeField
-          key={`${message ?? 'operation'}:${side}`}
-          schema={contractSchema(document ?? {}, draft, side, message)}
-          document={document}
-          readOnly={isSaving}
-          showType
-          showRequired
-          showDescription
-          onChange={(schema) => setDraft(withContractSchema(document ?? {}, draft, side, schema, message))}
-        />
+        <RefusedTexts documentId={documentId} of={`${operationName} ${shown}`}>
+          <SchemaTreeField
+            key={shown}
+            schema={contractSchema(document ?? {}, draft, side, message)}
+            document={document}
+            readOnly={isSaving}
+            showType
+            showRequired
+            showDescription
+            onChange={(schema) => setDraft(withContractSchema(document ?? {}, draft, side, schema, message))}
+          />
+        </RefusedTexts>
       </section>
       {error && <Notice variant="danger">{error}</Notice>}
     </Modal>

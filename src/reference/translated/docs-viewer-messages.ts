@@ -105,6 +105,7 @@ const textKeys: Record<string, string> = {
   'Not configured': 'docsViewer.notConfigured',
   'Not documented. Define the fields, required values and examples in the specification.':
     'docsViewer.notDocumented',
+  'Edit operation': 'docsViewer.editOperation',
   'Edit source': 'preview.switchToYaml',
   'Open in Test': 'docsViewer.openInTest',
   'Open navigation': 'docsViewer.openNavigation',
@@ -171,6 +172,25 @@ const textKeys: Record<string, string> = {
   'write-only': 'docsViewer.writeOnly',
   'multiple of': 'docsViewer.multipleOf',
   each: 'docsViewer.each',
+  unknown: 'database.live.unknownType',
+  unary: 'debug.grpc.kindUnary',
+  'server streaming': 'debug.grpc.kindServer',
+  'client streaming': 'debug.grpc.kindClient',
+  'bidi streaming': 'debug.grpc.kindBidi',
+  // Why a program or the whole reference can't be shown.
+  'cURL cannot send a form field with "=" in its name; use HTTPie instead': 'said.curlFieldName',
+  'HTTPie cannot send a form field with a media type of its own; use cURL instead': 'said.httpieFieldType',
+  'HTTPie cannot send a backslash before one of its marks :;=@ in a field or header; use cURL instead':
+    'said.httpieBackslash',
+  'GNU Wget cannot safely construct multipart/form-data requests; use curl or HTTPie instead':
+    'said.wgetMultipart',
+  'RestSharp 112 does not support this HTTP method; use HttpClient instead': 'said.restSharpMethod',
+  'RestSharp cannot send a form field with a media type of its own; use HttpClient instead':
+    'said.restSharpFieldType',
+  'Cannot serialize a circular deepObject parameter.': 'said.parameterInItself',
+  'The API document could not be read.': 'said.documentUnread',
+  'The document could not be parsed or validated.': 'said.documentUnparsed',
+  'The input is not a valid OpenAPI document': 'said.notOpenApiInput',
 }
 
 export const docsViewerMessages = (translate: (key: string) => string): ViewerMessages =>

@@ -1,6 +1,7 @@
 import { Settings2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { InlineSchemaEditor } from '../../schema-designer/form/inline-schema-editor'
 import { SettingsPanel, settingsPopover } from '../../schema-designer/form/settings-panel'
@@ -48,7 +49,9 @@ export function ParameterSettings({ label, ...props }: ParameterSettingsProps) {
           className={settingsPopover}
           ariaLabel={label}
         >
-          <Settings {...props} />
+          <RefusedTexts of={`${props.parameter.in} ${props.parameter.name}`}>
+            <Settings {...props} />
+          </RefusedTexts>
         </Popover>
       )}
     </>

@@ -18,6 +18,8 @@ test('a file shows all its lines, only what has changed, or both versions beside
   expect(shown(changes)).toEqual(['two = 1 | new', 'three = 1 | ', 'four = 1 | ', ' | seven'])
   expect(blockStarts(changes)).toEqual([0, 3])
   expect(codeRows(edited, after, 'source', 'split')).toHaveLength(5)
+  const noted = codeRows(edited, after, 'changes', 'unified', [{ side: 'old', line: 5 }])
+  expect(shown(noted).slice(-2)).toEqual(['five', 'seven'])
   // Nothing has changed: what else could be shown?
   expect(shown(codeRows(undefined, 'x\ny\n', 'changes', 'unified'))).toEqual(['x', 'y'])
 })

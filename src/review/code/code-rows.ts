@@ -1,4 +1,5 @@
 import { alignHunkRows, type DiffRow } from '../model/aligned-rows'
+import type { ReviewFinding } from '../model/findings'
 import { splitLines } from '../model/lines'
 import type { FileChange, Side } from '../model/records'
 import { isLineRead, type ReadMarks } from '../progress/read-marks'
@@ -10,18 +11,25 @@ export interface CodeRow extends DiffRow {
   right?: DiffRow
 }
 
-/** The lines that a file shows. One that has not changed has nothing but its text. */
+/**
+ * The lines that a file shows. One that has not changed has nothing but its text.
+ *
+ * @param noted findings that are shown beside the changes, too
+ */
 export function codeRows(
   change: FileChange | undefined,
   text: string,
   view: CodeView,
   layout: DiffLayout,
+  noted: readonly Pick<ReviewFinding, 'side' | 'line'>[] = [],
 ): CodeRow[] {
   if (!change || view === 'source') {
     return splitLines(text).map((line, index) => ({ current: index + 1, text: line, kind: 'same' }))
   }
   const aligned = alignHunkRows(change)
-  const rows = view === 'changes' ? aligned.filter(({ kind }) => kind !== 'same') : aligned
+  const isShown = (row: DiffRow) =>
+    view !== 'changes' || row.kind !== 'same' || noted.some(({ side, line }) => showsLine(row, side, line))
+  const rows = aligned.filter(isShown)
   return layout === 'split' ? sideBySide(rows) : rows
 }
 
@@ -63,11 +71,8 @@ export function matchingRows(rows: readonly CodeRow[], wanted: string): number[]
 }
 
 /** Whether a row shows a line of one version, and not only its neighbour. */
-export function showsLine(row: CodeRow, side: Side, line: number): boolean {
-  const { left = row, right = row } = row
-  if (side === 'old') return left.kind === 'delete' && left.old === line
-  return (right.kind === 'add' || row.kind !== 'delete') && right.current === line
-}
+export const showsLine = (row: CodeRow, side: Side, line: number): boolean =>
+  line === (side === 'old' ? (row.left ?? row).old : (row.right ?? row).current)
 
 /** Whether all that has changed in a row was read. */
 export const isRowRead = (marks: ReadMarks['marks'], change: FileChange, row: CodeRow): boolean =>

@@ -1,9 +1,12 @@
 import { useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useShallow } from 'zustand/react/shallow'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { lineInHunk } from '../model/lines'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { fileOf } from '../model/related-code'
 import { changeOf, omissionOf } from '../model/review-context'
+import { useReviewProgressStore } from '../progress/progress-store'
 import { markRead, nextUnread, useReadMarks } from '../progress/read-marks'
 import { openFile, useReviewView } from '../workbench/review-view'
 import { ChangeMap } from './change-map'
@@ -27,6 +30,8 @@ const reasonTexts = {
   secret: 'qualityReview.hidden.secret',
   folder: 'qualityReview.hidden.folder',
   reading: 'qualityReview.scanPhase.diff',
+  staged: 'qualityReview.hidden.staged',
+  lineEnds: 'qualityReview.hidden.lineEnds',
 }
 
 /** Lines that are read at once. */
@@ -70,9 +75,15 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
   const { change, text } = file
   const codeView = useReviewView((state) => state.codeView)
   const diffLayout = useReviewView((state) => state.diffLayout)
+  // What is said of them stays where another comparison sees no change any more.
+  const noted = useReviewProgressStore(
+    useShallow(({ files }) =>
+      files[file.path]?.findings.filter(({ side, line }) => change && !lineInHunk(change, side, line)),
+    ),
+  )
   const rows = useMemo(
-    () => codeRows(change, text, codeView, diffLayout),
-    [change, text, codeView, diffLayout],
+    () => codeRows(change, text, codeView, diffLayout, noted),
+    [change, text, codeView, diffLayout, noted],
   )
   const starts = useMemo(() => blockStarts(rows), [rows])
   const [chosenBlock, setBlock] = useState(0)

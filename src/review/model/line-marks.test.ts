@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { changedLines, followLines, isMarked, withMarks } from './line-marks'
-import type { FileChange, Side } from './records'
+import type { FileChange } from './records'
 import { change, lines } from './test/records'
 
 const everyLine = (of: FileChange) => withMarks('', of, changedLines(of))
@@ -74,17 +74,48 @@ test('however a file is edited, a line is found exactly where it has gone', () =
 test('a block between equal lines keeps its marks when it is seen elsewhere', () => {
   const before = '}\n\nlast\n'
   const first = change('a', before, '}\n\nnew {\n}\n\nlast\n')
-  const lineOf = (of: FileChange, side: Side = 'new') =>
-    Array.from(changedLines(of)).filter((one) => one.side === side)
   // The same text, with the block said to begin one line higher.
   const [hunk] = first.hunks
   const shifted = {
     ...first,
     hunks: [{ ...hunk!, oldStart: hunk!.oldStart - 1, newStart: hunk!.newStart - 1 }],
   }
-  const { lineNow } = followLines(everyLine(first), shifted)
-  const moved = lineOf(first).map(({ line }) => lineNow('new', line))
-  expect(moved.toSorted()).toEqual(lineOf(shifted).map(({ line }) => line))
+  expect(openLines(followLines(everyLine(first), shifted).marks, shifted)).toEqual([])
+})
+
+const block = (name: string, length: number) =>
+  `${name} {\n${lines(length, (line) => `  ${name} ${line}`)}}\n`
+
+test('a line that is only compared with another one now keeps its place and its mark', () => {
+  const [a, b] = [block('a', 5), block('b', 6)]
+  const first = change('f', a + b, b + a)
+  expect(first.hunks[0]).toMatchObject({ oldStart: 1, oldCount: 7 })
+  // The longer one stays and the shorter one is said to have moved, until somebody shortens the longer one.
+  const shorter = b.replace(/ {2}b [1-4]\n/g, '')
+  const second = change('f', a + b, shorter + a)
+  expect(second.hunks[0]).toMatchObject({ oldStart: 0, oldCount: 0 })
+  const { lineNow, marks } = followLines(everyLine(first), second)
+  expect(lineNow('old', 3)).toBe(3)
+  expect(openLines(followLines(marks, first).marks, first)).toEqual([])
+  // What was taken back is settled.
+  const third = change('f', `${a}x\n`, `${a}y\n`)
+  expect(followLines(everyLine(change('f', `${a}x\n`, 'y\n')), third).lineNow('old', 3)).toBeUndefined()
+})
+
+test.each([
+  ['a function behind another one', block('a', 4) + block('b', 9), block('b', 9) + block('a', 4), 3, 14],
+  [
+    'a function that is like another one',
+    `${twin('a', 'x()')}\n${twin('b', 'x()')}\nlast\n`,
+    `${twin('b', 'x()')}\nlast\n\n${twin('a', 'x()')}`,
+    3,
+    11,
+  ],
+  ['a comment before its copy', '/*\ntext\n*/\n\nx\n', '/*\ntext\n*/\n\n/* new\ntext\n*/\n\nx\n', 2, 2],
+  ['a line among others', 'c\na\nb\n', 'a\nb\nc\n', 1, 3],
+])('marks go along with %s', (_, then, now, line, place) => {
+  const first = change('f', '', then)
+  expect(followLines(everyLine(first), change('f', '', now)).lineNow('new', line)).toBe(place)
 })
 
 test('a long file that was edited in many places is followed in good time', () => {

@@ -1,7 +1,7 @@
 import { fingerprint } from '../../base/fingerprint'
-import { differences } from './hunks'
 import { sideOf, splitLines } from './lines'
 import type { FileChange, Side } from './records'
+import { sameLines } from './same-lines'
 
 /**
  * The lines of a change that somebody has dealt with, among prints of all others: enough to find each of them again after
@@ -10,23 +10,24 @@ import type { FileChange, Side } from './records'
 export type LineMarks = string
 
 const printLength = 2
-const isMarkSign = (sign: string | undefined) => sign === 'd' || sign === 'a'
-const marked = { old: 'd', new: 'a' } as const
-const unmarked = { old: '-', new: '+' } as const
+
+/** What a sign says, as a sum: which sides have the line, and on which of them it is marked. */
+const flags = { old: { has: 1, mark: 4 }, new: { has: 2, mark: 8 } } as const
+const letters = ' -+= d o  an   b'
+const said = (sign: string | undefined) => Math.max(0, letters.indexOf(sign ?? ' '))
+const isMark = (sign: string | undefined, side: Side) => (said(sign) & flags[side].mark) > 0
 
 interface Lines {
-  /** One for each line: "=" stayed, "-" and "+" went and came; "d" and "a" are the same with a mark. */
+  /** One for each line: "=" stayed, "-" and "+" went and came; a letter is the same with a mark. */
   signs: string
   prints: string
   /** Where the lines of each side stand among all. */
   places: Record<Side, number[]>
 }
 
-const sameLetters = { old: /[=\-d]/, new: /[=+a]/ }
-
 function linesIn(signs: string, prints: string): Lines {
   const placesOf = (side: Side) =>
-    Array.from(signs, (sign, place) => (sameLetters[side].test(sign) ? place : -1)).filter((at) => at >= 0)
+    Array.from(signs, (sign, place) => (said(sign) & flags[side].has ? place : -1)).filter((at) => at >= 0)
   return { signs, prints, places: { old: placesOf('old'), new: placesOf('new') } }
 }
 
@@ -49,8 +50,8 @@ function linesOf(change: FileChange): Lines {
     const start = come.count ? come.start - 1 : come.start
     add(now.slice(at, start), '=')
     const from = gone.count ? gone.start - 1 : gone.start
-    add(old.slice(from, from + gone.count), unmarked.old)
-    add(now.slice(start, start + come.count), unmarked.new)
+    add(old.slice(from, from + gone.count), '-')
+    add(now.slice(start, start + come.count), '+')
     at = start + come.count
   }
   add(now.slice(at), '=')
@@ -72,10 +73,10 @@ const countOf = (marks: LineMarks) => marks.length / (printLength + 1)
 
 /** @param marks of this very change; empty for none */
 export function isMarked(marks: LineMarks, change: FileChange, side: Side, line: number): boolean {
-  return isMarkSign(marks[linesOf(change).places[side][line - 1]!])
+  return marks !== '' && isMark(marks[linesOf(change).places[side][line - 1]!], side)
 }
 
-/** Marks lines of one side that have changed, or takes their marks away. */
+/** Marks lines of a change, or takes their marks away. */
 export function withMarks(
   marks: LineMarks,
   change: FileChange,
@@ -86,9 +87,21 @@ export function withMarks(
   const next = [...(marks ? marks.slice(0, countOf(marks)) : signs)]
   for (const { side, line } of lines) {
     const place = places[side][line - 1]
-    if (place !== undefined && next[place] !== '=') next[place] = (isOn ? marked : unmarked)[side]
+    if (place === undefined) continue
+    const others = said(next[place]) & ~flags[side].mark
+    next[place] = letters[isOn ? others | flags[side].mark : others]!
   }
   return next.join('') + prints
+}
+
+/** All that is marked, also what is no change any more. */
+export function* markedLines(marks: LineMarks, change: FileChange): Generator<{ side: Side; line: number }> {
+  const { places } = linesOf(change)
+  for (const side of ['old', 'new'] as const) {
+    for (const [index, place] of places[side].entries()) {
+      if (isMark(marks[place], side)) yield { side, line: index + 1 }
+    }
+  }
 }
 
 /** The changed lines, or those of one hunk. */
@@ -109,56 +122,62 @@ export function followLines(marks: LineMarks, change: FileChange) {
   const now = linesOf(change)
   const count = countOf(marks)
   const then = linesIn(marks.slice(0, count), marks.slice(count))
-  const found = { old: placesIn(then, now, 'old'), new: placesIn(then, now, 'new') }
+  const [numbersThen, numbers] = [numbersOf(then), numbersOf(now)]
+  const found = {
+    old: sameLines(numbersThen.old, numbers.old, blank),
+    new: sameLines(numbersThen.new, numbers.new, blank),
+  }
+  /** Lines now that were there on that side. */
+  const known = { old: new Set<number>(), new: new Set<number>() }
+  for (const side of ['old', 'new'] as const) {
+    for (const at of found[side]) if (at >= 0) known[side].add(now.places[side][at]!)
+  }
 
-  /** Where a changed line of that state is now; undefined when it was edited, or is no change any more. */
+  /** Where a line of that state is now; undefined when it was edited, taken back or committed. */
   function lineNow(side: Side, line: number): number | undefined {
     const at = found[side][line - 1] ?? -1
     if (at < 0) return undefined
-    const [places, isSame] = [
-      now.places[side],
-      (index: number) => printAt(now, side, index) === printAt(now, side, at),
-    ]
-    if (now.signs[places[at]!] !== '=') return at + 1
-    // A block between equal lines may be seen a little higher or lower than before.
-    for (const hunk of change.hunks) {
-      const { start, count } = sideOf(hunk, side)
-      const twin = [at - count, at + count].find((index) => start <= index + 1 && index + 1 < start + count)
-      if (twin !== undefined && isSame(twin)) return twin + 1
-    }
-    return undefined
+    const place = now.places[side][at]!
+    // It is no change any more. If its other version was there before, or stands alone among changes, nobody has taken
+    // anything back or committed it: the two were only compared with others.
+    const isKept =
+      now.signs[place] !== '=' ||
+      known[side === 'old' ? 'new' : 'old'].has(place) ||
+      !now.signs.slice(Math.max(0, place - 1), place + 2).includes('==')
+    return isKept ? at + 1 : undefined
+  }
+
+  /** A block between equal lines may be seen a little higher or lower than before. */
+  function twinOf(side: Side, line: number): number | undefined {
+    return change.hunks
+      .flatMap((hunk) => {
+        const { start, count } = sideOf(hunk, side)
+        return [line - count, line + count].filter((twin) => start <= twin && twin < start + count)
+      })
+      .find((twin) => numbers[side][twin - 1] === numbers[side][line - 1])
   }
 
   function* stillMarked() {
     for (const side of ['old', 'new'] as const) {
       for (const [index, place] of then.places[side].entries()) {
-        const line = then.signs[place] === marked[side] && lineNow(side, index + 1)
+        if (!isMark(then.signs[place], side)) continue
+        const line = lineNow(side, index + 1)
         if (line) yield { side, line }
+        const at = found[side][index]!
+        const twin = at >= 0 && now.signs[now.places[side][at]!] === '=' && twinOf(side, at + 1)
+        if (twin) yield { side, line: twin }
       }
     }
   }
   return { lineNow, marks: withMarks('', change, stillMarked()) }
 }
 
-const printAt = ({ prints, places }: Lines, side: Side, index: number): string => {
-  const at = places[side][index]! * printLength
-  return prints.slice(at, at + printLength)
-}
+/** A print as a number. */
+const numberAt = (prints: string, at: number) => (prints.charCodeAt(at) << 16) | prints.charCodeAt(at + 1)
+const blank = numberAt(printOf(''), 0)
 
-/** For each line of one side its place in a later state, or -1. */
-function placesIn(then: Lines, now: Lines, side: Side): Int32Array {
-  const numbersOf = (lines: Lines) =>
-    Int32Array.from(lines.places[side], (place) => {
-      const at = place * printLength
-      return (lines.prints.charCodeAt(at) << 16) | lines.prints.charCodeAt(at + 1)
-    })
-  const [a, b] = [numbersOf(then), numbersOf(now)]
-  const places = new Int32Array(a.length).fill(-1)
-  let [i, j] = [0, 0]
-  for (const { old, now: to } of differences(a, b)) {
-    while (i < old[0]) places[i++] = j++
-    ;[i, j] = [old[1], to[1]]
-  }
-  while (i < a.length) places[i++] = j++
-  return places
+function numbersOf({ prints, places }: Lines): Record<Side, Int32Array> {
+  const ofSide = (side: Side) =>
+    Int32Array.from(places[side], (place) => numberAt(prints, place * printLength))
+  return { old: ofSide('old'), new: ofSide('new') }
 }

@@ -20,3 +20,16 @@ export const hunkHolds = (hunk: Hunk, side: Side, line: number): boolean => {
 /** Whether a line of one side was changed. */
 export const lineInHunk = (change: FileChange, side: Side, line: number): boolean =>
   change.hunks.some((hunk) => hunkHolds(hunk, side, line))
+
+/** The hunk that holds a line. One that has not changed is seen as a hunk of its own, beside its other version. */
+export function hunkAt({ hunks }: FileChange, side: Side, line: number): Hunk {
+  let shift = 0
+  for (const hunk of hunks) {
+    if (hunkHolds(hunk, side, line)) return hunk
+    const { start, count } = sideOf(hunk, side)
+    if (line < start + Math.min(count, 1)) break
+    shift += hunk.newCount - hunk.oldCount
+  }
+  const [oldStart, newStart] = side === 'old' ? [line, line + shift] : [line - shift, line]
+  return { oldStart, oldCount: 1, newStart, newCount: 1 }
+}

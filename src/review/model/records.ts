@@ -90,8 +90,11 @@ export interface FileChange {
 /** A changed path whose text is not shown. */
 export interface Omission {
   status: FileChange['status']
-  /** No text that people read, one that may hold keys, a folder with code of its own, or still on its way. */
-  reason: 'noText' | 'secret' | 'folder' | 'reading'
+  /**
+   * No text that people read, one that may hold keys, a folder with code of its own, or still on its way. The last two are
+   * as they were on the disk: only git's index, or nothing but line ends, differs.
+   */
+  reason: 'noText' | 'secret' | 'folder' | 'reading' | 'staged' | 'lineEnds'
 }
 
 export interface ProjectRevision {
@@ -107,6 +110,9 @@ export interface ImportGraph {
 
 /** "round" compares with the code that a round began with, "git" with the last commit. */
 export type ReviewScope = 'round' | 'git'
+
+/** Why a round can't go on. Another one can begin. */
+export const lostBeginning = 'The code that this round began with is no longer there.'
 
 export interface ReviewRound {
   id: string

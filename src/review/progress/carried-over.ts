@@ -1,5 +1,12 @@
 import type { ReviewFinding } from '../model/findings'
-import { changedLines, followLines, isMarked, type LineMarks, withMarks } from '../model/line-marks'
+import {
+  changedLines,
+  followLines,
+  isMarked,
+  type LineMarks,
+  markedLines,
+  withMarks,
+} from '../model/line-marks'
 import type { FileChange, ReviewWorkspace } from '../model/records'
 import type { FileReviewState } from './file-review-state'
 
@@ -43,12 +50,14 @@ function stateIn(
   const isKnown = ({ side, line }: (typeof lines)[number]) => isMarked(found.judged, change, side, line)
   for (const state of own ? [own, ...earlier] : earlier) {
     if (lines.length > 0 && lines.every(isKnown)) break
-    found = joined(change, found, judgementNow(change, revision, state))
+    const ids = new Set(found.findings.map(({ id }) => id))
+    const findings = state.findings.filter(({ id }) => !ids.has(id))
+    found = joined(change, found, judgementNow(change, revision, { ...state, findings }))
   }
   const isDone = lines.every(isKnown)
   // Why it failed is told until somebody tries again.
   if (own && (own.status === 'done' || !isDone)) return { ...own, ...found }
-  if (!isDone && !lines.some(isKnown)) return undefined
+  if (!isDone && found.findings.length === 0 && !lines.some(isKnown)) return undefined
   const { completed } = earlier[0]!
   // How many batches are left, the next run will know.
   return {
@@ -85,8 +94,6 @@ export function joined(change: FileChange, first: Judgement, other: Judgement): 
     ids.add(id)
     return { ...finding, id }
   })
-  const lines = Array.from(changedLines(change)).filter(({ side, line }) =>
-    isMarked(other.judged, change, side, line),
-  )
-  return { judged: withMarks(first.judged, change, lines), findings: [...first.findings, ...findings] }
+  const judged = withMarks(first.judged, change, markedLines(other.judged, change))
+  return { judged, findings: [...first.findings, ...findings] }
 }

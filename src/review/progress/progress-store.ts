@@ -42,9 +42,16 @@ export const useReviewProgressStore = create<ReviewProgressStore>()((set, get) =
   activate(key, workspace) {
     if (key === get().key) return
     // Each saved file makes a new review. It is stored when somebody goes on with it: others need the place.
-    const reviews = reviewsLike(stored, key).map(({ entry }) => entry.files)
+    const reviews = reviewsLike(stored, key)
+    const last = reviews.find(({ isSame }) => isSame)?.entry.files ?? {}
+    const failed = Object.fromEntries(Object.entries(last).filter(([, { status }]) => status === 'failed'))
     const own = stored.get(key)?.files ?? {}
-    set({ key, files: { ...own, ...carriedOver(own, reviews, workspace) } })
+    const known = carriedOver(
+      { ...failed, ...own },
+      reviews.map(({ entry }) => entry.files),
+      workspace,
+    )
+    set({ key, files: { ...own, ...known } })
   },
 }))
 

@@ -1,6 +1,9 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { change, snapshotOf, workspaceOf } from '../model/test/records'
+import type { ReviewFinding } from '../model/findings'
+import { changedLines, withMarks } from '../model/line-marks'
+import { lineInHunk } from '../model/lines'
+import { change, lines, snapshotOf, workspaceOf } from '../model/test/records'
 import type { FileReviewState } from './file-review-state'
 import { isAllRead, isBlockRead, markRead, nextUnread, partlyRead, useReadMarks } from './read-marks'
 import { readStoredMap, writeStoredMap } from './stored-map'
@@ -36,6 +39,36 @@ test('the reviews that were used last are kept, and those that were only looked 
   }
   expect(filesOf('review 0')).toEqual({})
   expect(filesOf('review 1')).toEqual({ 'a.ts': state({ status: 'pending' }) })
+})
+
+test('an edit elsewhere takes away no finding, and no reason of a failure', async () => {
+  const { store } = await open()
+  const { reviewKey } = await import('./review-key')
+  const show = (revision: string, after: string) => {
+    const changes = [change('a.ts', text, after), change('b.ts', 'x\n', 'y\n')]
+    const workspace = { ...workspaceOf(snapshotOf({}), changes), revision }
+    store.getState().activate(reviewKey({ root: '/project' }, workspace), workspace)
+    return changes[0]!
+  }
+  const [one, two] = [lines(5, (line) => `one ${line}`), lines(6, (line) => `two ${line}`)]
+  const text = one + two
+  const first = show('first', two + one)
+  const found = { id: 'id', path: 'a.ts', side: 'old', line: 3, revision: 'first' } as ReviewFinding
+  const judged = withMarks('', first, changedLines(first))
+  const failed = state({ status: 'failed', completed: 0, judged: '', error: 'It is busy.', errorStatus: 503 })
+  store.getState().update({ 'a.ts': state({ judged, findings: [found] }), 'b.ts': failed })
+  // What has moved is now said to have stayed.
+  for (const [revision, from] of [
+    ['second', 3],
+    ['third', 4],
+  ] as const) {
+    const shorter = two.split('\n').slice(from).join('\n')
+    expect(lineInHunk(show(revision, shorter + one), 'old', 3)).toBe(false)
+    const { files, update } = store.getState()
+    expect(files['a.ts']!.findings).toEqual([{ ...found, revision }])
+    expect(files['b.ts']).toMatchObject({ status: 'failed', error: 'It is busy.' })
+    update(files)
+  }
 })
 
 test('what is unreadable is left out, one by one', async () => {

@@ -1,6 +1,6 @@
 import { i18n } from '../../locales/i18n'
 import type { ReviewFinding } from '../model/findings'
-import { hunkHolds } from '../model/lines'
+import { hunkAt } from '../model/lines'
 import { openLinesOf, openSource } from '../model/open-source'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { excerptKey, type RelatedExcerpt, relatedCodeForHunk } from '../model/related-code'
@@ -21,8 +21,8 @@ export function buildAgentTaskPacket(
   const related = new Map<string, RelatedExcerpt>()
   const issues = findings.map((finding) => {
     const change = changeOf(workspace, finding.path)
-    const hunk = change?.hunks.find((one) => hunkHolds(one, finding.side, finding.line))
-    if (!change || !hunk) return { ...finding, anchor: [], before: [], after: [] }
+    if (!change) return { ...finding, anchor: [], before: [], after: [] }
+    const hunk = hunkAt(change, finding.side, finding.line)
     for (const excerpt of relatedCodeForHunk(snapshot, workspace, change, hunk)) {
       related.set(excerptKey(excerpt), { ...excerpt, content: openSource(excerpt.content) })
     }

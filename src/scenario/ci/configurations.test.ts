@@ -132,6 +132,16 @@ test.each(Object.keys(jobs))('%s is green while the server keeps the contract, e
   expect(bad.output).toContain('0 passed, 2 failed, 1 refused, 1 unchecked')
 })
 
+test('people read it in the language asked for', async () => {
+  const job = jobs.gitlab!({ OPENAPI_SERVER: await servePets(true) })
+  const script = `${job.script} --language de-DE`
+  const { output, report } = await run({ ...job, script })
+  expect(output).toContain('Der Body passt zu seinem Schema: /0/id: muss vom Typ integer sein')
+  expect(output).toContain('4 Operationen: 0 bestanden, 2 fehlgeschlagen, 1 abgelehnt, 1 ungeprüft')
+  expect(report).toContain('Der Server antwortet: HTTP 404.')
+  expect(report).toContain('<html lang="de-DE">')
+})
+
 test('the token of a job goes along without standing in its command', async () => {
   const sent = new Set<string | undefined>()
   const server = createServer(({ headers }, response) => {

@@ -1,7 +1,10 @@
 import { useDocumentStore } from '../../documents/use-document-store'
 import { activeDocument } from '../../documents/workspace-document'
+import { i18n } from '../../locales/i18n'
+import { defaultLocale } from '../../locales/supported-locales'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { literalWord } from '../../platform/panels/change-folder-command'
+import { isReportLanguage } from '../model/report/report-languages'
 import { useCiGuideStore } from './ci-guide-store'
 
 /** Runs the same test as the configurations, with the open document's file against the server that it names. */
@@ -10,10 +13,12 @@ export async function verifyInTerminal(): Promise<void> {
   const program = word(await window.terminalApi!.testProgram())
   // One that has no file yet: the program says where it looks for it.
   const path = activeDocument(useDocumentStore.getState())?.path ?? 'openapi.json'
+  const { language } = i18n
+  const spoken = isReportLanguage(language) && language !== defaultLocale ? ` --language ${language}` : ''
   useBottomPanelStore
     .getState()
     .requestTerminalCommand(
-      `node ${program} --spec ${word(path)} --format json,cli,html --output ./specprobe-report`,
+      `node ${program} --spec ${word(path)} --format json,cli,html --output ./specprobe-report${spoken}`,
     )
   useCiGuideStore.getState().close()
 }

@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react'
 import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { shortSeconds } from '../../locales/written'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { effectiveStatus } from '../model/cards/report-card'
 import {
@@ -76,7 +77,7 @@ export function ReportView({ report, region }: ReportViewProps) {
           </button>
         ))}
         <p>
-          <strong>{(summary.durationMs / 1000).toFixed(1)}s</strong>
+          <strong>{shortSeconds(summary.durationMs / 1000, 1)}</strong>
           {t('scenario.statTime')}
         </p>
       </div>

@@ -2,8 +2,10 @@ import { i18n } from '../../locales/i18n'
 import { said } from '../../locales/said'
 import { downloadText } from '../../platform/files/download'
 import { sanitizeFileName } from '../../platform/files/file-name'
+import { reportInWords } from '../model/report/report-in-words'
 import type { ReportLanguage } from '../model/report/report-languages'
 import type { ScenarioReport } from '../model/run/scenario-report'
+import { shownReason } from '../model/run/shown-line'
 import { writeReport } from './write-report'
 
 export const reportFileName = ({ name }: ScenarioReport): string =>
@@ -14,20 +16,8 @@ async function saidReport(report: ScenarioReport, language: ReportLanguage): Pro
   // Whoever writes it says that it is none.
   if (!Array.isArray(report.steps)) return report
   await i18n.loadLanguages(language)
-  const say = (text?: string) => text && said(text, language)
-  const steps = report.steps.map(({ assertions, ...step }) => ({
-    ...step,
-    ...(step.error && { error: said(step.error, language) }),
-    ...(assertions && {
-      assertions: assertions.map((each) => ({
-        ...each,
-        name: said(each.name, language),
-        error: say(each.error),
-        unchecked: say(each.unchecked),
-      })),
-    }),
-  }))
-  return { ...report, steps }
+  const t = i18n.getFixedT(language)
+  return reportInWords(report, (text) => said(shownReason(text, t), language))
 }
 
 /** Saves it without a question. */

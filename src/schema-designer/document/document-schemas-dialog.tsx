@@ -6,6 +6,7 @@ import { isRecord } from '../../base/record'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { tryToChange } from '../../documents/active-document/edit-document'
 import { goBackOnKey, useUndoKeys } from '../../documents/active-document/use-undo-keys'
+import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { OpenApiDocument } from '../../openapi/document'
 import { renameSchema } from '../../openapi/edit/rename-schema'
 import { schemaHome } from '../../openapi/schema-home'
@@ -93,8 +94,10 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
         ) : (
           // Hears of the keys in its fields, those of popovers included.
           <section aria-label={shown} onKeyDown={(event) => goBackOnKey(documentId, event)}>
-            <SchemaTitle documentId={documentId} name={shown} home={home} onRename={rename} />
-            <NamedSchema key={shown} documentId={documentId} name={shown} home={home} />
+            <RefusedTexts documentId={documentId} of={shown}>
+              <SchemaTitle documentId={documentId} name={shown} home={home} onRename={rename} />
+              <NamedSchema key={shown} documentId={documentId} name={shown} home={home} />
+            </RefusedTexts>
           </section>
         )}
       </div>
@@ -127,6 +130,7 @@ function SchemaTitle({ documentId, name, home, onRename }: SchemaTitleProps) {
   return (
     <header>
       <BufferedInput
+        name="title"
         data-cell="name"
         className="kr-schema-input"
         value={name}

@@ -1,3 +1,4 @@
+import type { KeyboardEvent } from 'react'
 import { LinesInput } from '../../ui-kit/lines-input'
 import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
@@ -26,15 +27,23 @@ interface DraftFieldProps {
 export function DraftField(props: DraftFieldProps) {
   const { label, value, parse, errorOf, onChange, isLong = false, wide = isLong, ...rest } = props
   const { disabled } = useDesigner()
-  const [text, setText] = useDraft(value, parse, isLong ? 2 : 0)
+  const isRefused = (typed: string) => errorOf?.(typed) !== undefined
+  const draft = useDraft({ name: label, value, parse, isRefused, indent: isLong ? 2 : 0 })
+  const { text } = draft
   function change({ target }: { target: { value: string } }) {
-    setText(target.value)
-    if (!errorOf?.(target.value)) onChange(parse(target.value))
+    draft.type(target.value)
+    if (!isRefused(target.value)) onChange(parse(target.value))
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || !isRefused(text) || event.nativeEvent.isComposing) return
+    event.stopPropagation()
+    draft.takeBack()
   }
   return (
     <Field label={label} error={errorOf?.(text)} wide={wide}>
       {(control) => {
-        const shared = { ...rest, ...control, disabled, value: text, onChange: change }
+        const own = { disabled, value: text, onChange: change, onKeyDown }
+        const shared = { ...rest, ...control, ...own, 'data-own-escape': isRefused(text) || undefined }
         if (isLong) return <TextArea {...shared} className="kr-text-area kr-schema-code" rows={4} />
         if (rest.inputMode) return <TextInput {...shared} size="xs" autoComplete="off" />
         return <LinesInput {...shared} size="xs" />

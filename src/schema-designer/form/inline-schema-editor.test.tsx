@@ -6,6 +6,9 @@ import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { HeldEdit } from '../../base/held-edits'
 import type { JsonObject } from '../../base/record'
+import { documentRecords } from '../../documents/records/document-records'
+import { recordKey } from '../../documents/records/record-store'
+import { RefusedTexts } from '../../documents/records/refused-texts'
 import '../../locales/i18n'
 import type { Schema } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
@@ -77,6 +80,34 @@ test('a number stays as it is typed while it means the same', async () => {
   const now = show({ type: 'number' })
   await userEvent.type(field('Minimum'), '2.50')
   expect([now(), field('Minimum').value]).toEqual([{ type: 'number', minimum: 2.5 }, '2.50'])
+})
+
+test('what a field refuses is there again after a crash, until it is mended, taken back or closed', async () => {
+  const schema = { type: 'number', minimum: 1 }
+  const designer = () => (
+    <RefusedTexts documentId="shop" of="Price">
+      <InlineSchemaEditor value={schema} />
+    </RefusedTexts>
+  )
+  const kept = () => documentRecords.all('shop', 'form')
+  render(designer())
+  await userEvent.type(field('Minimum'), 'e')
+  const [[key = '', record] = []] = kept()
+  cleanup()
+  expect(kept().size).toBe(0)
+
+  const crash = () => documentRecords.keep(recordKey('shop', 'form', key), record)
+  crash()
+  render(designer())
+  expect([field('Minimum').value, field('Minimum').ariaInvalid]).toEqual(['1e', 'true'])
+  await userEvent.type(field('Minimum'), '{Escape}')
+  expect([field('Minimum').value, kept().size]).toEqual(['1', 0])
+  cleanup()
+
+  crash()
+  schema.minimum = 2
+  render(designer())
+  expect(field('Minimum').value).toBe('2')
 })
 
 test('Enter leads from one allowed value to the next, and begins one after the last', async () => {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../base/record'
+import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { Schema } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import {
@@ -7,6 +8,7 @@ import {
   useDesignerLabels,
 } from '../labels/designer-labels'
 import { dialectOf } from '../model/dialect'
+import { pathId } from '../model/expanded-ids'
 import { type Patch, patched } from '../model/paths'
 import { DesignerContext, type DesignerSurroundings } from './designer-context'
 import { SwitchField } from './fields'
@@ -75,16 +77,18 @@ export function InlineSchemaEditor(props: InlineSchemaEditorProps) {
   return (
     <SchemaEditorLabelsProvider labels={labels}>
       <DesignerContext value={surroundings}>
-        <div className="InlineSchemaEditor_root">
-          {nested ? (
-            form
-          ) : (
-            <div className="InlineSchemaEditor_shell">
-              <div className="InlineSchemaEditor_editorPane">{form}</div>
-              {showLiveJson && <SchemaPreview schema={value} path={path} />}
-            </div>
-          )}
-        </div>
+        <RefusedTexts of={pathId(path)}>
+          <div className="InlineSchemaEditor_root">
+            {nested ? (
+              form
+            ) : (
+              <div className="InlineSchemaEditor_shell">
+                <div className="InlineSchemaEditor_editorPane">{form}</div>
+                {showLiveJson && <SchemaPreview schema={value} path={path} />}
+              </div>
+            )}
+          </div>
+        </RefusedTexts>
       </DesignerContext>
     </SchemaEditorLabelsProvider>
   )

@@ -1,6 +1,7 @@
 import { Copy, X } from 'lucide-react'
 import { type KeyboardEvent, useId } from 'react'
 import { latinKey } from '../../base/latin-key'
+import { useRefusedText } from '../../documents/records/refused-texts'
 import type { Schema } from '../../openapi/document'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextInput } from '../../ui-kit/text-input'
@@ -34,12 +35,14 @@ export function PropertyRow(props: PropertyRowProps) {
     if (!wanted) return labels.propertyNameRequired
     return wanted !== name && isTaken(wanted) ? labels.propertyNameExists : undefined
   }
-  const { text, isChanged, leave, takeBack, ...typing } = useHeldText(name, (typed) => {
+  function rename(typed: string) {
     // One that is only half typed may be another's.
     if (mistakeIn(typed)) return false
     if (typed.trim() !== name) props.onRename(typed.trim())
     return true
-  })
+  }
+  const refused = useRefusedText(`${name} name`)
+  const { text, isChanged, leave, takeBack, ...typing } = useHeldText(name, rename, refused)
   const error = mistakeIn(text)
 
   function onKeyDown(event: KeyboardEvent) {
@@ -73,7 +76,7 @@ export function PropertyRow(props: PropertyRowProps) {
           onKeyDown={onKeyDown}
         />
         <p id={lineId} role={error && 'alert'} data-error={Boolean(error)}>
-          {error ?? schemaSummary(schema)}
+          {error ?? schemaSummary(schema, labels)}
         </p>
       </div>
       <div className="kr-schema-property-kind">

@@ -1,7 +1,10 @@
 import type { KeyboardEvent } from 'react'
+import { useRefusedText } from '../../documents/records/refused-texts'
 import { useHeldText } from '../../ui-kit/use-held-text'
 
 interface BufferedInputProps {
+  /** Tells the field from the others of its schema. */
+  name: string
   value: string
   placeholder: string
   className?: string
@@ -16,8 +19,19 @@ interface BufferedInputProps {
 }
 
 /** An input with a text that may be refused: it then stays, and says why, until it is mended or Escape takes it back. */
-export function BufferedInput({ value, invalidHint, ariaLabel, onCommit, ...rest }: BufferedInputProps) {
-  const { text, isRejected, isChanged, leave, takeBack, ...typing } = useHeldText(value, onCommit)
+export function BufferedInput({
+  name,
+  value,
+  invalidHint,
+  ariaLabel,
+  onCommit,
+  ...rest
+}: BufferedInputProps) {
+  const { text, isRejected, isChanged, leave, takeBack, ...typing } = useHeldText(
+    value,
+    onCommit,
+    useRefusedText(name),
+  )
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Escape' || !isChanged || event.nativeEvent.isComposing) return

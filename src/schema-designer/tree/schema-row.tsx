@@ -84,6 +84,7 @@ export const SchemaRow = memo(function SchemaRow({ node, index, handlers, frame,
           <span className="kr-schema-toggle" />
         )}
         <BufferedInput
+          name={`${node.id} name`}
           data-cell="name"
           className="kr-schema-input kr-schema-code"
           value={key}
@@ -129,6 +130,7 @@ export const SchemaRow = memo(function SchemaRow({ node, index, handlers, frame,
       {columns.description && (
         <div className="kr-schema-description">
           <BufferedInput
+            name={`${node.id} description`}
             data-cell="description"
             className="kr-schema-input"
             // Beside a reference it speaks for this field alone.
@@ -187,7 +189,7 @@ function TypeCell({ node, labels, isEditable, openMenu }: TypeCellProps) {
   const { resolved, resolvedValue } = node
   if (typeof resolvedValue === 'boolean') return <span>{resolvedValue ? labels.any : labels.never}</span>
   const type = declaredType(resolved)
-  const summary = type && typeSummary(resolved)
+  const summary = type && typeSummary(resolved, labels.arrayOf)
   const detail = type && typeDetail(resolved)
   // A schema may be all alternatives, or a reference that leads nowhere: it needs no type beside them.
   const keyword = ['$ref', ...compositionKeywords].find((name) => resolved[name])

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { granted } from '../../bridge/answers'
 import type { FolderEntry, ShellQuestion } from '../../bridge/services/shell'
 import { said } from '../../locales/said'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { NativeSelect } from '../../ui-kit/native-select'
@@ -110,7 +111,8 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
       initialFocusEl={() => (kind === 'save-file' ? nameField.current : list.current)}
       bodyClassName="kr-file-chooser"
       footer={
-        <form
+        <Form
+          name={`file ${question.title}`}
           className="kr-file-chooser-footer"
           onSubmit={(event) => {
             event.preventDefault()
@@ -134,10 +136,9 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
               onChange={(event) => setFilter(Number(event.target.value))}
             >
               {filters.map(({ name, extensions }, index) => (
-                <option
-                  key={name}
-                  value={index}
-                >{`${name} (${extensions.map((end) => `.${end}`).join(', ')})`}</option>
+                <option key={name} value={index}>
+                  {`${name} (${extensions.map((end) => `.${end}`).join(', ')})`.trim()}
+                </option>
               ))}
               <option value={filters.length}>{t('fileChooser.allFiles')}</option>
             </NativeSelect>
@@ -146,7 +147,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
           <Button type="submit" variant={replacing ? 'danger' : 'primary'} disabled={!canAccept}>
             {t(`fileChooser.${replacing ? 'replace' : acceptLabel}`)}
           </Button>
-        </form>
+        </Form>
       }
     >
       <nav className="kr-file-chooser-places" aria-label={t('fileChooser.places')}>

@@ -2,6 +2,7 @@ import { ArrowUp, FolderPlus } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FolderListing } from '../../bridge/services/shell'
+import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextInput } from '../../ui-kit/text-input'
@@ -54,7 +55,7 @@ export function FolderPath({ listing, onOpen, onError }: FolderPathProps) {
         />
       </div>
       {newFolder !== undefined && (
-        <form className="kr-file-chooser-new" onSubmit={createFolder}>
+        <Form name="new folder" className="kr-file-chooser-new" onSubmit={createFolder}>
           <TextInput
             autoFocus
             value={newFolder}
@@ -65,7 +66,7 @@ export function FolderPath({ listing, onOpen, onError }: FolderPathProps) {
           <Button type="submit" disabled={!newFolder.trim()}>
             {t('fileChooser.create')}
           </Button>
-        </form>
+        </Form>
       )}
     </>
   )

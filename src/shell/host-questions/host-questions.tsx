@@ -1,9 +1,12 @@
+import { Suspense } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ShellQuestion } from '../../bridge/services/shell'
 import { Button } from '../../ui-kit/button'
+import { lazyView } from '../../ui-kit/lazy-view'
 import { Modal } from '../../ui-kit/modal'
-import { FileChooser } from './file-chooser'
 import { answerQuestion, useWaitingQuestions } from './waiting-questions'
+
+const FileChooser = lazyView(async () => ({ default: (await import('./file-chooser')).FileChooser }))
 
 /** Shows what the host asks of the user, one question at a time. */
 export function HostQuestions() {
@@ -13,7 +16,9 @@ export function HostQuestions() {
   return question.kind === 'confirm' ? (
     <Confirmation key={question.id} question={question} onAnswer={answer} />
   ) : (
-    <FileChooser key={question.id} question={question} onAnswer={answer} />
+    <Suspense>
+      <FileChooser key={question.id} question={question} onAnswer={answer} />
+    </Suspense>
   )
 }
 

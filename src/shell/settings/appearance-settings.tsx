@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
-import { resolveLocale, supportedLocales } from '../../locales/supported-locales'
+import { resolveLocale } from '../../locales/resolve-locale'
+import { supportedLocales } from '../../locales/supported-locales'
 import { useLayoutSettingsStore } from '../../platform/layout-settings'
 import { SettingsRow } from '../../platform/settings/forms/settings-controls'
 import { Button } from '../../ui-kit/button'

@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
+import { keepFormsWith } from '../../platform/form-keeper'
 import { defaultSettings } from '../../platform/settings/app-settings'
 import { useAppSettingsStore } from '../../platform/settings/settings-store'
 import { ShortcutProvider } from '../../platform/shortcuts/shortcut-provider'
@@ -83,6 +84,32 @@ test('nothing is saved while the proxy address is wrong, then everything', async
   expect(save.mock.calls).toEqual([
     [{ ...defaultSettings, maxRedirects: 3, proxy: { ...proxy, url: 'http://other:8080' } }],
   ])
+})
+
+test('what waits for a right proxy address is there again the next time, beside what was saved since', async () => {
+  const kept = new Map<string, unknown>()
+  keepFormsWith({ read: async (name) => kept.get(name), keep: (name, value) => void kept.set(name, value) })
+  const proxy = { ...defaultSettings.proxy, mode: 'custom' as const, url: 'http://proxy:8080' }
+  useAppSettingsStore.setState({ settings: { ...defaultSettings, proxy } })
+  const { unmount } = render(<WorkspaceSettings />)
+  const url = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Proxy URL' })
+  fireEvent.change(url(), { target: { value: 'proxy:80' } })
+  type('Max redirects', '3')
+  await pass(1000)
+  unmount()
+  expect(save).not.toHaveBeenCalled()
+
+  const settings = { ...defaultSettings, proxy, requestTimeoutMs: 7 }
+  useAppSettingsStore.setState({ settings })
+  render(<WorkspaceSettings />)
+  await pass(0)
+  expect([url().value, field('Max redirects').value]).toEqual(['proxy:80', '3'])
+  fireEvent.change(url(), { target: { value: 'http://proxy:80' } })
+  await pass(450)
+  expect(save.mock.calls).toEqual([
+    [{ ...settings, maxRedirects: 3, proxy: { ...proxy, url: 'http://proxy:80' } }],
+  ])
+  expect([...kept.values()]).toEqual([undefined])
 })
 
 test('numbers out of range never reach the settings', async () => {

@@ -192,8 +192,7 @@ export function restSharp(request: SnippetRequest): string[] {
   const span = timeSpan(request)
   const { method, url, headersBesideType, body } = outgoing(request, { emptyBody: true })
   const member = restSharpMethods.find((name) => name.toUpperCase() === method)
-  if (!member)
-    throw new Error(`RestSharp 112 does not support HTTP method ${method}; use HttpClient instead.`)
+  if (!member) throw new Error('RestSharp 112 does not support this HTTP method; use HttpClient instead')
   return code`
     using System;
     using System.Threading;

@@ -1,6 +1,7 @@
 import { Bug, Download, FileText, FlaskConical, Repeat2, RotateCcw } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { shortSeconds } from '../../../locales/written'
 import { parseOperationRef } from '../../../openapi/operation-ref'
 import type { ReportCardStep } from '../../../scenario/model/cards/report-card'
 import { isFailure, notStarted } from '../../../scenario/model/run/scenario-report'
@@ -27,7 +28,7 @@ export default memo(function ScenarioReportCard({ card, act }: CardProps<'scenar
     { label: isRepeated ? 'statExecutions' : 'statSteps', value: summary.total },
     { label: 'statPassed', value: summary.passed, tone: 'passed' },
     ...(isCancelled ? [] : [{ label: 'statFailed', value: failed, tone: 'failed' }]),
-    { label: 'statTime', value: `${(summary.durationMs / 1000).toFixed(1)}s` },
+    { label: 'statTime', value: shortSeconds(summary.durationMs / 1000, 1) },
   ]
   return (
     <CardFrame

@@ -1,11 +1,12 @@
 import { Database, X } from 'lucide-react'
-import { useState } from 'react'
+import { useContext, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../../base/error-text'
 import type { DatabaseProfile } from '../../../bridge/services/database'
 import { isDatabaseAvailable } from '../../../datamodel/connections/database-api'
 import { useDatabaseConnectionStore } from '../../../datamodel/connections/database-connection-store'
 import { runReadOnlyQuery } from '../../../datamodel/connections/read-only-query'
+import { useKeptForm } from '../../../documents/records/use-kept-form'
 import { said } from '../../../locales/said'
 import { goTo } from '../../../platform/navigation'
 import { Button } from '../../../ui-kit/button'
@@ -13,6 +14,7 @@ import { IconButton } from '../../../ui-kit/icon-button'
 import { NativeSelect } from '../../../ui-kit/native-select'
 import { Notice } from '../../../ui-kit/notice'
 import { TextArea } from '../../../ui-kit/text-area'
+import { ChatContext } from '../../column/chat-context'
 import type { DataTableCard } from '../../model/cards'
 import { columnsNamed, type DataTable, guessTableName } from '../../model/data-table'
 
@@ -39,7 +41,8 @@ export function DatabaseRowsPicker({ card, disabled, onReplace }: DatabaseRowsPi
   const { profiles, activeProfileId, hydrate } = useDatabaseConnectionStore()
   const [isOpen, setOpen] = useState(false)
   const [chosenId, setChosenId] = useState<string>()
-  const [typed, setTyped] = useState<string>()
+  const documentId = useContext(ChatContext)?.documentId ?? ''
+  const typed = useKeptForm<string | null>(documentId, `rows ${card.cardId}`, null)
   const [isRunning, setRunning] = useState(false)
   const [outcome, setOutcome] = useState<{ error?: string; success?: string }>({})
   if (!isDatabaseAvailable()) return null
@@ -48,7 +51,7 @@ export function DatabaseRowsPicker({ card, disabled, onReplace }: DatabaseRowsPi
     profiles.find(({ id }) => id === chosenId) ??
     profiles.find(({ id }) => id === activeProfileId) ??
     profiles[0]
-  const sql = typed ?? (profile ? sampleSelectStatement(profile.dialect, guessTableName(card)) : '')
+  const sql = typed.value ?? (profile ? sampleSelectStatement(profile.dialect, guessTableName(card)) : '')
   const isBusy = isRunning || disabled
 
   function toggle() {
@@ -69,6 +72,7 @@ export function DatabaseRowsPicker({ card, disabled, onReplace }: DatabaseRowsPi
         rows: rows.map((row) => columns.map((column) => row[column] ?? null)),
       })
       if (error) return setOutcome({ error })
+      typed.forget()
       setOpen(false)
       setOutcome({
         success: say('success', { count: rowCount, capped }),
@@ -110,7 +114,7 @@ export function DatabaseRowsPicker({ card, disabled, onReplace }: DatabaseRowsPi
                   disabled={isBusy}
                   onChange={({ target }) => {
                     setChosenId(target.value)
-                    setTyped(undefined)
+                    typed.change(null)
                     setOutcome({})
                   }}
                 >
@@ -128,7 +132,7 @@ export function DatabaseRowsPicker({ card, disabled, onReplace }: DatabaseRowsPi
                 aria-label={say('sqlAria')}
                 value={sql}
                 disabled={isBusy}
-                onChange={({ target }) => setTyped(target.value)}
+                onChange={({ target }) => typed.change(target.value)}
               />
               <p>{say('hint', { dialect: profile.dialect, max: mostRows })}</p>
               {outcome.error && (

@@ -86,7 +86,7 @@ function conflictOf(
   if (clobbering) {
     return {
       code: 'target-clobbered',
-      reason: `A newer applied change ${clobbering.op}d ${pointerTo(clobbering.path)}, which this proposal also modifies. Regenerate it against the latest document.`,
+      reason: `A newer applied change has altered ${pointerTo(clobbering.path)}, which this proposal also modifies. Regenerate it against the latest document.`,
     }
   }
   if (path.at(-1) === '-') return undefined
@@ -97,7 +97,7 @@ function conflictOf(
   if (covered) {
     return {
       code: 'target-clobbered',
-      reason: `This proposal would undo a newer applied change: it ${op}s ${pointer} with all that stands there, ${pointerTo(covered.path)} included. Regenerate it against the latest document.`,
+      reason: `This proposal would undo a newer applied change of ${pointerTo(covered.path)}: it rewrites all of ${pointer}. Regenerate it against the latest document.`,
     }
   }
   const writesOther = (change: PatchOp) =>
@@ -117,7 +117,7 @@ function conflictOf(
   if (op !== 'add' && target === undefined && wasThere) {
     return {
       code: 'target-missing',
-      reason: `This proposal tries to ${op} ${pointer}, which no longer exists after a newer applied change. Regenerate it.`,
+      reason: `This proposal changes ${pointer}, which no longer exists after a newer applied change. Regenerate it.`,
     }
   }
   const isTouched = applied.some((change) => startsWith(path, change.path) || startsWith(change.path, path))

@@ -71,6 +71,7 @@ const schema = {
     },
     either: { oneOf: [{ type: 'string' }, { type: 'integer' }] },
     one: { oneOf: [{ minimum: 1 }, { maximum: 9 }] },
+    some: { minProperties: 1, maxProperties: 2 },
   },
 }
 
@@ -88,6 +89,10 @@ test('findings stand on their key or item, with a message and advice', () => {
     '6:5-8 Property "x y" is not allowed here. Remove "x y" or rename it to a property declared by the schema.',
     '5:5-9 Value must be one of: a, b. Replace the value with one of the allowed values.',
     '7:1-4 Must match exactly one schema in oneOf.',
+  ])
+  expect(findings('info: {title: a}\ntags: []\nsome: {}', 'yaml')).toEqual(['3:1-5 Value must not be empty.'])
+  expect(findings('info: {title: a}\ntags: []\nsome: {a: 1, b: 1, c: 1}', 'yaml')).toEqual([
+    '3:1-5 The number of entries must be at most 2.',
   ])
   expect(findings('{\n  "tags": [{}],\n  "either": null\n}', 'json')).toEqual([
     '4:2-3 Missing required property "info". Add "info" to the document root.',

@@ -74,8 +74,22 @@ export function describeValidatorError(
         fix: 'Adjust the value so that it matches the required pattern.',
       }
     default:
+      if (keyword.startsWith('min') && params.limit === 1 && sizes[keyword])
+        return { path, message: 'Value must not be empty.' }
+      if (sizes[keyword]) return { path, message: sizes[keyword](params.limit) }
       return { path, message: message ? sentence(message) : `Schema violation (${keyword}).` }
   }
+}
+
+const entriesAtLeast = (limit: number) => `The number of entries must be at least ${limit}.`
+const entriesAtMost = (limit: number) => `The number of entries must be at most ${limit}.`
+const sizes: Record<string, (limit: number) => string> = {
+  minItems: entriesAtLeast,
+  minProperties: entriesAtLeast,
+  minLength: (limit) => `The number of characters must be at least ${limit}.`,
+  maxItems: entriesAtMost,
+  maxProperties: entriesAtMost,
+  maxLength: (limit) => `The number of characters must be at most ${limit}.`,
 }
 
 /** What is wrong with a key itself. */

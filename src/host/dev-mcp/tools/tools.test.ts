@@ -49,7 +49,7 @@ test.each<[breach: string, status: number, headers: Record<string, string>, body
   ],
   ['no body', 200, json, '', 'An empty body is none of: application/json'],
   ['no JSON', 200, json, '{', 'JSON'],
-  ['a header that is missing', 404, {}, '', 'X-Reason is missing'],
+  ['a header that is missing', 404, {}, '', 'There is no header X-Reason'],
   ['a header of the wrong type', 404, { 'X-Reason': '7, many' }, '', 'X-Reason: '],
 ])('a breach of the contract is found: %s', async (_, status, headers, body, problem) => {
   const baseUrl = await serve((_, response) => void response.writeHead(status, headers).end(body))

@@ -28,6 +28,7 @@ import { hasDefault, pythonLimits } from '../types/python'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
 import { braces } from './path-styles'
+import { gate, middleware, middlewareIn } from './python-middleware'
 import { responseIn, starletteResponses } from './python-responses'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { replyToErrors } from './script-handlers'
@@ -42,11 +43,12 @@ type Named = ReadonlyMap<string, Value>
 
 const make =
   (isApp: boolean): Native =>
-  ({ tracer, named }) => {
+  (call) => {
+    const { tracer, named } = call
     const router = Routers.of(tracer).make(style, isApp)
     router.prefix = pathIn(named.get('prefix'))
     router.tags = tagsIn(named)
-    router.add({ is: 'guards', guards: itemsOf(named.get('dependencies')) })
+    router.add({ is: 'guards', guards: [...middlewareIn(call), ...itemsOf(named.get('dependencies'))] })
     return routerValue(isApp ? routers[0]! : routers[1]!, router)
   }
 
@@ -286,6 +288,7 @@ const schemes: Record<string, (contract: Contract, call: Outside) => void> = {
       scopes: [],
     })
   },
+  [gate]: (contract) => contract.gaps.add('auth-unknown'),
   'fastapi.security.HTTPBearer': (contract) => contract.signedIn('bearerAuth'),
   'fastapi.security.HTTPBasic': (contract) => contract.signedIn('basicAuth'),
   ...Object.fromEntries(
@@ -403,6 +406,7 @@ export const fastapi: Framework = {
         return unknown
       },
     }),
+    ...middleware(routers, style),
     'fastapi.decorator': decorated,
     ...each('fastapi.Depends fastapi.Security', dependency),
     ...each('fastapi.HTTPException starlette.exceptions.HTTPException', (({ args, named }: Call) => ({

@@ -17,7 +17,7 @@ import type { Framework } from './framework'
 import { angles } from './path-styles'
 import { type MadeResponse, responseIn } from './python-responses'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { followHandlers } from './script-handlers'
+import { demandsSomebody, followHandlers } from './script-handlers'
 import { methodsIn } from './starlette'
 import { statusOf } from './status'
 
@@ -34,6 +34,14 @@ const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
 
 type Named = ReadonlyMap<string, Value>
+
+/** What blueprints put before the requests of the whole application, and not only before their own. */
+const everywhere = ({ tracer }: Pick<Call, 'tracer'>): Value[] => {
+  const known = tracer.found.get('flask everywhere') as Value[] | undefined
+  const guards = known ?? []
+  tracer.found.set('flask everywhere', guards)
+  return guards
+}
 
 /** @param owner the class that the handler is a method of */
 const read = (reading: Reading, owner?: Value) => {
@@ -76,9 +84,11 @@ const nameOf = (one: Value): string =>
 /** What stands above a handler may ask who sends the request. */
 function noteSignIn(reading: Reading, owner?: Value): void {
   const { contract, route } = reading
-  const handler = oneOf(route.handlers.at(-1))
+  // So may what stands above a function that runs before all of them.
+  const marked = [route.handlers.at(-1), ...reading.guards].map(oneOf)
   const marks = [
-    ...(handler.is === 'function' ? handler.code.marks.map(({ name }) => name) : []),
+    ...marked.flatMap((one) => (one.is === 'function' ? one.code.marks.map(({ name }) => name) : [])),
+    ...reading.guards.map(nameOf),
     ...(owner ? aboveAll(reading, owner) : []),
     // `login_required(view)`
     ...route.handlers.slice(0, -1).map(nameOf),
@@ -87,7 +97,7 @@ function noteSignIn(reading: Reading, owner?: Value): void {
     contract.signedIn('bearerAuth')
   else if (marks.some((name) => /^auth\.login_required$|basic_auth/.test(name)))
     contract.signedIn('basicAuth')
-  else if (marks.some((name) => /login_required|permission|requires_auth|roles?_required/.test(name)))
+  else if (marks.some((name) => /permission|requires_auth/.test(name) || demandsSomebody.test(name)))
     contract.gaps.add('auth-unknown')
 }
 
@@ -162,17 +172,21 @@ const decorated: Native = ({ args, data }) => {
 
 const make =
   (isApp: boolean): Native =>
-  ({ tracer, named, args }) => {
+  (call) => {
+    const { tracer, named, args } = call
     const first = oneOf(args[0])
+    const guards = itemsOf(named.get('decorators'))
     // An extension around the application adds to it.
     if (first.is === 'outside' && first.data instanceof Router && !isApp) {
       const router = Routers.of(tracer).make(style)
       router.prefix = pathIn(named.get('prefix'))
+      router.add({ is: 'guards', guards })
       first.data.add({ is: 'router', path: '', router })
       return routerValue('flask_restful.Api', router)
     }
     const router = Routers.of(tracer).make(style, isApp)
     router.prefix = pathIn(named.get('url_prefix') ?? named.get('prefix'))
+    router.add({ is: 'guards', guards: isApp ? everywhere(call) : guards })
     return routerValue(isApp ? 'flask.Flask' : 'flask.Blueprint', router)
   }
 
@@ -235,6 +249,14 @@ export const flask: Framework = {
     ...methodsOf(routers, {
       ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
       route: decorator(),
+      before_request: (call) => {
+        routerOf(call).entries.unshift({ is: 'guards', guards: call.args })
+        return call.args[0]
+      },
+      before_app_request: (call) => {
+        everywhere(call).push(...call.args)
+        return call.args[0]
+      },
       add_url_rule: (call) => {
         const { args, named, module, line } = call
         const handler = named.get('view_func') ?? args[2] ?? unknown

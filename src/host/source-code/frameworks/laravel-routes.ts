@@ -1,3 +1,4 @@
+import { named } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import type { Program } from '../program/program'
 import {
@@ -6,6 +7,7 @@ import {
   type Module,
   membersOf,
   type Outside,
+  object,
   oneOf,
   outside,
   pathIn,
@@ -17,7 +19,6 @@ import {
 import { each } from '../types/basics'
 import { read, without } from './laravel-handlers'
 import { listOfTexts } from './laravel-rules'
-import { methodOf } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Route, type Router, Routers } from './routes'
 
@@ -183,14 +184,14 @@ const group: Native = (call) => {
 /** `[UserController::class, 'show']`, `'UserController@show'`, a class that can be called, a function. */
 function handlerOf(call: Call, value: Value | undefined): Value {
   const one = oneOf(value)
-  if (one.is === 'list') return methodIn(one.items[0], textOf(one.items[1]) ?? '__invoke')
-  if (one.is === 'type') return methodIn(one, '__invoke')
+  if (one.is === 'list') return methodIn(call, one.items[0], textOf(one.items[1]) ?? '__invoke')
+  if (one.is === 'type') return methodIn(call, one, '__invoke')
   // `['uses' => 'UserController@show', 'as' => 'users.show']`
   if (one.is === 'object' && one.members.has('uses')) return handlerOf(call, one.members.get('uses'))
   if (one.is !== 'text') return one
   const [first = '', name] = one.text.split('@')
-  if (name) return methodIn(controllerNamed(call, first), name)
-  return methodIn(call.tracer.found.get('laravel controller') as Value | undefined, first)
+  if (name) return methodIn(call, controllerNamed(call, first), name)
+  return methodIn(call, call.tracer.found.get('laravel controller') as Value | undefined, first)
 }
 
 /** `'Auth\Users'`, as controllers were named before version 8. */
@@ -207,10 +208,13 @@ function controllerNamed({ tracer, module }: Call, name: string): Value | undefi
   return home?.types.get(short) ?? tracer.names.find(module, short, 'type')
 }
 
-export function methodIn(type: Value | undefined, name: string): Value {
+/** A method of a new object of a class, its own or one that it inherits. */
+export function methodIn({ tracer }: Pick<Call, 'tracer'>, type: Value | undefined, name: string): Value {
   const one = oneOf(type)
-  const code = one.is === 'type' ? one.code.methods.find((method) => method.name === name) : undefined
-  return code && one.is === 'type' ? methodOf(code, one.code, one.module) : unknown
+  if (one.is !== 'type') return unknown
+  const made: Value = { ...object([]), type: { type: named(one.code.name), module: one.module } }
+  const found = tracer.member(made, name, one.module)
+  return found.is === 'function' ? found : unknown
 }
 
 /** What was added by one call may still be changed by the next. */
@@ -263,24 +267,40 @@ const where =
 /** What an action of a controller answers: its name, its method and its path. */
 type Action = [action: string, method: string, path: string]
 
-/** The operations of a resource; an API has no forms. */
-const resource: Native = (call) => {
-  const path = pathIn(call.args[0])
-  const parts = path.split('.')
-  const one = (part: string) => `{${singular(part).replace(/-/g, '_')}}`
-  const start = parts
-    .map((part, index) => (index < parts.length - 1 ? `${part}/${one(part)}` : part))
-    .join('/')
-  const detail = `${start}/${one(parts.at(-1)!.split('/').at(-1)!)}`
-  return addActions(call, [
-    ['index', 'GET', start],
-    ['store', 'POST', start],
-    ['show', 'GET', detail],
-    ['update', 'PUT', detail],
-    ['update', 'PATCH', detail],
-    ['destroy', 'DELETE', detail],
-  ])
-}
+/** The operations of a resource; that of an API has no forms. */
+const resource =
+  (hasForms: boolean): Native =>
+  (call) => {
+    const path = pathIn(call.args[0])
+    const parts = path.split('.')
+    const one = (part: string) => `{${singular(part).replace(/-/g, '_')}}`
+    const start = parts
+      .map((part, index) => (index < parts.length - 1 ? `${part}/${one(part)}` : part))
+      .join('/')
+    const detail = `${start}/${one(parts.at(-1)!.split('/').at(-1)!)}`
+    const forms: Action[] = [
+      ['create', 'GET', `${start}/create`],
+      ['edit', 'GET', `${detail}/edit`],
+    ]
+    return addActions(call, [
+      ['index', 'GET', start],
+      ['store', 'POST', start],
+      ...(hasForms ? forms : []),
+      ['show', 'GET', detail],
+      ['update', 'PUT', detail],
+      ['update', 'PATCH', detail],
+      ['destroy', 'DELETE', detail],
+    ])
+  }
+
+/** `Route::resources(['users' => UserController::class])` */
+const resources =
+  (hasForms: boolean): Native =>
+  (call) => {
+    for (const [name, controller] of membersOf(call.args[0]))
+      resource(hasForms)({ ...call, args: [{ is: 'text', text: name }, controller] })
+    return unknown
+  }
 
 /** There is one for everybody who asks, such as their profile. */
 const singleton: Native = (call) => {
@@ -302,7 +322,7 @@ function addActions(call: Call, all: readonly Action[]): Value {
     action,
     method,
     at,
-    handler: methodIn(controller, action),
+    handler: methodIn(call, controller, action),
   }))
   const chosen = { only, except }
   const router = Routers.of(call.tracer).make(style)
@@ -375,13 +395,11 @@ const groupCalls: Record<string, Native> = {
     const methods = listOfTexts(call.args[0]).map((one) => one.toUpperCase())
     return addRoutes(call, methods, call.args[1], call.args[2])
   },
-  ...each('apiResource resource', resource),
+  apiResource: resource(false),
+  resource: resource(true),
+  apiResources: resources(false),
+  resources: resources(true),
   ...each('singleton apiSingleton', singleton),
-  ...each('apiResources resources', ((call) => {
-    for (const [name, controller] of membersOf(call.args[0]))
-      resource({ ...call, args: [{ is: 'text', text: name }, controller] })
-    return unknown
-  }) as Native),
   group,
   prefix: gather(({ prefix }, { args }) => ({ prefix: joinPaths(prefix, pathIn(args[0])) })),
   middleware: gather(({ guards }, { args }) => ({ guards: [...guards, ...middlewareIn(args)] })),

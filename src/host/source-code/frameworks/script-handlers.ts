@@ -14,6 +14,10 @@ const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 const isLenient = (name: string) =>
   /optional|maybe|try|load|attach|\bset|\bif|anonymous|guest|public/i.test(name)
 
+/** `login_required`, `token_required`: what stands above a handler, or before it, and lets nobody else pass. */
+export const demandsSomebody =
+  /(?:log_?in|sign_?in|permission|user|member|admin\w*|account|auth\w*|jwt|token|roles?|scopes?|session|key)_required\b/i
+
 /** What stands before a handler must leave enough for it. */
 const guardSteps = 2000
 
@@ -68,7 +72,12 @@ export function followHandlers(
     if (one.is === 'function') {
       const follow = () => tracer.call(one, args(), route.module)
       const value = isLast ? follow() : tracer.limited(guardSteps, follow)
-      if (isLast) for (const part of allOf(value)) answer?.(part)
+      if (isLast && answer) {
+        for (const part of allOf(value)) answer(part)
+        // Nobody whom we could follow has answered it.
+        contract.isHandedOn ||=
+          contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
+      }
       noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
@@ -100,6 +109,13 @@ export function followHandlers(
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
+
+/** `return adapter.handle(request)`: somebody whom we can't follow gets the request, and answers it. */
+const isAnsweredElsewhere = ({ contract }: Reading, value: Value): boolean =>
+  value.is === 'outside' &&
+  value.data === undefined &&
+  !value.args?.some(({ is }) => is === 'function') &&
+  (value.args ?? []).some((one) => one.is === 'outside' && contract.handed.has(one.path))
 
 /** Pages send people away to sign in, and don't answer 401. */
 const leadsToSignIn = ({ tracer }: Reading, guard: Value): boolean =>

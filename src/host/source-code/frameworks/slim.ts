@@ -1,15 +1,5 @@
-import { named } from '../code'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import {
-  type Outside,
-  object,
-  oneOf,
-  outside,
-  pathIn,
-  plainTextOf,
-  unknown,
-  type Value,
-} from '../program/values'
+import { type Outside, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { methodIn } from './laravel-routes'
@@ -53,22 +43,20 @@ function read(reading: Reading): void {
 }
 
 /** `UserAction::class`, `[Users::class, 'show']`, `'Users:show'` */
-function handlerOf({ tracer, module }: Call, value: Value | undefined): Value {
+function handlerOf(call: Call, value: Value | undefined): Value {
   const one = oneOf(value)
   if (one.is === 'type') {
-    const own = methodIn(one, '__invoke')
-    if (own.is === 'function') return own
     // Actions may share their `__invoke`, which keeps the request and calls one of their own.
-    const action: Value = { ...object([]), type: { type: named(one.code.name), module: one.module } }
-    const inherited = tracer.member(action, '__invoke', module)
-    return inherited.is === 'function' ? inherited : methodIn(one, 'action')
+    const own = methodIn(call, one, '__invoke')
+    return own.is === 'function' ? own : methodIn(call, one, 'action')
   }
-  if (one.is === 'list') return methodIn(one.items[0], plainTextOf(one.items[1]) ?? '__invoke')
+  if (one.is === 'list') return methodIn(call, one.items[0], plainTextOf(one.items[1]) ?? '__invoke')
   if (one.is !== 'text') return one
   const [type = '', name = '__invoke'] = one.text.split(':')
   const short = type.split('\\').at(-1)!
   return methodIn(
-    tracer.program.defining('php', short).flatMap((other) => other.types.get(short) ?? [])[0],
+    call,
+    call.tracer.program.defining('php', short).flatMap((other) => other.types.get(short) ?? [])[0],
     name,
   )
 }
@@ -191,5 +179,5 @@ export const slim: Framework = {
 const guardOf = (call: Call, value: Value): Value => {
   const one = oneOf(value)
   const type = one.is === 'object' && one.type ? oneOf(call.tracer.member(one, 'process', call.module)) : one
-  return type.is === 'type' ? methodIn(type, 'process') : type
+  return type.is === 'type' ? methodIn(call, type, 'process') : type
 }

@@ -4,7 +4,6 @@ import {
   itemsOf,
   type Located,
   membersOf,
-  object,
   oneOf,
   outside,
   pathIn,
@@ -17,6 +16,7 @@ import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { methodOf } from './marks'
 import { braces } from './path-styles'
+import { middleware, middlewareIn } from './python-middleware'
 import { responseIn, starletteResponses } from './python-responses'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, signInAs } from './script-handlers'
@@ -116,14 +116,15 @@ export const starlette: Framework = {
   uses: /^\s*(?:from|import)\s+starlette\b/m,
   calls: {
     ...starletteResponses.calls,
-    [app]: ({ tracer, named }) => {
+    [app]: (call) => {
+      const { tracer, named } = call
       const router = Routers.of(tracer).make(style, true)
-      const guards = itemsOf(named.get('middleware')).flatMap((one) => membersOf(one).get('backend') ?? [])
-      router.add({ is: 'guards', guards })
+      const backends = itemsOf(named.get('middleware')).flatMap((one) => membersOf(one).get('backend') ?? [])
+      router.add({ is: 'guards', guards: backends.length > 0 ? backends : middlewareIn(call) })
       fill(router, named.get('routes'))
       return routerValue(app, router)
     },
-    'starlette.middleware.Middleware': ({ named }) => object(named),
+    ...middleware([app], style),
     'starlette.routing.Router': ({ tracer, args, named }) => {
       const router = Routers.of(tracer).make(style)
       fill(router, named.get('routes') ?? args[0])

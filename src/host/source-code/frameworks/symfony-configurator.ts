@@ -89,7 +89,7 @@ export const configuratorCalls = (
     controller: (call: Call) => {
       const one = oneOf(call.args[0])
       const [type, name]: (Value | undefined)[] = one.is === 'list' ? one.items : [one]
-      const handler = methodIn(type, plainTextOf(name) ?? '__invoke')
+      const handler = methodIn(call, type, plainTextOf(name) ?? '__invoke')
       for (const route of addedBy(call)?.routes ?? []) {
         route.handlers = [handler]
         if (handler.is === 'function') route.read = (reading) => read(reading, handler)

@@ -100,6 +100,7 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
         },
       ]
     case 'for_statement':
+      return [counted(node) ?? maybe(block(node.get('body')))]
     case 'while_statement':
     case 'do_statement':
       return [maybe(block(node.get('body')))]
@@ -121,6 +122,18 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
     default:
       return []
   }
+}
+
+/** `for (let i = 0; i < routes.length; i++)` goes through them one by one. */
+function counted(node: Syntax): Statement | undefined {
+  const said = node.get('condition')
+  const test = said?.type === 'expression_statement' ? said.children[0] : said
+  const [index, most] = [test?.get('left'), test?.get('right')]
+  const over = most?.get('property')?.text === 'length' ? most.get('object') : undefined
+  if (index?.type !== 'identifier' || !over || test?.get('operator')?.text !== '<') return undefined
+  const step = node.get('increment')?.text ?? ''
+  if (step.replace('++', '') !== index.text) return undefined
+  return { is: 'each', to: '', key: index.text, over: expression(over), body: block(node.get('body')) }
 }
 
 function casesOf(node: Syntax): Way[] {
@@ -213,8 +226,18 @@ export function expression(node: Syntax | undefined): Expression {
     case 'function':
     case 'generator_function':
       return { is: 'function', code: functionCode(node, node.get('name')?.text ?? '') }
-    case 'class':
-      return { is: 'other', parts: [] }
+    case 'class': {
+      // `module.exports = class { … }`
+      const name = node.get('name')?.text ?? `class ${node.line}`
+      const code = { ...typeCode(node, undefined, []), name }
+      return {
+        is: 'block',
+        body: [
+          { is: 'type', code },
+          { is: 'give', value: { is: 'name', name } },
+        ],
+      }
+    }
     case 'ternary_expression':
       return {
         is: 'choice',
@@ -347,6 +370,7 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
     ...(doc && { doc }),
     ...(hidden && { hidden }),
     ...(node.type === 'method_definition' && node.says('get') && { computed: true }),
+    ...(node.type !== 'arrow_function' && /\bthis\b/.test(body?.text ?? '') && { hasThis: true }),
   }
 }
 

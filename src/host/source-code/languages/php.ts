@@ -128,8 +128,11 @@ function statement(node: Syntax, doc?: string): Statement[] {
       ]
     case 'foreach_statement': {
       const [over, to] = node.children.filter((one) => one.field !== 'body')
-      const value = to?.type === 'pair' ? to.children[1] : to
-      return [{ is: 'each', to: pattern(value), over: expression(over), body: block(node.get('body')) }]
+      const [key, value] = to?.type === 'pair' ? to.children : [undefined, to]
+      const name = bare(key)
+      return [
+        { is: 'each', to: pattern(value), key: name, over: expression(over), body: block(node.get('body')) },
+      ]
     }
     case 'for_statement':
     case 'while_statement':

@@ -40,6 +40,16 @@ const joinedPath: Native = ({ args }) => {
   return parts.includes(undefined) ? unknown : text(parts.join('/').replace(/\/{2,}/g, '/'))
 }
 
+/** The first object gets what the others have, and whoever holds it sees that. */
+const assigned: Native = ({ args }) => {
+  const [to, ...rest] = args
+  if (to?.is !== 'object') return mergedObject(args)
+  const { members, open } = mergedObject(rest)
+  for (const [name, value] of members) to.members.set(name, value)
+  if (open) to.open = true
+  return to
+}
+
 export const scriptLibrary: Knowledge = {
   calls: {
     require: required,
@@ -57,7 +67,8 @@ export const scriptLibrary: Knowledge = {
     // A loop over the names of something unknown is gone through, too.
     'Object.keys': ({ args: [of] }) =>
       isKnown(of) && of.is !== 'outside' ? list([...membersOf(of).keys()].map(text)) : list([unknown], true),
-    'Object.assign': ({ args }) => mergedObject(args),
+    'Object.create': ({ args }) => ({ ...object([]), like: args.slice(0, 1) }),
+    ...each('Object.assign lodash.assign lodash.extend lodash.merge', assigned),
     ...each(
       'Object.freeze Promise.resolve structuredClone Array.from util.promisify',
       (({ args }) => args[0]) as Native,

@@ -44,9 +44,23 @@ const above: Native = ({ args }) => {
   return path === undefined ? unknown : text(path.split('/').slice(0, -count).join('/'))
 }
 
+/** `glob(__DIR__ . '/routes/*.php')` */
+const filesLike: Native = ({ tracer, args, module }) => {
+  const said = plainTextOf(args[0])
+  if (said === undefined) return unknown
+  const whole = said.startsWith('/') ? said.slice(1) : (joined(folderOf(module.path), said) ?? said)
+  const parts = whole.split('*').map((part) => part.replace(/[.+?^${}()|[\]\\]/g, '\\$&'))
+  const pattern = new RegExp(`^${parts.join('[^/]*')}$`)
+  return list(tracer.program.paths.filter((path) => pattern.test(path)).map((path) => text(`/${path}`)))
+}
+
 export const phpLibrary: Knowledge = {
   calls: {
     require: required,
+    glob: filesLike,
+    call_user_func: ({ tracer, args: [to = unknown, ...args], module }) => tracer.call(to, args, module),
+    call_user_func_array: ({ tracer, args: [to = unknown, args], module }) =>
+      tracer.call(to, itemsOf(args), module),
     define: ({ args, module }) => {
       const name = plainTextOf(args[0])
       if (name && args[1]) module.scope.names.set(name, args[1])

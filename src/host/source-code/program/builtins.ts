@@ -8,6 +8,7 @@ import {
   eitherOf,
   hole,
   isKnown,
+  type Located,
   list,
   membersOf,
   object,
@@ -299,7 +300,7 @@ export const entriesOf = (value: Value | undefined): Value =>
   list([...membersOf(value)].map(([name, member]) => list([text(name), member])))
 
 /** An object with the members of all; one that we don't know leaves it open. */
-export function mergedObject(values: readonly Value[]): Value {
+export function mergedObject(values: readonly Value[]): Located<'object'> {
   const merged = object([])
   for (const value of values) {
     const one = oneOf(value)

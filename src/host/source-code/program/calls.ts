@@ -39,6 +39,8 @@ export class Calls {
   /** What makes no part of the program will not do so the next time. */
   readonly #idle = new WeakMap<FunctionCode, Value>()
   readonly #spent = new WeakMap<FunctionCode, number>()
+  /** What each function calls, and the names of that. */
+  readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, readonly string[]>>()
 
   constructor(
     private readonly tracer: Following,
@@ -166,19 +168,20 @@ export class Calls {
 
   #follow(named: Located<'function'>, call: Call): Value {
     const to = this.#meant(named, call)
-    if (this.#running.length < near) {
-      const { called } = this.tracer.contract
-      called.add(`${ownerOf(to)}.${to.name ?? to.code.name}`)
-      for (const { name } of to.code.marks) called.add(`@${name}`)
-    }
+    this.#tellCalled(to)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object')
     const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)
-    if (known && !call.args.some(isPart)) return known
+    if (known && !call.args.some(isPart)) {
+      this.#tellInner(to.code, this.#running.length + 1)
+      return known
+    }
     const { steps, touches, contract, thrown } = this.tracer
     const [replies, errors] = [contract.replies.length, thrown.length]
-    const value = this.tracer.aside(to.scope.module, call.args.some(isHanded), () =>
+    // A function within another one has at hand whatever that has.
+    const isInner = to.scope !== to.scope.module.scope
+    const value = this.tracer.aside(to.scope.module, isInner || call.args.some(isHanded), () =>
       this.#runThrough(to, call),
     )
     const isPure =
@@ -195,6 +198,29 @@ export class Calls {
       if (taken > costly || spent > mostOfOne) this.#idle.set(to.code, value)
     }
     return value
+  }
+
+  /** Notes who is called on the way to an answer. */
+  #tellCalled(to: Located<'function'>): void {
+    const names = [
+      `${ownerOf(to)}.${to.name ?? to.code.name}`,
+      ...to.code.marks.map(({ name }) => `@${name}`),
+    ]
+    if (this.#running.length < near) for (const name of names) this.tracer.contract.called.add(name)
+    const { running } = this
+    if (!running) return
+    const inner = this.#inner.get(running) ?? new Map<FunctionCode, readonly string[]>()
+    this.#inner.set(running, inner.set(to.code, names))
+  }
+
+  /** What is not followed again still calls the same. */
+  #tellInner(code: FunctionCode, depth: number, seen = new Set([code])): void {
+    if (depth >= near) return
+    for (const [inner, names] of this.#inner.get(code) ?? []) {
+      if (seen.has(inner)) continue
+      for (const name of names) this.tracer.contract.called.add(name)
+      this.#tellInner(inner, depth + 1, seen.add(inner))
+    }
   }
 
   #runThrough(to: Located<'function'>, call: Call): Value {
@@ -345,7 +371,8 @@ function ownerOf({ self }: Located<'function'>): string {
 /** These write into what they are handed. */
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
 
-/** The request itself, or what answers it: more can be said of it there than elsewhere. */
-const isHanded = (value: Value) => value.is === 'outside' && !value.path.endsWith('()')
+/** The request itself, what answers it, or somebody who does: more can be said of it there than elsewhere. */
+const isHanded = (value: Value) =>
+  value.is === 'function' || (value.is === 'outside' && !value.path.endsWith('()'))
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)

@@ -333,7 +333,14 @@ export class Expressions {
     const given = this.#arguments(one.args, scope)
     const types = (one.types ?? []).map((type) => typedIn(scope, type))
     const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, types, ...given }
-    return this.tracer.invoke(to, call)
+    return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
+  }
+
+  /** `new Users(db)`, where `Users` is a function that fills `this`. */
+  #made(maker: Located<'function'>, call: Call): Value {
+    const made: Value = { ...object([]), like: [this.members.of(maker, 'prototype', call.module)] }
+    const other = this.tracer.invoke({ ...maker, self: made }, call)
+    return other.is === 'object' || other.is === 'outside' ? other : made
   }
 
   /** Where a type is only made with `new`, whatever is called by its name is something else: an inherited method. */

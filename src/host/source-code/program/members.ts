@@ -8,6 +8,7 @@ import {
   isKnown,
   type Located,
   type Module,
+  object,
   outside,
   Scope,
   shaped,
@@ -35,7 +36,17 @@ export class Members {
       value.is === 'input'
         ? this.#ofInput(value.input, name, module, isCalled)
         : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module, isCalled))
-    return found.is === 'function' && found.code.computed ? this.tracer.call(found, [], module) : found
+    if (found.is !== 'function') return found
+    if (found.code.computed) return this.tracer.call(found, [], module)
+    const isOwn = isCalled && value.is === 'object' && found.code.hasThis && !found.self
+    return isOwn ? { ...found, self: value } : found
+  }
+
+  /** What all that a function makes has in common: `Users.prototype.list = …`. */
+  #prototype(maker: Located<'function'>): Value {
+    const made = object([])
+    this.put(maker, 'prototype', made)
+    return made
   }
 
   /** Functions and things of packages take members, too: `app.users = …`. */
@@ -88,6 +99,7 @@ export class Members {
       case 'function':
         // A path of Rust begins with a module, though a function may have the same name.
         if (module.language === 'rust') return outside(`${value.code.name}.${name}`)
+        if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
         return outside(`function.${name}`, { self: value })
       case 'text':
       case 'list':

@@ -128,14 +128,18 @@ export class Statements {
       case 'each': {
         if (this.tracer.isEmpty(one.over, scope)) return false
         const over = this.tracer.evaluate(one.over, scope)
-        const members = one.key === undefined ? [] : [...membersOf(over)]
-        const items =
-          members.length > 0 ? members : this.tracer.itemsOf(over).map((item) => [undefined, item] as const)
         // One of any number may be another than the one that we know.
         const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
+        const members = one.key === undefined ? [] : [...membersOf(over)]
+        const items =
+          members.length > 0
+            ? members.map(([name, item]) => [text(name), item] as const)
+            : this.tracer
+                .itemsOf(over)
+                .map((item, index) => [isWhole ? constant(index) : unknown, item] as const)
         for (const [key, item] of items.slice(0, mostRounds)) {
           const inner = new Scope(scope.module, scope)
-          if (one.key) inner.give(one.key, key === undefined ? unknown : text(key))
+          if (one.key) inner.give(one.key, key)
           this.bind(one.to, item, inner, (name, found) => {
             if (isWhole) inner.give(name, found)
             else inner.names.set(name, found)
@@ -241,7 +245,8 @@ export class Statements {
       const owner = isLocal || !hasOwnNames(scope.module) ? undefined : scope.object
       if (home) home.scope.names.set(to.name, value)
       else if (owner?.is === 'object') owner.members.set(to.name, value)
-      else scope.set(to.name, value)
+      // It may hold what it held before.
+      else scope.set(to.name, this.doubts > 0 ? eitherOf([value, scope.find(to.name)]) : value)
     }
     if (to.is !== 'member' && to.is !== 'item') return
     const owner = oneOf(this.tracer.evaluate(to.of, scope))
@@ -249,7 +254,6 @@ export class Statements {
     if (owner.is === 'object') {
       if (this.doubts > 0) this.members.doubt(owner, name)
       if (name === undefined) owner.open = true
-      // It may hold what it held before.
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'list') owner.items.push(value)

@@ -109,10 +109,10 @@ export class Tracer implements Following {
   }
 
   aside<Result>(module: Module, isHanded: boolean, follow: () => Result): Result {
-    // Who calls must be able to go on after that.
+    // Who calls must be able to go on after that. Whoever gets the request may only be wrapped around the next one.
     const left = this.#most - this.#steps
     const share = !this.#matters
-      ? left / (isHanded ? 2 : 4)
+      ? left * (isHanded ? 0.8 : 0.25)
       : this.#matters(module)
         ? left * 0.8
         : Math.min(mostAside, left / 2)
@@ -211,6 +211,9 @@ export class Tracer implements Following {
     for (const one of [...module.scope.names.values()]) {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
+    // `return function (App $app) { … }`: whoever loads the file calls it.
+    const given = oneOf(module.result)
+    if (given.is === 'function' && isNew(given.code)) follow(given)
     for (const [name, code] of module.methods) {
       if (!isNew(code) || !this.#addsRoutes(module, code)) continue
       const self = this.instance({ type: named(name.split('.')[0]!), module })

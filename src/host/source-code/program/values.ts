@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../base/record'
 import type { FunctionCode, SourceCode, Type, TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
+import { pathOfPattern } from './pattern-path'
 
 /** A source file as a part of its program. */
 export interface Module {
@@ -228,13 +229,21 @@ export function pathIn(value: Value | undefined): string {
   const said = textOf(value)
   if (said !== undefined || value === undefined) return said ?? ''
   const one = oneOf(value)
-  return hole(one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : 'path')
+  return (
+    patternIn(one) ?? hole(one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : 'path')
+  )
 }
+
+/** The path that a regular expression means, as scripts may write it. */
+const patternIn = (one: Value): string | undefined =>
+  one.is === 'outside' && one.path === 'pattern' ? pathOfPattern(plainTextOf(one.args?.[0]) ?? '') : undefined
 
 /** Whether an argument that may be a path or a handler is a path. */
 export function isPath(value: Value | undefined): boolean {
   const one = oneOf(value)
-  return textOf(value) !== undefined || (one.is === 'outside' && one.path.startsWith('process.env.'))
+  return (
+    textOf(value) !== undefined || (one.is === 'outside' && /^(?:process\.env\.|pattern$)/.test(one.path))
+  )
 }
 
 /** The text without doubt: one with holes is none. */

@@ -27,6 +27,14 @@ export function shareVariables(operations: readonly ScanOperation[]): void {
   }
 }
 
+/** `/:name`, and an expression for some of the same addresses: what names its variables says it all. */
+export function withoutNumbered(operations: readonly ScanOperation[]): ScanOperation[] {
+  const shape = ({ method, path }: ScanOperation) => `${method} ${path.replace(/\{[^}]*\}/g, '{}')}`
+  const isNumbered = ({ path }: ScanOperation) => /\{\d+\}/.test(path)
+  const named = new Set(operations.filter((one) => !isNumbered(one)).map(shape))
+  return operations.filter((one) => !isNumbered(one) || !named.has(shape(one)))
+}
+
 /** Types that only led to parameters are no part of the document. */
 export function inUse(
   components: ScanProject['components'],

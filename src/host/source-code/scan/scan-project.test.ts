@@ -373,6 +373,39 @@ Route::get('/alerts', fn () => []);
 Route::get('/open', fn () => [])->withoutMiddleware('auth');`,
   ],
   [
+    'what runs before all requests of a blueprint',
+    'app.py',
+    `
+from flask import Flask, Blueprint, abort, request
+app = Flask(__name__)
+staff = Blueprint('staff', __name__)
+@staff.before_request
+def look():
+    if not find(request.headers.get('X-Key')): abort(401)
+@staff.route('/alerts')
+def alerts(): return {}
+@app.route('/open')
+def free(): return {}
+app.register_blueprint(staff)`,
+  ],
+  [
+    'the middleware of an application',
+    'main.py',
+    `
+from fastapi import FastAPI
+from fastapi.responses import JSONResponse
+app = FastAPI()
+@app.middleware("http")
+async def gate(request, call_next):
+    if not find(request.headers.get("X-Key")): return JSONResponse({}, status_code=401)
+    return await call_next(request)
+@app.get("/alerts")
+async def alerts(): return {}
+other = FastAPI()
+@other.get("/open")
+async def free(): return {}`,
+  ],
+  [
     'somebody of whom nothing is known',
     'app.js',
     `

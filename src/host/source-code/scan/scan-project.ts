@@ -29,7 +29,14 @@ import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { Schemas } from '../types/schemas'
 import { type BasedRoute, isAdrift, serversAt, shareServers, withoutBase, withoutTwins } from './base-path'
-import { inUse, nameOnce, openReferences, shareVariables, tagRest } from './complete-operations'
+import {
+  inUse,
+  nameOnce,
+  openReferences,
+  shareVariables,
+  tagRest,
+  withoutNumbered,
+} from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, signsIn } from './sign-in'
 import { Starts } from './starts'
@@ -294,7 +301,7 @@ class Findings {
 
   result(title: string | undefined, filesScanned: number): ScanFindings {
     for (const [file, message] of this.program.unread) this.fail({ file }, message)
-    const operations = [...this.#operations.values()]
+    const operations = withoutNumbered([...this.#operations.values()])
     const schemas = new Set(this.#components.map(({ name }) => name))
     openReferences([operations, this.#components], (name) => schemas.has(name))
     const servers = shareServers(operations)

@@ -1,6 +1,6 @@
 import type { ScanOperation } from '../../../codescan/model/records'
 import type { FoundRoute } from '../frameworks/routes'
-import { prepares } from '../frameworks/script-handlers'
+import { demandsSomebody, prepares } from '../frameworks/script-handlers'
 import type { Contract } from '../program/contract'
 import { allOf, oneOf, type Value } from '../program/values'
 
@@ -15,8 +15,10 @@ const speaksOfIt =
   /auth(?!or(?!i[sz]))|\bsecured\b|signed_?in|logged_?in|require_?(?:user|login)|current_?user|\bUser\.(?:Identity|Claims|Find|IsInRole)|(?:session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user(?:_?id)?\b|\b_?admin\w*\s*:|:\s*admin\w*|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
 
 /** `@requires('edit')` and `@login_required` leave no doubt. */
-const requires =
-  /@(?:\w+\.)*(?:requires|(?:login|permission|staff_member|superuser|jwt|token|admin)_required|authorize\w*)\b/
+const requires = new RegExp(
+  `@(?:\\w+\\.)*(?:requires\\b|authorize\\w*\\b|\\w*${demandsSomebody.source})`,
+  'i',
+)
 
 /** Whom nobody sends away. */
 const lenient = /\w*(?:maybe|optional)\w*/gi
@@ -78,12 +80,20 @@ export function openSignIns(
   }
 }
 
-function seemsClosed({ method, path, responses }: ScanOperation, words: string, isHidden: boolean): boolean {
+/** Who sends these shows who they are. */
+const showsWho = /authori[sz]ation|signature|api-?key|secret|(?<!csrf.*)token/i
+
+function seemsClosed(
+  { method, path, responses, parameters }: ScanOperation,
+  words: string,
+  isHidden: boolean,
+): boolean {
   if (requires.test(words)) return true
   const own = path.replace(/\{[^}]*\}/g, '')
   if (comesBefore.test(own) && !/\badmins?\b/i.test(own)) return false
   // What its code calls may have refused somebody.
   if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return true
+  if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return true
   if (method === 'GET' && isForMachines.test(own)) return false
   if (isHidden) return true
   return speaksOfIt.test(words.replace(lenient, ''))

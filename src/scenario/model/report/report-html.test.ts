@@ -3,6 +3,7 @@ import type { ReportStep, ScenarioReport } from '../run/scenario-report'
 import { summaryOf } from '../run/sum-up'
 import { jsonText } from './json-text'
 import { buildScenarioReportHtml } from './report-html'
+import { reportLanguages } from './report-languages'
 import { reportTexts } from './report-texts'
 
 const step = (changes: Partial<ReportStep> = {}): ReportStep => ({
@@ -133,10 +134,11 @@ test('only what holds itself is cut', () => {
 
 test('every language says the same', () => {
   const places = (text: string) => text.match(/\{\w+\}/g)?.sort()
-  for (const [language, texts] of Object.entries(reportTexts)) {
-    expect(Object.keys(texts)).toEqual(Object.keys(reportTexts['en-US']))
-    for (const [key, english] of Object.entries(reportTexts['en-US'])) {
-      expect(places(texts[key as keyof typeof texts]), `${language} ${key}`).toEqual(places(english))
+  for (const { code } of reportLanguages) {
+    const texts = reportTexts(code)
+    expect(Object.keys(texts)).toEqual(Object.keys(reportTexts('en-US')))
+    for (const [key, english] of Object.entries(reportTexts('en-US'))) {
+      expect(places(texts[key as keyof typeof texts]), `${code} ${key}`).toEqual(places(english))
     }
   }
   expect(page([step()], {}, 'ja-JP')).toContain('<html lang="ja-JP">')

@@ -18,7 +18,7 @@ const website = onOfficialSite('/')
  */
 export function buildScenarioReportHtml(report: ScenarioReport, language?: string): string {
   const lang = isReportLanguage(language) ? language : 'en-US'
-  const texts = reportTexts[lang]
+  const texts = reportTexts(lang)
   const { name, status, generatedAt, variables, ...masked } = maskReport(report)
   const title = name?.trim() || texts.untitledScenario
   const steps = [...executionsByStep(masked)].sort(([one], [other]) => one - other).map(([, each]) => each)
@@ -75,7 +75,7 @@ ${refused > 0 && card(texts.refused, html`<div class="num" data-fail>${refused}<
 ${card(texts.skipped, plain(skipped))}
 ${unchecked > 0 && card(texts.unchecked, plain(unchecked))}
 ${card(texts.passRate, plain(`${summary.passRate}%`))}
-${card(texts.duration, plain(durationText(summary.durationMs)))}
+${card(texts.duration, plain(durationText(summary.durationMs, texts)))}
 </div>`
 }
 

@@ -1,3 +1,4 @@
+import { unitText } from '../../../base/unit-text'
 import type { ScriptRequest } from '../../../request/model/script-report'
 import { effectiveStatus, worse } from '../cards/report-card'
 import type { CheckedAssertion, ReportRequest, ReportStep } from '../run/scenario-report'
@@ -16,9 +17,11 @@ export const statusText = (status: string, texts: ReportTexts): string =>
 
 export const dot = (status: string): Html => html`<span class="dot" data-status="${status}"></span>`
 
-export function durationText(ms: number | undefined): string {
+export function durationText(ms: number | undefined, { language }: ReportTexts): string {
   if (ms === undefined) return '—'
-  return ms >= 1000 ? `${(ms / 1000).toFixed(2)}s` : `${Math.round(ms)}ms`
+  return ms >= 1000
+    ? unitText(ms / 1000, 'second', language, 2)
+    : unitText(Math.round(ms), 'millisecond', language)
 }
 
 /** Where the list of failures leads. */
@@ -33,7 +36,7 @@ export function stepBlock(executions: readonly ReportStep[], texts: ReportTexts)
   const durationMs = executions.reduce((sum, execution) => sum + (execution.durationMs ?? 0), 0)
   return html`
 <details class="step" id="${stepId(index)}"${openUnless(status === 'passed')}>
-<summary>${dot(status)}${method && html`<span class="method">${method.toUpperCase()}</span>`}<span class="stepRef">${name || ref}</span><span class="stepDuration">${durationText(durationMs)}</span>${
+<summary>${dot(status)}${method && html`<span class="method">${method.toUpperCase()}</span>`}<span class="stepRef">${name || ref}</span><span class="stepDuration">${durationText(durationMs, texts)}</span>${
     failed > 0 &&
     html`<span class="checkBadge bad">${fillText(texts.failedChecks, { failed, total: checks.length })}</span>`
   }</summary>
@@ -52,7 +55,7 @@ function repeatedBlock(execution: ReportStep, texts: ReportTexts): Html {
   const facts = [
     iterationLabel(execution, texts),
     statusText(status, texts),
-    durationText(execution.durationMs),
+    durationText(execution.durationMs, texts),
   ]
   const isClosed = status === 'passed' || execution.notRun === true
   return html`
@@ -106,7 +109,7 @@ function factsOf(execution: ReportStep, texts: ReportTexts): [string, string][] 
     [texts.target, target],
     [texts.url, url],
     [texts.status, response && `${response.status} ${response.statusText ?? ''}`.trim()],
-    [texts.duration, durationText(durationMs)],
+    [texts.duration, durationText(durationMs, texts)],
     notRun && notRunReason ? [texts.notRun, notRunReason] : [texts.errors, error],
   ]
   return facts.filter((fact): fact is [string, string] => Boolean(fact[1]))

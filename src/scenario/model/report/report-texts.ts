@@ -11,9 +11,9 @@ import simplifiedChinese from './texts/zh-CN.json'
 import traditionalChinese from './texts/zh-TW.json'
 
 /** What a report says. Words in braces are filled in when it is written. */
-export type ReportTexts = Record<keyof typeof english, string>
+export type ReportTexts = Record<keyof typeof english | 'language', string>
 
-export const reportTexts: Record<ReportLanguage, ReportTexts> = {
+const tables: Record<ReportLanguage, typeof english> = {
   'en-US': english,
   'zh-CN': simplifiedChinese,
   'zh-TW': traditionalChinese,
@@ -25,6 +25,8 @@ export const reportTexts: Record<ReportLanguage, ReportTexts> = {
   'pt-BR': portuguese,
   'ar-SA': arabic,
 }
+
+export const reportTexts = (language: ReportLanguage): ReportTexts => ({ ...tables[language], language })
 
 /** A word in braces that nobody has a value for stays. */
 export const fillText = (text: string, values: Record<string, string | number>): string =>

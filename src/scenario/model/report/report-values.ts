@@ -32,7 +32,7 @@ export function bodyBlock(body: unknown, texts: ReportTexts): Html {
   if (text === '') return muted(texts.noBody)
   const shown = html`<pre class="code">${text.slice(0, longest)}</pre>`
   if (text.length <= openLength) return shown
-  const total = text.length.toLocaleString()
+  const total = text.length.toLocaleString(`${texts.language}-u-nu-latn`)
   if (text.length > longest) return html`${shown}${muted(fillText(texts.truncated, { total }))}`
   return html`<details class="bodyDetails"><summary>${fillText(texts.expandBody, { total })}</summary>${shown}</details>`
 }

@@ -5,15 +5,20 @@ import type { Translate } from '../../../request/model/translate'
 const opening = /^RUNS {2}(.*?)(?: · (\d+) data runs)?$/s
 const verdict = /^(PASS|FAIL|CANCELLED) {2}(\d+\/\d+) steps · ([\d.]+s)(?: · (\d+) skipped)?$/
 const skipped = /^(\s*○ .*? {2})skipped(.*?)(?: — (.*))?$/s
-const stopped = /^Stopped after (?:failed|error) (step|iteration|run) (\d+)$/
+const stopped = /^Stopped after (?:failed|error|refused) (step|iteration|run) (\d+)$/
 const problem = /^ERROR {2}(.*)$/s
 
 const verdicts = { PASS: 'passed', FAIL: 'failed', CANCELLED: 'cancelled' }
 const stoppedAfter = { step: 'stopAfterStep', iteration: 'stopAfterIteration', run: 'stopAfterRun' }
 
+const saying =
+  (t: Translate): Translate =>
+  (key, values) =>
+    t(`aiChat.cards.scenario.${key}`, values)
+
 /** A line of the console in the user's language. What nobody here has written stays as it is. */
 export function shownLine(text: string, t: Translate): string {
-  const say = (key: string, values?: Record<string, unknown>) => t(`aiChat.cards.scenario.${key}`, values)
+  const say = saying(t)
   let found = opening.exec(text)
   if (found) {
     const [, name, count] = found
@@ -29,7 +34,7 @@ export function shownLine(text: string, t: Translate): string {
   found = skipped.exec(text)
   if (found) {
     const [, before, label, reason] = found
-    return `${before}${say('skippedTag')}${label}${reason ? ` — ${shownReason(reason, say)}` : ''}`
+    return `${before}${say('skippedTag')}${label}${reason ? ` — ${shownReason(reason, t)}` : ''}`
   }
   if (text === 'CANCELLED') return say('runCancelled')
   if (text === 'ERROR  scenario stopped before finishing') return say('runHalted')
@@ -38,7 +43,9 @@ export function shownLine(text: string, t: Translate): string {
   return text.replace(/^(\s*)▸ /, '$1› ')
 }
 
-function shownReason(reason: string, say: Translate): string {
+/** Why a step was not run. */
+export function shownReason(reason: string, t: Translate): string {
+  const say = saying(t)
   if (reason === 'Skipped by plan') return say('skipByPlan')
   if (reason === 'Scenario cancelled') return say('runCancelled')
   const [, part, index] = stopped.exec(reason) ?? []
