@@ -2,7 +2,7 @@ import { tryJson } from '../base/try-json'
 import { forgivingStorage } from '../ui-kit/forgiving-storage'
 import { onDocumentGone } from './on-document-gone'
 
-const views = ['open-tabs', 'open-folders'] as const
+const views = ['open-tabs', 'open-folders', 'scripts-notice'] as const
 type View = (typeof views)[number]
 
 const keyOf = (view: View, documentId: string) => `korrindal:${view}:v1:${documentId}`

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/shallow'
 import { DocumentMenu } from './document-menu'
+import { folderThatTells } from './folder-that-tells'
 import { useDocumentStore } from './use-document-store'
 
 /** Picks the active document among the open ones. */
@@ -10,7 +11,14 @@ export function WorkspaceDocumentSelect() {
   const select = useDocumentStore((state) => state.select)
   // Plain texts compare equal while the user types into a document.
   const ids = useDocumentStore(useShallow((state) => openDocuments(state).map(({ id }) => id)))
-  const names = useDocumentStore(useShallow((state) => openDocuments(state).map(({ name }) => name)))
+  const names = useDocumentStore(
+    useShallow((state) =>
+      openDocuments(state).map(({ id, name }) => {
+        const folder = folderThatTells(state.documents, id)
+        return folder ? `${name} · ${folder}` : name
+      }),
+    ),
+  )
   if (ids.length === 0) return null
 
   return (

@@ -7,13 +7,16 @@ import { filesKey } from './references/other-files'
 /**
  * The document with these paths alone and, of what it defines once for many, only what they lead to: small enough to be
  * shown and compared at each key press.
+ *
+ * @param added what is about to stand there, and leads to more
  */
-export function documentPart(document: OpenApiDocument, paths: readonly string[]): OpenApiDocument {
+export function documentPart(
+  document: OpenApiDocument,
+  paths: readonly string[],
+  added?: unknown,
+): OpenApiDocument {
   const all = Object.entries(document.paths ?? {})
-  const reached = reachedFrom(
-    all.filter(([path]) => paths.includes(path)),
-    document,
-  )
+  const reached = reachedFrom([all.filter(([path]) => paths.includes(path)), added], document)
   // Some documents describe what they have twice in one of the paths that have it.
   const items = all.filter(([path, item]) => paths.includes(path) || reached.has(item))
   const onlyReached = (definitions: unknown) =>

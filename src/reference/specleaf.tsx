@@ -158,6 +158,7 @@ function Viewer(props: SpecleafProps) {
         onEditOperation={props.onEditOperation}
         onOpenSource={props.onOpenSource}
         onTestOperation={props.onTestOperation}
+        onChangeOperation={props.onChangeOperation}
         editOperationLabel={props.editOperationLabel}
         renderOperationStatus={props.renderOperationStatus}
       />

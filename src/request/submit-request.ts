@@ -9,5 +9,7 @@ export interface LastRun {
   sentAt: number
   /** It did not leave: a parameter has no value. */
   lacksValue: boolean
+  /** It did not leave because of a mistake that its server could answer: sends it with that. */
+  sendAsItIs?: (() => void) | undefined
 }
 export const LastRunContext = createContext<LastRun>({ sentAt: 0, lacksValue: false })

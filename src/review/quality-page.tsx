@@ -41,7 +41,9 @@ const panes = { files: 'qualityReview.files', code: 'qualityReview.codeView', re
 function QualityDesktopPage({ foot }: { foot: ReactNode }) {
   const { t } = useTranslation()
   useEffect(() => followProject(), [])
-  const root = useQualityStore(({ snapshot }) => snapshot?.root)
+  const known = useQualityStore(({ snapshot }) => snapshot?.root)
+  // The one that is being opened is on view before all of it is known.
+  const root = useReviewProject(({ snapshot }) => snapshot?.root) ?? known
   const pane = useReviewView((state) => state.pane)
   return (
     <div className="kr-quality" data-pane={root ? pane : undefined}>

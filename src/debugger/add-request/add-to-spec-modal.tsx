@@ -2,6 +2,7 @@ import { type FormEvent, useDeferredValue, useId, useMemo, useRef, useState } fr
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import type { OpenApiDocument, Server, Tag } from '../../openapi/document'
+import type { NamedBody } from '../../openapi/edit/named-bodies'
 import { HTTP_METHODS } from '../../openapi/method'
 import { type Protocol, protocolName } from '../../openapi/operation-protocol'
 import { Form } from '../../platform/form'
@@ -12,9 +13,11 @@ import { Modal } from '../../ui-kit/modal'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
+import { BodySelect } from './body-select'
 import { FolderPicker } from './folder-picker'
 import { folderTree } from './folder-tree'
 import { isRequestPath, normalPath } from './request-path'
+import { takesBody } from './takes-body'
 import './add-to-spec-modal.css'
 
 /** Where a quick request is to stand in the document. */
@@ -30,13 +33,8 @@ export interface OperationChoice {
   overwrite: boolean
   serverUrl?: string
   /** What goes out and comes back: a schema that the document names. */
-  requestBody?: BodyChoice
-  responseBody?: BodyChoice
-}
-
-export interface BodyChoice {
-  schema: string
-  isList: boolean
+  requestBody?: NamedBody
+  responseBody?: NamedBody
 }
 
 export interface AddToSpecModalProps {
@@ -80,8 +78,8 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
   const [method, setMethod] = useState(props.initialMethod.toLowerCase())
   const [typedPath, setTypedPath] = useState(props.initialPath)
   const [serverUrl, setServerUrl] = useState(props.serverUrl)
-  const [requestBody, setRequestBody] = useState<BodyChoice>()
-  const [responseBody, setResponseBody] = useState<BodyChoice>()
+  const [requestBody, setRequestBody] = useState<NamedBody>()
+  const [responseBody, setResponseBody] = useState<NamedBody>()
   const [folder, setFolder] = useState(props.initialFolder ?? null)
   const [newFolders, setNewFolders] = useState<{ name: string; parent?: string }[]>([])
   const [creatingIn, setCreatingIn] = useState<string | null>()
@@ -96,7 +94,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
   const canSave = isValid && !isSaving && !isCreating && (!exists || replaces)
   const isHttp = protocol === 'http' || protocol === 'sse'
 
-  const hasBody = ['post', 'put', 'patch', 'query'].includes(method)
+  const hasBody = takesBody(method)
 
   const choice: OperationChoice = {
     folder,
@@ -233,6 +231,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
                   <BodySelect
                     label={t('apiOverview.requestBody')}
                     schemas={props.schemas}
+                    otherwise={t('debug.schemaEditor.none')}
                     value={requestBody}
                     onChange={setRequestBody}
                   />
@@ -240,6 +239,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
                 <BodySelect
                   label={t('scenario.responseBody')}
                   schemas={props.schemas}
+                  otherwise={t('debug.schemaEditor.none')}
                   value={responseBody}
                   onChange={setResponseBody}
                 />
@@ -268,38 +268,6 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
         <Preview choice={choice} build={props.buildPreview} />
       </div>
     </Modal>
-  )
-}
-
-interface BodySelectProps {
-  label: string
-  schemas: readonly string[]
-  value: BodyChoice | undefined
-  onChange: (value: BodyChoice | undefined) => void
-}
-
-/** One of the schemas, or a list of it. */
-function BodySelect({ label, schemas, value, onChange }: BodySelectProps) {
-  const { t } = useTranslation()
-  const choices = schemas.flatMap((schema) => [
-    { schema, isList: false },
-    { schema, isList: true },
-  ])
-  const nameOf = ({ schema, isList }: BodyChoice) => (isList ? `${schema}[]` : schema)
-  return (
-    <label>
-      {label}
-      <NativeSelect
-        fluid
-        value={value ? nameOf(value) : ''}
-        onChange={({ target }) => onChange(choices.find((choice) => nameOf(choice) === target.value))}
-      >
-        <option value="">{t('debug.schemaEditor.none')}</option>
-        {choices.map((choice) => (
-          <option key={nameOf(choice)}>{nameOf(choice)}</option>
-        ))}
-      </NativeSelect>
-    </label>
   )
 }
 

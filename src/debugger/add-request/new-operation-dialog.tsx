@@ -4,12 +4,14 @@ import { isRecord } from '../../base/record'
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument } from '../../documents/active-document/edit-document'
 import type { OpenApiDocument } from '../../openapi/document'
-import { fragmentTo, valueAt } from '../../openapi/json-pointer'
+import { documentPart } from '../../openapi/document-part'
+import { withNamedBodies } from '../../openapi/edit/named-bodies'
+import { valueAt } from '../../openapi/json-pointer'
 import type { NavigationNode } from '../../openapi/navigation/node'
 import { findOperation } from '../../openapi/operations-of'
 import { schemaHome } from '../../openapi/schema-home'
 import { addChosenOperation } from './add-chosen-operation'
-import { AddToSpecModal, type BodyChoice, type OperationChoice } from './add-to-spec-modal'
+import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
 export interface NewOperationDialogProps {
   documentId: string
@@ -28,24 +30,26 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
   const home = schemaHome(document)
   const schemas = valueAt(document, home)
 
-  function bodyOf({ schema, isList }: BodyChoice) {
-    const reference = { $ref: `#${fragmentTo([...home, schema])}` }
-    return {
-      content: { 'application/json': { schema: isList ? { type: 'array', items: reference } : reference } },
-    }
-  }
-  /** So that the preview can show what its bodies hold. */
-  function chosenSchemas({ requestBody, responseBody }: OperationChoice): OpenApiDocument {
-    const names = [requestBody, responseBody].flatMap((body) => body?.schema ?? [])
-    const chosen = Object.fromEntries(names.map((name) => [name, valueAt(schemas, [name])]))
-    return home.reduceRight<OpenApiDocument>((value, key) => ({ [key]: value }), chosen)
-  }
   const add = (target: OpenApiDocument, { requestBody, responseBody, ...choice }: OperationChoice) =>
-    addChosenOperation(target, choice, {
-      ...(choice.title && { summary: choice.title }),
-      ...(requestBody && { requestBody: { required: true, ...bodyOf(requestBody) } }),
-      responses: { 200: { description: 'Successful response', ...(responseBody && bodyOf(responseBody)) } },
-    })
+    addChosenOperation(
+      target,
+      choice,
+      withNamedBodies(
+        document,
+        {
+          ...(choice.title && { summary: choice.title }),
+          responses: { 200: { description: 'Successful response' } },
+        },
+        { requestBody, responseBody },
+      ),
+    )
+
+  /** With the schemas that it leads to, so that its reader sees what the bodies hold. */
+  function preview(choice: OperationChoice): OpenApiDocument {
+    const paths = { [choice.path]: add(document!, choice).paths![choice.path]! }
+    const reached = valueAt(documentPart(document!, [], paths), home) as OpenApiDocument | undefined
+    return { ...home.reduceRight<OpenApiDocument>((value, key) => ({ [key]: value }), reached ?? {}), paths }
+  }
 
   function confirm(choice: OperationChoice) {
     changeDocument(documentId, (current) => add(current, choice))
@@ -68,10 +72,7 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
       initialMethod="get"
       initialFolder={folder}
       checkExists={(path, method) => findOperation(document, { path, method }) !== undefined}
-      buildPreview={(choice) => ({
-        ...chosenSchemas(choice),
-        paths: { [choice.path]: add(document, choice).paths![choice.path]! },
-      })}
+      buildPreview={preview}
     />
   )
 }

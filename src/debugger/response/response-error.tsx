@@ -1,8 +1,19 @@
-import { Check, Copy, Download, MonitorDown, Settings, Sparkles, TriangleAlert } from 'lucide-react'
+import {
+  Braces,
+  Check,
+  Copy,
+  Download,
+  MonitorDown,
+  Send,
+  Settings,
+  Sparkles,
+  TriangleAlert,
+} from 'lucide-react'
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useAiBackend } from '../../ai/ai-backend'
 import { onOfficialSite } from '../../base/web-addresses'
+import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { said } from '../../locales/said'
 import { openExternal } from '../../platform/open-external'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
@@ -15,7 +26,7 @@ import {
 import { errorTitleKeys } from '../../request/model/response-texts'
 import { displayMethod, troubleshootPrompt, troubleshootText } from '../../request/model/troubleshoot'
 import { SettingFocusContext } from '../../request/setting-focus'
-import { SubmitRequest } from '../../request/submit-request'
+import { LastRunContext, SubmitRequest } from '../../request/submit-request'
 import { MockButton } from '../../tools/mock/mock-button'
 import { documentWithoutServer, mockedDocument } from '../../tools/mock/mock-environment'
 import { Button } from '../../ui-kit/button'
@@ -32,6 +43,8 @@ export interface ResponseErrorProps {
   code?: RequestErrorKind | null
   className?: string
 }
+
+const isUndefinedVariable = (message: string): boolean => /^Variable .+ is not defined\.$/.test(message)
 
 const downloadPage = onOfficialSite('/download.html')
 
@@ -53,6 +66,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
   const toMock = mocked ?? (mayBeMocked ? documentWithoutServer(url) : undefined)
 
   const submit = useContext(SubmitRequest)
+  const { sendAsItIs } = useContext(LastRunContext)
   const { open } = useContext(SettingFocusContext)
   const hasModel = useAiBackend(({ backend }) => backend !== undefined && backend.kind !== 'none')
   const setting = settingHintForError(failure)
@@ -79,6 +93,16 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </dl>
       )}
       <footer>
+        {isUndefinedVariable(message) && (
+          <Button variant="primary" size="xs" leadingIcon={<Braces />} onClick={openEnvironmentDialog}>
+            {t('debug.manageEnvironments')}
+          </Button>
+        )}
+        {sendAsItIs && (
+          <Button size="xs" leadingIcon={<Send />} onClick={sendAsItIs}>
+            {t('responseError.sendAnyway')}
+          </Button>
+        )}
         {toMock && <MockButton documentId={toMock} onStarted={() => submit?.()} />}
         {setting && !isDesktop && !toMock && (
           <Button variant="primary" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>

@@ -61,8 +61,12 @@ export interface SessionActions extends Runner, Discovery {
 }
 
 export interface Runner {
-  /** Sends the request, or connects. */
-  start: () => Promise<void>
+  /**
+   * Sends the request, or connects.
+   *
+   * @param isAsItIs also with mistakes that its server could answer
+   */
+  start: (isAsItIs?: boolean) => Promise<void>
   /** Ends whatever runs or is open. */
   stop: () => void
   /** Sends the selected message, or the body, over the open connection. */

@@ -453,6 +453,37 @@ test('a placeholder that its document explains nowhere can be filled in', async 
   expect(state().error).toBe('')
 })
 
+test('a request with mistakes is held back, and goes out as it is for whoever wants its server to judge', async () => {
+  const { open } = await page()
+  host.answers.request = { success: true, result: { response } }
+  const required = (name: string, place: string) => ({ name, in: place, required: true })
+  const parameters = [required('id', 'path'), required('X-Client', 'header'), required('page', 'query')]
+  const { state, start } = open({ parameters }, '/pets/{id}')
+  state().setValues({
+    '["path","id"]': { value: '', enabled: true },
+    '["header","X-Client"]': { value: '', enabled: true },
+    '["query","page"]': { value: '1', enabled: false },
+  })
+  state().setBody('{"name":')
+
+  // Without a piece of its path it would be a request for something else.
+  for (const isAsItIs of [false, true]) {
+    await start(isAsItIs)
+    expect(pick(state(), 'error', 'isHeldBack')).toEqual(['Enter path parameter id.', false])
+  }
+  state().setValues((values) => ({ ...values, '["path","id"]': { value: '7', enabled: true } }))
+  await start()
+  expect(pick(state(), 'error', 'isHeldBack')).toEqual(['Enter header parameter X-Client.', true])
+  expect(host.asked).toEqual([])
+
+  await start(true)
+  expect(pick(state(), 'error', 'isHeldBack', 'result')).toEqual(['', false, response])
+  expect(host.asked[0]![1]).toMatchObject({
+    target: { path: '/v1/pets/7' },
+    values: { header: { 'Content-Type': 'application/json' }, query: {}, body: '{"name":' },
+  })
+})
+
 test('a unary gRPC call is sent at once, with all its digits, and ends by itself', async () => {
   const { open } = await page()
   host.answers.open = ({ sessionId }: { sessionId: string }) => ({

@@ -1,8 +1,11 @@
 import { type FormEvent, useDeferredValue, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { memberNames } from '../../base/members'
+import { isRecord } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
+import type { NamedBodies } from '../../openapi/edit/named-bodies'
 import { HTTP_METHODS } from '../../openapi/method'
 import { type EndpointLocation, moveOperation } from '../../openapi/move-operation'
 import { replaceOperation } from '../../openapi/replace-operation'
@@ -18,6 +21,7 @@ import { Modal } from '../../ui-kit/modal'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
+import { Bodies } from './bodies'
 import '../add-request/add-to-spec-modal.css'
 import type { DebugSession } from '../session/debug-session'
 import { isDraftDirty } from '../session/session-registry'
@@ -44,14 +48,21 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
   const [method, setMethod] = useState(request.method)
   const [parameters, setParameters] = useState(false)
   const [bodyExample, setBodyExample] = useState(false)
+  const [bodies, setBodies] = useState<NamedBodies>({})
   const [isSaving, setIsSaving] = useState(false)
   const [saveError, setSaveError] = useState('')
 
   const isMoved = path !== source.path || method !== source.method.toUpperCase()
-  const part = useMemo(() => documentPart(doc, [source.path, path]), [doc, source.path, path])
+  // Version 2.0 has its bodies elsewhere.
+  const named = doc.components?.schemas
+  const schemas = isRecord(named) ? memberNames(named) : []
   const operation = useMemo(
-    () => updatedOperation({ doc, op }, source, request, { summary, parameters, bodyExample }),
-    [summary, parameters, bodyExample],
+    () => updatedOperation({ doc, op }, source, request, { summary, parameters, bodyExample, ...bodies }),
+    [summary, parameters, bodyExample, bodies],
+  )
+  const part = useMemo(
+    () => documentPart(doc, [source.path, path], operation),
+    [doc, source.path, path, operation],
   )
   const isChanged = isMoved || !sameValue(operation, stripDebugRequest(op), false)
   const { changed = part, problem = '' } = useMemo(() => {
@@ -160,6 +171,16 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
                   {path}
                 </bdi>
               </p>
+            )}
+            {session.protocol === 'http' && schemas.length > 0 && (
+              <Bodies
+                document={doc}
+                operation={op}
+                method={method}
+                schemas={schemas}
+                value={bodies}
+                onChange={setBodies}
+              />
             )}
             <label className="kr-add-request-consent">
               <Checkbox checked={parameters} onChange={({ target }) => setParameters(target.checked)} />

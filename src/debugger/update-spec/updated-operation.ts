@@ -1,5 +1,6 @@
 import { tryJson } from '../../base/try-json'
 import type { OpenApiDocument, Operation, Parameter, RequestBody } from '../../openapi/document'
+import { type NamedBodies, withNamedBodies } from '../../openapi/edit/named-bodies'
 import { groupBy } from '../../openapi/import/group-by'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
@@ -12,7 +13,7 @@ import { redactSecretKeys } from '../../request/model/redact-secrets'
 import type { SavedDebugRequest } from '../../request/model/saved-debug-request'
 
 /** What of a debugged request goes into the document. */
-export interface SpecUpdate {
+export interface SpecUpdate extends NamedBodies {
   summary: string
   parameters: boolean
   bodyExample: boolean
@@ -23,12 +24,13 @@ export function updatedOperation(
   { doc, op }: { doc: OpenApiDocument; op: Operation },
   source: EndpointLocation,
   request: Pick<SavedDebugRequest, 'parameters' | 'body' | 'bodyType' | 'documented'>,
-  { summary, parameters, bodyExample }: SpecUpdate,
+  { summary, parameters, bodyExample, ...bodies }: SpecUpdate,
 ): Operation | undefined {
   const stored = stripDebugRequest(op)
   const { summary: _, ...untitled } = stored
   let operation: Operation = summary ? { ...stored, summary } : untitled
   if (parameters) operation = withDefinitions(doc, source, operation, request)
+  operation = withNamedBodies(doc, operation, bodies)
   if (!bodyExample) return operation
 
   const example = exampleOf(request)

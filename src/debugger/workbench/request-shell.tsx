@@ -34,11 +34,13 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   const { t } = useTranslation()
   const { store } = session
   const isDirty = useIsUnsaved(shell.target)
+  const sendAsItIs = useCallback(() => void session.start(true), [session])
   const lastRun = useDebugSessionStore(
     store,
-    useShallow(({ startedAt, errorCode }) => ({
+    useShallow(({ startedAt, errorCode, isHeldBack }) => ({
       sentAt: startedAt,
-      lacksValue: errorCode === 'missing_value',
+      lacksValue: errorCode === 'missing_value' || isHeldBack,
+      sendAsItIs: isHeldBack ? sendAsItIs : undefined,
     })),
   )
   const warnings = useDebugSessionStore(store, (state) => state.warnings)
@@ -60,7 +62,13 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
     try {
       if (!session.saveDebug()) return
       await documentRecords.written()
-      appToaster.create({ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), duration: 4000 })
+      appToaster.create({
+        ...{ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), closable: true },
+        // What was changed may belong into the file as well.
+        ...('path' in shell.target && {
+          action: { label: t('debug.updateSpec'), onClick: shell.onAddToSpec },
+        }),
+      })
     } catch (reason) {
       reportSaveFailure(session, t('debug.saveFailed'), errorText(reason))
     }

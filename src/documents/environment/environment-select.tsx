@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { isSpecServer, type ServerRow } from '../../request/model/server-rows'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { MenuSurface, MenuTrigger } from '../../ui-kit/menu-surface'
+import { nameServer } from '../import/name-server'
 import { addEnvironment } from './change-variables'
 import { EnvironmentFileInput } from './environment-file-input'
 import { openNewEnvironment } from './open-environment-dialog'
@@ -148,7 +149,10 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
       </Menu.Positioner>
       <EnvironmentFileInput
         ref={filePicker}
-        onImport={onSelect}
+        onImport={(id) => {
+          onSelect(id)
+          nameServer(id)
+        }}
         onFail={() => showErrorToast(t('environment.postman.import'), t('environment.postman.invalid'))}
       />
     </Menu.Root>

@@ -12,7 +12,7 @@ const mostValues = 2000
 const longestName = 200
 
 /** An address that may be shown: without user name and password. */
-function isOpenUrl(text: string): boolean {
+export function isOpenUrl(text: string): boolean {
   const url = environmentUrl(text) ?? text
   if (!URL.canParse(url)) return false
   const { protocol, username, password } = new URL(url)

@@ -3,10 +3,14 @@ import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { said } from '../../locales/said'
+import type { EnvironmentProfile } from '../../request/model/variables'
+import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Spinner } from '../../ui-kit/spinner'
+import { useVariablesStore } from '../variables/variables-store'
 import { importAndTell } from './import-and-tell'
 import { useImportNoticeStore } from './import-notice-store'
+import { nameServer } from './name-server'
 import './global-import-dropzone.css'
 
 const noticeMs = 6000
@@ -19,7 +23,7 @@ export function GlobalImportDropzone() {
 
   useEffect(() => {
     // Details take longer to read than anybody can tell.
-    if (!notice || notice.problems || notice.warnings) return
+    if (!notice || notice.problems || notice.warnings || notice.advice || notice.environments) return
     const timer = setTimeout(clear, noticeMs)
     return () => clearTimeout(timer)
   }, [notice, clear])
@@ -44,6 +48,7 @@ export function GlobalImportDropzone() {
             <div className="kr-import-notice" data-kind={notice.kind}>
               <div className="kr-import-notice-text">
                 <strong>{said(notice.text)}</strong>
+                {notice.advice && <p>{notice.advice}</p>}
                 {notice.problems && <Sentences of={notice.problems} />}
                 {notice.warnings && (
                   <details>
@@ -51,6 +56,7 @@ export function GlobalImportDropzone() {
                     <Sentences of={notice.warnings} />
                   </details>
                 )}
+                {notice.environments && <UseEnvironment environments={notice.environments} />}
               </div>
               <IconButton icon={<X />} size="xs" label={t('common.close')} onClick={clear} />
             </div>
@@ -60,6 +66,24 @@ export function GlobalImportDropzone() {
     </>,
     document.body,
   )
+}
+
+/** An environment applies once somebody has chosen it: its server may be one that nobody means to reach. */
+function UseEnvironment({ environments }: { environments: EnvironmentProfile[] }) {
+  const { t } = useTranslation()
+  const activeId = useVariablesStore((state) => state.activeServerId)
+  const choose = (id: string) => {
+    useVariablesStore.getState().setActiveServerId(id)
+    nameServer(id)
+    useImportNoticeStore.getState().clear()
+  }
+  return environments
+    .filter(({ id }) => id !== activeId)
+    .map(({ id, name }) => (
+      <Button key={id} size="xs" onClick={() => choose(id)}>
+        {t('import.useEnvironment', { name })}
+      </Button>
+    ))
 }
 
 const Sentences = ({ of: sentences }: { of: string[] }) => (

@@ -1,5 +1,7 @@
 import { errorText } from '../../base/error-text'
 import { uniqueName } from '../../base/unique-name'
+import { hasScripts } from '../../request/model/has-scripts'
+import type { EnvironmentProfile } from '../../request/model/variables'
 import { importEnvironment } from '../environment/change-variables'
 import { isPostmanEnvironment } from '../environment/postman-environment'
 import { documentRecords } from '../records/document-records'
@@ -28,6 +30,11 @@ export interface ImportFailure {
 export interface ImportOutcome {
   /** Names of the new documents and environments. */
   imported: string[]
+  /** How many of them are files that were opened where they lie. */
+  openedInPlace: number
+  environments: EnvironmentProfile[]
+  /** Some requests have brought scripts, which no document holds. */
+  hasScripts: boolean
   failures: ImportFailure[]
   /** What the new documents can't hold. */
   warnings: string[]
@@ -41,18 +48,21 @@ const enoughToTell = 65_536
  * @param address where the only one was found
  */
 export async function importFiles(files: readonly File[], address?: string): Promise<ImportOutcome> {
-  const outcome: ImportOutcome = { imported: [], failures: [], warnings: [] }
+  const outcome: ImportOutcome = {
+    ...{ imported: [], openedInPlace: 0, environments: [], hasScripts: false, failures: [], warnings: [] },
+  }
   for (const file of files) {
     const { name } = file
     try {
       // Lets the page show first that something is going on.
       await new Promise((resolve) => setTimeout(resolve))
-      const { warnings, ...document } = await importFile(file, address)
-      outcome.imported.push(document.name)
+      const { name, warnings = [], isInPlace, environment, isScripted } = await importFile(file, address)
+      outcome.imported.push(name)
+      if (isInPlace) outcome.openedInPlace++
+      if (environment) outcome.environments.push(environment)
+      outcome.hasScripts ||= isScripted === true
       // Several documents at once: whose loss it is.
-      outcome.warnings.push(
-        ...warnings.map((text) => (files.length > 1 ? `${document.name}: ${text}` : text)),
-      )
+      outcome.warnings.push(...warnings.map((text) => (files.length > 1 ? `${name}: ${text}` : text)))
     } catch (error) {
       const code =
         error instanceof ImportFailed || error instanceof ImportSpecError ? error.code : 'unsupported'
@@ -76,7 +86,18 @@ class ImportFailed extends Error {
   }
 }
 
-async function importFile(file: File, address?: string): Promise<{ name: string; warnings: string[] }> {
+interface ImportedFile {
+  /** Of what has come of it. */
+  name: string
+  warnings?: string[]
+  /** It was opened where it lies. */
+  isInPlace?: boolean
+  environment?: EnvironmentProfile
+  /** Its requests have scripts. */
+  isScripted?: boolean
+}
+
+async function importFile(file: File, address?: string): Promise<ImportedFile> {
   const { openPaths, importText } = useDocumentStore.getState()
   const isLarge = file.size > MAX_IMPORT_BYTES
   const start = await file
@@ -98,12 +119,13 @@ async function importFile(file: File, address?: string): Promise<{ name: string;
   if (path) {
     const [failure] = (await openPaths([path])).failures
     if (failure) throw new ImportFailed('open', failure.error)
-    return { name: file.name, warnings: [] }
+    return { name: file.name, isInPlace: true }
   }
   if (isLarge) throw new ImportFailed('too_large', '', whyRefused(start.slice(0, 4)))
   // Collections come with environments beside them.
   if (detected.format === 'unknown' && isPostmanEnvironment(text)) {
-    return { name: importEnvironment(text).name, warnings: [] }
+    const environment = importEnvironment(text)
+    return { name: environment.name, environment }
   }
   if (detected.format === 'unknown' && text.trim())
     throw new ImportFailed('unsupported', '', whyRefused(text))
@@ -127,7 +149,10 @@ async function importFile(file: File, address?: string): Promise<{ name: string;
       throw new ImportFailed('open', errorText(error))
     })
   }
-  return { name, warnings }
+  const isScripted = converted?.beside.requests.some(
+    ({ source }) => source.scripts && hasScripts(source.scripts),
+  )
+  return { name, warnings, isScripted }
 }
 
 /** "Shop 2.yaml" beside "Shop.yaml": who brings the same twice can tell them apart. */

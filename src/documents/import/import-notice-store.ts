@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { EnvironmentProfile } from '../../request/model/variables'
 
 export interface ImportNotice {
   kind: 'success' | 'error'
@@ -7,6 +8,10 @@ export interface ImportNotice {
   problems?: string[]
   /** What the new documents can't hold, a sentence each. */
   warnings?: string[]
+  /** What their owner should know before handing on the file. */
+  advice?: string
+  /** New ones, to be chosen here. */
+  environments?: EnvironmentProfile[]
 }
 
 interface ImportNoticeStore {

@@ -16,17 +16,23 @@ export function failureText({ code, reason, refusal }: ImportFailure, t: Transla
 
 /** What the workspace says after an import; nothing when nothing was tried. */
 export function importNotice(
-  { imported, failures, warnings }: ImportOutcome,
+  { imported, openedInPlace, environments, hasScripts, failures, warnings }: ImportOutcome,
   t: Translate,
 ): ImportNotice | undefined {
   const [first] = failures
-  const left = warnings.length > 0 && { warnings }
+  const left = {
+    ...(warnings.length > 0 && { warnings }),
+    ...(environments.length > 0 && { environments }),
+    ...(hasScripts && { advice: t('import.scriptsStay') }),
+  }
   if (!first) {
     if (imported.length === 0) return undefined
     const text =
-      imported.length === 1
-        ? t('import.imported', { name: imported[0] })
-        : t('import.importedFiles', { count: imported.length })
+      openedInPlace === imported.length
+        ? t('import.opened', { name: imported.join(', ') })
+        : imported.length === 1
+          ? t('import.imported', { name: imported[0] })
+          : t('import.importedFiles', { count: imported.length })
     return { kind: 'success', text, ...left }
   }
   const problems = failures.map((failure) => `${failure.name}: ${failureText(failure, t)}`)

@@ -138,7 +138,7 @@ function operationOf(
     ...new Map(group.flatMap(({ address: { server } }) => (server ? [[server.url, server]] : []))).values(),
   ]
   const isElsewhere = servers.some(({ url }) => url !== main?.url)
-  const parameters = parametersOf(path, group)
+  const parameters = parametersOf(path, group, variables)
   const { requestBody, extensions } = bodyOf(group, variables, warnings)
   const description = group.length > 1 ? listOf(group, path) : first.description
   return {

@@ -1,5 +1,6 @@
 import type { Parameter } from '../document'
 import { withoutSecrets } from '../secrets/without-secrets'
+import { expandVariables } from './expand-variables'
 import { groupBy } from './group-by'
 import { schemaOfTexts, typedValue } from './infer-schema'
 import type { FoundParameter, PlacedRequest } from './placed-request'
@@ -8,8 +9,17 @@ import type { FoundParameter, PlacedRequest } from './placed-request'
  * The parameters of all requests of an operation. The examples are the first request's, so that what is sent without a
  * change is one of the requests and no mixture.
  */
-export function parametersOf(path: string, group: readonly PlacedRequest[]): Parameter[] {
-  const found = group.map((request) => foundIn(request, path))
+export function parametersOf(
+  path: string,
+  group: readonly PlacedRequest[],
+  variables: ReadonlyMap<string, string>,
+): Parameter[] {
+  // Whoever gets the document alone has no variables.
+  const known = ({ value, ...field }: FoundParameter) => ({
+    ...field,
+    value: withoutSecrets(expandVariables(value, variables)),
+  })
+  const found = group.map((request) => foundIn(request, path).map(known))
   const first = new Set(found[0])
   const lists = new Set(found.flatMap(repeated))
   return [...groupBy(found.flat(), keyOf)].map(([key, uses]) => {

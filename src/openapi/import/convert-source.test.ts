@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { fillBraces } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import type { Operation, Parameter } from '../document'
+import { findOperation } from '../operations-of'
 import { listOperations } from '../path-item'
 import { convertSource } from './convert-source'
 import { writeOpenApi32 } from './write-openapi32'
@@ -385,4 +386,18 @@ test.each([
   ['postman', `{"item":${'['.repeat(5)}`, /JSON/],
 ] as const)('%s without a request is refused', (kind, text, message) => {
   expect(() => convertSource(kind, text)).toThrow(message)
+})
+
+test('an example says what a variable of the collection stands for: readers of the document have none', () => {
+  const collection = {
+    info: { name: 'Boats', schema: 'https://schema.getpostman.com/json/collection/v2.1.0/' },
+    variable: [{ key: 'season', value: '2026' }],
+    item: [{ request: { url: 'https://a.example/boats?season={{season}}&user={{user}}' } }],
+  }
+  const { document, beside } = convertSource('postman', JSON.stringify(collection))
+  expect(findOperation(document, { path: '/boats', method: 'get' })!.operation.parameters).toMatchObject([
+    { example: 2026 },
+    { example: '{{user}}' },
+  ])
+  expect(beside.requests[0]!.source.query).toMatchObject([{ value: '{{season}}' }, { value: '{{user}}' }])
 })

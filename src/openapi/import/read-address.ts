@@ -5,6 +5,7 @@ import { removed } from '../secrets/stand-in'
 import { publicText } from '../secrets/text'
 import { expandVariables } from './expand-variables'
 import type { SourceField } from './source-api'
+import { standInAddress } from './stand-in-address'
 
 export interface Address {
   /** Absent for a URL that begins with its path. */
@@ -56,7 +57,7 @@ function splitBase(target: string, variables: ReadonlyMap<string, string>): { ba
 function serverAt(url: string): Server {
   const variables: Server['variables'] = {}
   const template = fillBraces(url, (name, written) => {
-    variables[name] = { default: url === written ? 'http://localhost' : name }
+    variables[name] = { default: url === written ? standInAddress : name }
     return `{${name}}`
   })
   return Object.keys(variables).length > 0 ? { url: template, variables } : { url: template }

@@ -18,10 +18,12 @@ import './account-menu.css'
  */
 export function AccountMenu({ withoutService }: { withoutService: ReactNode }) {
   const { t } = useTranslation()
-  const { summary, problem, refreshing, upToDate, refresh, signOut } = useAccount()
+  const { summary, problem, isWaiting, refreshing, upToDate, refresh, signOut } = useAccount()
   const { displayName, email, avatarUrl } = summary?.user ?? {}
   const name = displayName || email || t('accountMenu.account')
   if (problem === 'noService') return withoutService
+  // Whether there is an account at all is not known yet.
+  if (!summary && !problem && !isWaiting) return null
   const problemText = problem && t(`accountMenu.${problem}`)
 
   function plan({ tasks, credits }: AccountSummary): string {

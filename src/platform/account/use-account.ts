@@ -5,14 +5,21 @@ import { NoServiceError, readAccount, signOut } from './service'
 const refreshEveryMs = 60_000
 const praiseMs = 3_000
 
+/** An answer from this machine is there sooner: nobody needs to hear that it is awaited. */
+const waitingMs = 1_000
+
 type Problem = 'loadError' | 'logoutError' | 'noService'
+
+/** It stays so until the application starts anew. */
+let hasNoService = false
 
 /** The account's figures, kept fresh. A failed load leaves the last ones standing. */
 export function useAccount() {
   const [summary, setSummary] = useState<AccountSummary>()
-  const [problem, setProblem] = useState<Problem>()
+  const [problem, setProblem] = useState<Problem | undefined>(hasNoService ? 'noService' : undefined)
   const [refreshing, setRefreshing] = useState(false)
   const [upToDate, setUpToDate] = useState(false)
+  const [isWaiting, setWaiting] = useState(false)
   const loading = useRef(false)
 
   async function load(byHand: boolean) {
@@ -27,7 +34,8 @@ export function useAccount() {
       setProblem(undefined)
       if (byHand) setUpToDate(true)
     } catch (error) {
-      setProblem(error instanceof NoServiceError ? 'noService' : 'loadError')
+      hasNoService = error instanceof NoServiceError
+      setProblem(hasNoService ? 'noService' : 'loadError')
     }
     loading.current = false
     setRefreshing(false)
@@ -37,9 +45,11 @@ export function useAccount() {
     const refresh = () => void load(false)
     refresh()
     const timer = setInterval(refresh, refreshEveryMs)
+    const waiting = setTimeout(setWaiting, waitingMs, true)
     window.addEventListener('korrindal:credits-changed', refresh)
     return () => {
       clearInterval(timer)
+      clearTimeout(waiting)
       window.removeEventListener('korrindal:credits-changed', refresh)
     }
   }, [])
@@ -53,6 +63,7 @@ export function useAccount() {
   return {
     summary,
     problem,
+    isWaiting,
     refreshing,
     upToDate,
     refresh: () => load(true),

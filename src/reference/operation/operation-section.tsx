@@ -31,6 +31,8 @@ export interface OperationActions {
   /** Offered for HTTP only, as the others are edited in a form, and without an operation for the introduction. */
   onOpenSource?: (operation?: ReferenceOperation) => void
   onTestOperation?: (operation: ReferenceOperation) => void
+  /** Offered for HTTP only. */
+  onChangeOperation?: (operation: ReferenceOperation) => void
   renderOperationStatus?: (operation: ReferenceOperation) => ReactNode
 }
 
@@ -77,6 +79,7 @@ function OperationContent({
   editOperationLabel = 'Edit documentation',
   onOpenSource,
   onTestOperation,
+  onChangeOperation,
   renderOperationStatus,
 }: Omit<OperationSectionProps, 'ref' | 'data-index' | 'isLast'>) {
   const text = useText()
@@ -100,6 +103,11 @@ function OperationContent({
             {onTestOperation && !operation.isIncoming && (
               <Button size="xs" leadingIcon={<FlaskConical />} onClick={() => onTestOperation(operation)}>
                 {text('Open in Test')}
+              </Button>
+            )}
+            {protocol === 'http' && onChangeOperation && !operation.isIncoming && (
+              <Button size="xs" leadingIcon={<Pencil />} onClick={() => onChangeOperation(operation)}>
+                {text('Edit operation')}
               </Button>
             )}
             {protocol === 'http' && onOpenSource && !operation.isIncoming && (

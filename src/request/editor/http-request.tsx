@@ -1,3 +1,4 @@
+import { TriangleAlert } from 'lucide-react'
 import { type ReactNode, useContext, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
@@ -15,7 +16,7 @@ import { hasScripts } from '../model/has-scripts'
 import { firstRequestTab, type RequestTab, requestTabKey, requestTabs } from '../model/request-tabs'
 import { RunnerDefaults, type RunnerSettings } from '../model/runner-settings'
 import { type ParameterValues, parameterKeys, type SavedDebugRequest } from '../model/saved-debug-request'
-import { lacksValue } from '../model/sent-parameter'
+import { isSent, lacksValue } from '../model/sent-parameter'
 import { ScriptEditor } from '../scripts/script-editor'
 import { SettingFocusContext } from '../setting-focus'
 import { RequestSettings } from '../settings/request-settings'
@@ -23,6 +24,7 @@ import { TransportSections } from '../settings/transport-sections'
 import './http-request.css'
 import { JsonBody } from './json-body'
 import { locationsOf, ParameterPane } from './parameter-pane'
+import { useBodyProblems, useParameterIssues } from './use-problems'
 
 export interface HttpRequestProps {
   protocol?: Protocol
@@ -112,17 +114,28 @@ export function HttpRequest({
 
   const keys = parameterKeys(parameters)
   const isIncomplete = (tab: RequestTab) =>
-    parameters.some(
-      (parameter, place) =>
-        locationsOf[tab]?.includes(parameter.in ?? '') &&
-        lacksValue(parameter, values[keys[place]!], document),
-    )
+    parameters.some((parameter, place) => {
+      const entry = values[keys[place]!]
+      const isOff = parameter.required === true && !isSent(parameter, entry)
+      return (
+        locationsOf[tab]?.includes(parameter.in ?? '') && (isOff || lacksValue(parameter, entry, document))
+      )
+    })
+  const issues = useParameterIssues(parameters, values, document)
+  const bodyProblems = useBodyProblems(bodyPanel || !tabs.includes('Body') ? '' : body, contentType)
+  const problemsOf = (tab: RequestTab) =>
+    tab === 'Body'
+      ? bodyProblems
+      : issues
+          .filter(({ key }) => locationsOf[tab]?.includes(parameters[keys.indexOf(key)]?.in ?? ''))
+          .map(({ line }) => line)
   const { target } = useContext(SettingFocusContext)
   const [followed, setFollowed] = useState(target)
   if (target !== followed) {
     setFollowed(target)
-    if (target?.field === 'value') setChosen(tabs.find(isIncomplete) ?? active)
-    else if (target) setChosen(target.field === 'auth' ? 'Auth' : 'Settings')
+    if (target?.field === 'value') {
+      setChosen(tabs.find(isIncomplete) ?? (bodyProblems.length > 0 ? 'Body' : active))
+    } else if (target) setChosen(target.field === 'auth' ? 'Auth' : 'Settings')
   }
   const whole = useRef<HTMLElement>(null)
   const settingsPane = useRef<HTMLDivElement>(null)
@@ -149,12 +162,7 @@ export function HttpRequest({
   const panes: Record<RequestTab, () => ReactNode> = {
     Params: () => parameterPane('Params'),
     Headers: () => parameterPane('Headers'),
-    Cookies: () => (
-      <>
-        {countOf('Cookies') > 0 && <Notice>{t('auth.sessionCredentials')}</Notice>}
-        {parameterPane('Cookies')}
-      </>
-    ),
+    Cookies: () => parameterPane('Cookies'),
     Protocol: () => protocolPanel,
     Body: () => (
       <MessageActionsContext value={messageActions}>
@@ -215,6 +223,7 @@ export function HttpRequest({
       onParametersChange={onParametersChange}
       values={values}
       onValuesChange={onValuesChange}
+      issues={issues}
     />
   )
 
@@ -226,14 +235,27 @@ export function HttpRequest({
         activeKey={active}
         className="kr-request-tabs"
       >
-        {tabs.map((tab) => (
-          <StripTab key={tab} isActive={tab === active} count={countOf(tab)} onSelect={() => setChosen(tab)}>
-            {t(requestTabKey(tab, protocol))}
-            {isConfigured(tab) && (
-              <span role="img" className="kr-request-dot" aria-label={t('request.configured')} />
-            )}
-          </StripTab>
-        ))}
+        {tabs.map((tab) => {
+          const problems = problemsOf(tab)
+          return (
+            <StripTab
+              key={tab}
+              isActive={tab === active}
+              count={countOf(tab)}
+              title={problems.join('\n') || undefined}
+              onSelect={() => setChosen(tab)}
+            >
+              {t(requestTabKey(tab, protocol))}
+              {problems.length > 0 ? (
+                <TriangleAlert className="kr-request-problem" aria-hidden="true" />
+              ) : (
+                isConfigured(tab) && (
+                  <span role="img" className="kr-request-dot" aria-label={t('request.configured')} />
+                )
+              )}
+            </StripTab>
+          )
+        })}
       </ScrollStrip>
       {tabs
         .filter((tab) => seen.has(tab))

@@ -1,15 +1,15 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { sameValue } from '../../openapi/text/same-value'
 import { Notice } from '../../ui-kit/notice'
-import { type ParameterIssue, parameterIssues } from '../model/parameter-issues'
+import type { ParameterIssue } from '../model/parameter-issues'
 import type { RequestTab } from '../model/request-tabs'
-import { type ParameterValues, parameterKey } from '../model/saved-debug-request'
+import { type ParameterValues, parameterKeys } from '../model/saved-debug-request'
+import { requestWithoutCredentials } from '../model/without-credentials'
 import { ParametersTable } from '../parameters/parameters-table'
 import { useServerVariables } from '../use-server-variables'
-import { checkValue } from './check-value'
 import './parameter-pane.css'
 import { PathParameters } from './path-parameters'
 
@@ -31,6 +31,8 @@ export interface ParameterPaneProps {
   onParametersChange: (parameters: Parameter[]) => void
   values: ParameterValues
   onValuesChange: (values: ParameterValues) => void
+  /** Of all parameters. */
+  issues: readonly ParameterIssue[]
 }
 
 export function ParameterPane({
@@ -44,17 +46,16 @@ export function ParameterPane({
   onParametersChange,
   values,
   onValuesChange,
+  issues,
 }: ParameterPaneProps) {
   const { t } = useTranslation()
   const variables = useServerVariables(serverId)
   const shown = parameters.filter((parameter) => locationsOf[tab]!.includes(parameter.in ?? ''))
   const ofPath = shown.filter((parameter) => parameter.in === 'path')
   const rows = useSameList(shown.filter((parameter) => parameter.in !== 'path'))
-  const issues = useIssues(useSameList(shown), values, document)
+  const rowKeys = parameterKeys(rows)
   // Those of the path say below their field what is wrong.
-  const others = issues.filter(
-    ({ key }) => !ofPath.some(({ name = '' }) => key === parameterKey('path', name)),
-  )
+  const others = issues.filter(({ key }) => rowKeys.includes(key))
   const problems = useMemo(() => new Map(issues.map(({ key, line }) => [key, line])), [issues])
   const isRefused = tab === 'Headers' && protocol === 'websocket' && !window.sessionApi
 
@@ -111,8 +112,17 @@ export function ParameterPane({
           </ul>
         </Notice>
       )}
+      {holdsCredentials(shown, values) && <Notice>{t('auth.sessionCredentials')}</Notice>}
     </div>
   )
+}
+
+/** Those are typed again after a restart. */
+function holdsCredentials(parameters: readonly Parameter[], values: ParameterValues): boolean {
+  const keys = parameterKeys(parameters)
+  const typed = Object.entries(values).filter(([key, { value }]) => value && keys.includes(key))
+  const shown = Object.fromEntries(typed)
+  return !sameValue(requestWithoutCredentials({ values: shown }).values, shown)
 }
 
 function Heading({ title, count, hint }: { title: string; count: number; hint: string }) {
@@ -137,23 +147,4 @@ function useSameList<Item>(list: readonly Item[]): readonly Item[] {
   }
   setKnown(list)
   return list
-}
-
-function useIssues(
-  parameters: readonly Parameter[],
-  values: ParameterValues,
-  document: OpenApiDocument | undefined,
-): readonly ParameterIssue[] {
-  const { t } = useTranslation()
-  const [issues, setIssues] = useState<readonly ParameterIssue[]>([])
-  useEffect(() => {
-    let isLatest = true
-    parameterIssues(parameters, values, document, checkValue, t).then((found) => {
-      if (isLatest) setIssues((now) => (sameValue(found, now) ? now : found))
-    })
-    return () => {
-      isLatest = false
-    }
-  }, [parameters, values, document, t])
-  return issues
 }

@@ -21,10 +21,17 @@ export type RequestErrorKind = (typeof kinds)[number] | 'unknown'
 
 export interface RequestError extends Error {
   code: RequestErrorKind
+  isHeldBack?: boolean
 }
 
 export const requestError = (code: RequestErrorKind, message: string): RequestError =>
   Object.assign(new Error(message), { code })
+
+/** Of a request with a mistake that its server could answer as well: whoever wants to see that can send it as it is. */
+export const heldBack = (code: RequestErrorKind, message: string): RequestError =>
+  Object.assign(requestError(code, message), { isHeldBack: true })
+
+export const isHeldBack = (error: unknown): boolean => isRecord(error) && error.isHeldBack === true
 
 const isKind = (code: unknown): code is (typeof kinds)[number] => (kinds as readonly unknown[]).includes(code)
 

@@ -8,6 +8,7 @@ import { EmptyState } from '../../ui-kit/empty-state'
 import { TextInput } from '../../ui-kit/text-input'
 import { FileName } from '../file-name'
 import type { FileChange, ReviewWorkspace } from '../model/records'
+import { omissionOf } from '../model/review-context'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { isAllRead, useReadMarks } from '../progress/read-marks'
 import { openChanges } from '../workbench/review-view'
@@ -25,6 +26,10 @@ interface ChangeOverviewProps {
   awaitsSymbols: boolean | undefined
 }
 
+/** Its lines are still to come. */
+const isBeingRead = (workspace: ReviewWorkspace, path: string) =>
+  omissionOf(workspace, path)?.reason === 'reading'
+
 /** Where to begin: what a change is made of, the largest first. */
 export function ChangeOverview({ workspace, awaitsSymbols }: ChangeOverviewProps) {
   const { t } = useTranslation()
@@ -32,12 +37,16 @@ export function ChangeOverview({ workspace, awaitsSymbols }: ChangeOverviewProps
   const { findings } = useFindings()
   const { label, isDone } = useReviewState(workspace)
   const [module, setModule] = useState('')
+  const isCounted = changes.every(({ path }) => !isBeingRead(workspace, path))
   const modules = useMemo(
     () =>
       [...groupBy(changes, ({ path }) => changeModuleOf(path))]
-        .map(([name, files]) => ({ name, files: files.length, lines: changedLines(files).all }))
+        .map(([name, files]) => ({
+          ...{ name, files: files.length },
+          lines: isCounted ? changedLines(files).all : undefined,
+        }))
         .sort((a, b) => b.files - a.files),
-    [changes],
+    [changes, isCounted],
   )
   const lines = useMemo(() => changedLines(changes).all, [changes])
   const dependents = useMemo(
@@ -47,8 +56,8 @@ export function ChangeOverview({ workspace, awaitsSymbols }: ChangeOverviewProps
   if (changes.length === 0) return <EmptyState title={t('quality.changedEmpty')} />
 
   const figures = [
-    [lines, 'changedLines'],
-    [changes.reduce((sum, { hunks }) => sum + hunks.length, 0), 'chunks'],
+    [isCounted ? lines : undefined, 'changedLines'],
+    [isCounted ? changes.reduce((sum, { hunks }) => sum + hunks.length, 0) : undefined, 'chunks'],
     [awaitsSymbols ? undefined : dependents, 'dependents'],
   ] as const
   return (
@@ -143,7 +152,8 @@ function ChangedFiles({ workspace, awaitsSymbols, module, onClear }: ChangedFile
             {rows.slice(0, limit).map(({ change, lines }) => (
               <ChangedFile
                 key={change.path}
-                {...{ change, lines }}
+                change={change}
+                lines={isBeingRead(workspace, change.path) ? undefined : lines}
                 references={awaitsSymbols ? '…' : (graph.dependents[change.path]?.length ?? 0)}
               />
             ))}
@@ -162,7 +172,8 @@ function ChangedFiles({ workspace, awaitsSymbols, module, onClear }: ChangedFile
 
 interface ChangedFileProps {
   change: FileChange
-  lines: ReturnType<typeof changedLines>
+  /** Undefined while they are counted. */
+  lines: ReturnType<typeof changedLines> | undefined
   references: number | '…'
 }
 
@@ -181,7 +192,13 @@ function ChangedFile({ change, lines, references }: ChangedFileProps) {
         </button>
       </td>
       <td dir="ltr">
-        <ins>+{lines.current}</ins> <del>−{lines.old}</del>
+        {lines ? (
+          <>
+            <ins>+{lines.current}</ins> <del>−{lines.old}</del>
+          </>
+        ) : (
+          '…'
+        )}
       </td>
       <td>{references}</td>
       <td data-found={found > 0 || undefined}>{found > 0 || review?.status === 'done' ? found : '—'}</td>

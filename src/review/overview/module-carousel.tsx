@@ -4,7 +4,8 @@ import { useTranslation } from 'react-i18next'
 import { IconButton } from '../../ui-kit/icon-button'
 
 interface ModuleCarouselProps {
-  modules: readonly { name: string; files: number; lines: number }[]
+  /** Without lines while they are counted. */
+  modules: readonly { name: string; files: number; lines: number | undefined }[]
   /** Of all of them. */
   lines: number
   selected: string
@@ -103,10 +104,10 @@ export function ModuleCarousel({ modules, lines, selected, onSelect }: ModuleCar
           >
             <bdi>{module.name}</bdi>
             <small>
-              {t('qualityReview.fileCount', { count: module.files })} ·{' '}
-              {t('qualityReview.lineCount', { count: module.lines })}
+              {t('qualityReview.fileCount', { count: module.files })}
+              {module.lines !== undefined && ` · ${t('qualityReview.lineCount', { count: module.lines })}`}
             </small>
-            <i style={{ width: `${Math.max(3, (100 * module.lines) / Math.max(1, lines))}%` }} />
+            <i style={{ width: `${Math.max(3, (100 * (module.lines ?? 0)) / Math.max(1, lines))}%` }} />
           </button>
         ))}
       </div>

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next'
 import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
 import { openFile } from '../../documents/import/open-file'
-import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { isListed } from '../../documents/workspace-document'
 import { said } from '../../locales/said'
@@ -86,11 +85,7 @@ export function StartPage() {
           <h1>{t('start.title')}</h1>
           <p className="kr-start-intro">{t('start.subtitle')}</p>
           <div className="kr-start-choices">
-            <button
-              type="button"
-              disabled={busy || !ready}
-              onClick={() => (listed.length > 0 ? void navigate('/spec') : openImportDialog())}
-            >
+            <button type="button" disabled={busy || !ready} onClick={() => void navigate('/spec')}>
               <Choice
                 icon={<MessagesSquare />}
                 title={t('shell.sidebar.apiWorkspace')}

@@ -2,6 +2,7 @@ import { ChevronRight, Ellipsis, FileText, Pin } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
+import { folderThatTells } from '../../documents/folder-that-tells'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { IconButton } from '../../ui-kit/icon-button'
 import type { OpenRowMenu } from './use-row-menu'
@@ -31,10 +32,10 @@ export function DocumentRow({
   const { t } = useTranslation()
   const { select, togglePin } = useDocumentStore.getState()
   const isActive = useDocumentStore((state) => state.activeId === documentId)
-  const { name, path, pinned, dirty } = useDocumentStore(
+  const { name, path, pinned, dirty, folder } = useDocumentStore(
     useShallow(({ documents }) => {
       const { name = '', path, pinned, dirty } = documents.find(({ id }) => id === documentId) ?? {}
-      return { name, path, pinned, dirty }
+      return { name, path, pinned, dirty, folder: folderThatTells(documents, documentId) }
     }),
   )
   return (
@@ -68,6 +69,7 @@ export function DocumentRow({
         <span>
           {name}
           {dirty && ' •'}
+          {folder && <small>{folder}</small>}
         </span>
       </button>
       <IconButton

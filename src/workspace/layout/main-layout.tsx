@@ -21,6 +21,7 @@ import { Sidebar } from './sidebar'
 import { StoreError } from './store-error'
 import { TerminalSplit } from './terminal-split'
 import { ToolDrawerHost } from './tool-drawer-host'
+import { useScriptsNotice } from './use-scripts-notice'
 import { useSidebar } from './use-sidebar'
 import './main-layout.css'
 
@@ -44,6 +45,7 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
     if (isByKeyboard && document.activeElement === document.body) stage.current!.focus()
   }, [])
 
+  useScriptsNotice()
   useShortcut('view.settings', () => {
     onSettings()
     return true

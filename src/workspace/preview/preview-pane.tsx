@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { partOf } from '../../base/text-change'
 import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
 import { NewOperationButton } from '../../debugger/add-request/new-operation-button'
+import { useOperationEditor } from '../../debugger/update-spec/use-operation-editor'
 import { openInTest, openInText } from '../../documents/active-document/current-operation'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
@@ -81,6 +82,7 @@ type DocumentProps = Pick<
   | 'editOperationLabel'
   | 'onOpenSource'
   | 'onTestOperation'
+  | 'onChangeOperation'
   | 'renderOperationStatus'
 >
 
@@ -93,6 +95,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   const theme = useThemeStore((state) => state.currentTheme)
   const { yamlGhost, setYamlGhost } = useEditorPreferencesStore()
   const { edit, editor } = useProtocolDocsEditor()
+  const operationEditor = useOperationEditor()
   const scanReviewBadge = useScanReviewBadge()
   const isVisual = viewMode === 'visual'
   const isJson = /^\s*\{/.test(partOf(props.yamlValue, 0, 1000))
@@ -147,6 +150,7 @@ export function PreviewPane(props: PreviewPaneProps) {
         editOperationLabel: t('protocolDocs.edit'),
         onOpenSource: openInText,
         onTestOperation: openInTest,
+        onChangeOperation: operationEditor.edit,
         renderOperationStatus: scanReviewBadge,
       })
     }
@@ -167,6 +171,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   return (
     <section ref={pane} className="kr-preview-pane">
       {editor}
+      {operationEditor.editor}
       <header>
         <SegmentedControl
           ariaLabel={t('preview.editorView')}

@@ -17,6 +17,8 @@ export interface RunState {
   /** Empty for none. */
   error: string
   errorCode: RequestErrorKind | null
+  /** It did not leave because of a mistake that its server could answer. */
+  isHeldBack: boolean
   warnings: string[]
   result: DebugResponse | null
   /** What went out, whether it was answered or not; null where the host has not sent it. */
@@ -47,6 +49,7 @@ export const idleRun: RunState = {
   state: 'Idle',
   error: '',
   errorCode: null,
+  isHeldBack: false,
   warnings: [],
   result: null,
   sent: null,

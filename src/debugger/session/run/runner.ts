@@ -4,6 +4,7 @@ import { secondsText } from '../../../locales/written'
 import type { DebugResponse } from '../../../request/model/debug-response'
 import {
   classifyRequestError,
+  isHeldBack,
   type RequestErrorKind,
   requestError,
 } from '../../../request/model/request-error'
@@ -49,7 +50,7 @@ export function createRunner(source: RequestSource): Runner {
     last?.end()
   }
 
-  async function start() {
+  async function start(isAsItIs = false) {
     const state = store.getState()
     if (state.running || state.connected) return
     reset()
@@ -65,12 +66,13 @@ export function createRunner(source: RequestSource): Runner {
       state: 'Connecting',
       error: '',
       errorCode: null,
+      isHeldBack: false,
       messages: [],
       // An answer stays in view until the next one takes its place; a list of events starts anew.
       ...((protocol === 'sse' || isSessionProtocol(protocol)) && noAnswer),
     })
     try {
-      const opened = await startRequest({ ...source, events, reply, run: own, isCurrent })
+      const opened = await startRequest({ ...source, events, reply, run: own, isCurrent, isAsItIs })
       if (!isCurrent()) return
       connection = opened
       if (!opened) own.end()
@@ -85,6 +87,7 @@ export function createRunner(source: RequestSource): Runner {
       const message = isLate
         ? t('responseError.noAnswerInTime', { time: secondsText(limitMs) })
         : messageOf(error, code)
+      store.setState({ isHeldBack: isHeldBack(error) })
       reportRunError(store, message, code, own.sent)
     } finally {
       if (isCurrent()) store.setState({ running: false })

@@ -11,12 +11,14 @@ import { connectThroughHost } from './host-session'
 import { hostServices, type RequestSource, readyToSend, requestContext } from './request-context'
 import type { Sending } from './sending'
 
-type Start = RequestSource & Pick<Sending, 'store' | 'events' | 'reply' | 'run' | 'isCurrent'>
+interface Start extends RequestSource, Pick<Sending, 'store' | 'events' | 'reply' | 'run' | 'isCurrent'> {
+  isAsItIs: boolean
+}
 
 /** Sends the request on the road that its protocol has here. Answers the connection where it opened one. */
 export async function startRequest(start: Start): Promise<Connection | undefined> {
   const { store, events, reply, run, isCurrent, protocol, parsed } = start
-  const typed = requestContext(start)
+  const typed = { ...requestContext(start), isAsItIs: start.isAsItIs }
   checkRequest(typed)
   const context = await readyToSend(typed, store, isCurrent)
   if (!context) return undefined

@@ -78,8 +78,8 @@ export function prepareRequest(context: RequestContext): PreparedRequest {
 /** The values as they go out, their names and texts filled in; those of the path wait for the address. */
 function requestValues(context: RequestContext): RequestValues {
   if (isLocalProcess(context)) return {}
-  const { request, document, t } = context
-  const { path, ...others } = collectValues(request.parameters, request.values, t, document)
+  const { request, document, t, isAsItIs } = context
+  const { path, ...others } = collectValues(request.parameters, request.values, t, document, isAsItIs)
   const fill = (value: unknown) => fillTexts(value, (name) => filledInHere(inBraces(name), context))
   const filled = Object.entries(others).map(([location, values]) => [
     location,

@@ -23,6 +23,8 @@ export interface RequestContext {
   environmentName?: string | undefined
   /** Every brace means itself: whoever made the request knows no variables. */
   isLiteral?: boolean
+  /** With the mistakes that somebody wants its server to judge: values that are missing, a body that is no JSON. */
+  isAsItIs?: boolean
   baseUrl: string
   /** What {{$guid}} and its like make up, where the request has one. */
   generated?: ValueFor

@@ -1,8 +1,9 @@
 import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
 import { parseJsonOrRequestError } from '../parse-json'
-import { requestError } from '../request-error'
+import { heldBack, requestError } from '../request-error'
 import { graphqlSyntaxLocation } from './graphql-syntax'
 import { filledInHere, isLocalProcess, isResolvedByHost, type RequestContext } from './request-context'
 
@@ -26,7 +27,11 @@ export function requestPayload(context: RequestContext): Payload {
     if (!text.trim()) return undefined
     // {"count": {{count}}} is JSON only when the host has filled it in.
     const isOpen = isResolvedByHost(context) && hasBraces(text)
-    if (!isOpen) parseJsonOrRequestError(text, t)
+    if (isOpen) return text
+    if (!isHttp) parseJsonOrRequestError(text, t)
+    else if (!context.isAsItIs && tryJson(text) === undefined) {
+      throw heldBack('invalid_request', t('debug.errors.invalidJson'))
+    }
   }
   return text || undefined
 }

@@ -5,7 +5,7 @@ import { tryJson } from '../../../base/try-json'
 import type { OpenApiDocument, Parameter } from '../../../openapi/document'
 import { parameterExample } from '../parameter-example'
 import { resolveParameterSchema } from '../parameter-schema'
-import { requestError } from '../request-error'
+import { heldBack, requestError } from '../request-error'
 import { type ParameterValues, parameterKeys } from '../saved-debug-request'
 import { isSent, lacksValue } from '../sent-parameter'
 import type { Translate } from '../translate'
@@ -21,18 +21,19 @@ const openLocations: readonly unknown[] = ['query', 'header', 'cookie'] satisfie
 
 const isPresent = (value: unknown): boolean => value !== undefined && value !== null && value !== ''
 
-/** Fails with a message for the user when a parameter that must be sent lacks its value. */
+/**
+ * Fails with a message for the user when a parameter that must be sent lacks its value.
+ *
+ * @param isAsItIs leaves such a parameter out; but without a piece of its path a request would mean something else
+ */
 export function collectValues(
   parameters: readonly Parameter[],
   values: ParameterValues,
   translate: Translate,
   document?: OpenApiDocument,
+  isAsItIs = false,
 ): RequestValues {
-  const problem = (key: string, texts?: Record<string, unknown>) =>
-    requestError(
-      key === 'enterParam' ? 'missing_value' : 'invalid_request',
-      translate(`debug.errors.${key}`, texts),
-    )
+  const text = (key: string, texts?: Record<string, unknown>) => translate(`debug.errors.${key}`, texts)
   const collected = new Map<string, Map<string, unknown>>()
   // A name that several rows have goes out once for each.
   const add = (location: string, name: string, value: unknown) => {
@@ -42,17 +43,21 @@ export function collectValues(
 
   const keys = parameterKeys(parameters)
   for (const [place, parameter] of parameters.entries()) {
-    if (parameter.$ref !== undefined) throw problem('resolveRefParams')
+    if (parameter.$ref !== undefined) throw requestError('invalid_request', text('resolveRefParams'))
     const { in: location = '', name = '', required } = parameter
     const entry = values[keys[place]!]
     if (!isSent(parameter, entry)) {
-      if (required) throw problem('requiredDisabled', { name })
+      if (required && !isAsItIs) throw heldBack('invalid_request', text('requiredDisabled', { name }))
       continue
     }
     // What the editors show where nothing was typed.
     const value = entry?.value ?? parameterExample(parameter, document)
     if (isPresent(value)) add(location, name, sentValue(value, parameter, document))
-    else if (lacksValue(parameter, entry, document)) throw problem('enterParam', { location, name })
+    else if (lacksValue(parameter, entry, document)) {
+      const message = text('enterParam', { location, name })
+      if (location === 'path') throw requestError('missing_value', message)
+      if (!isAsItIs) throw heldBack('missing_value', message)
+    }
   }
 
   for (const [key, { value, enabled }] of Object.entries(values)) {
