@@ -8,7 +8,7 @@ import type { ChatSessionsEvents, ChatSessionsRequests } from './services/chat-s
 import type { CloudHostingRequests } from './services/cloud-hosting'
 import type { CodeScanEvents, CodeScanRequests } from './services/code-scan'
 import type { DatabaseRequests } from './services/database'
-import type { DesktopEvents, DesktopRequests, ZoomStep } from './services/desktop'
+import type { DesktopEvents, DesktopRequests, EditingKey, ZoomStep } from './services/desktop'
 import type { DevMcpRequests } from './services/dev-mcp'
 import type { EnvironmentStorageRequests } from './services/environment-storage'
 import type { ImportRequests } from './services/import'
@@ -73,6 +73,8 @@ export interface Notices {
   'window:resized': undefined
   'window:zoom': { step: ZoomStep }
   'window:toggle-fullscreen': undefined
+  /** As if its user pressed the key together with Ctrl: only then the system's clipboard and a field's undo obey. */
+  'window:press': { key: EditingKey }
   'chat-sessions:ready': undefined
   'chat-sessions:flushed': { token: string; error?: string }
 }

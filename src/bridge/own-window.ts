@@ -13,7 +13,7 @@ interface OwnWindow {
 }
 
 /** Keys with which a browser prints, searches, reloads and shows its tools. */
-const browserKeys = ['f1', 'f3', 'f5', 'f7', 'f12']
+const browserKeys = ['f1', 'f3', 'f5', 'f7', 'f12', 'browserrefresh', 'browserhome', 'browsersearch']
 const browserLetters = [...'efgkpr']
 /** With Ctrl and Shift they open its tools, on a Mac with Option, which changes their letters. */
 const toolKeys = ['KeyC', 'KeyI', 'KeyJ']
@@ -29,9 +29,9 @@ export function behaveAsApplication({ platform, develop, quit, zoom, toggleFulls
   window.addEventListener('keydown', (event) => {
     const key = latinKey(event)
     const isCommand = platform === 'darwin' ? event.metaKey : event.ctrlKey
-    const isBrowsers = isCommand
-      ? browserLetters.includes(key)
-      : browserKeys.includes(key) || (key === 'escape' && event.shiftKey)
+    const isBrowsers =
+      browserKeys.includes(key) ||
+      (isCommand ? browserLetters.includes(key) : key === 'escape' && event.shiftKey)
     const opensTools =
       isCommand && toolKeys.includes(event.code) && (platform === 'darwin' ? event.altKey : event.shiftKey)
     if ((isBrowsers && !event.altKey) || (opensTools && !develop)) event.preventDefault()

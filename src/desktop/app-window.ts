@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import puppeteer, { type Browser, type CDPSession, type Page, type Protocol } from 'puppeteer-core'
-import type { WindowState, ZoomStep } from '../bridge/services/desktop'
+import type { EditingKey, WindowState, ZoomStep } from '../bridge/services/desktop'
 import type { SignInPage } from '../host/shell'
 import type { BrowserProcess } from './browser-process'
 import { chooseFiles, type WantedFiles } from './choose-files'
@@ -71,6 +71,12 @@ export class AppWindow {
     const window = new AppWindow(process, browser, page, await page.createCDPSession(), options.place)
     window.#watch(options)
     await window.#keepForeignPagesOut(options.openExternal)
+    // Else it asks whether our page may see what "Paste" in a menu is to paste.
+    await window.protocol.send('Browser.setPermission', {
+      permission: { name: 'clipboard-read' },
+      setting: 'granted',
+      origin,
+    })
     // On its command line the browser takes either a size or this.
     if (options.place?.isMaximized) await window.#setState('maximized')
     if (window.#zoom !== 1) await zoomTo(window.protocol, window.#zoom)
@@ -186,6 +192,13 @@ export class AppWindow {
     if (!fullscreen) return this.#setState('fullscreen')
     await this.#setState('normal')
     if (this.#place?.isMaximized) await this.#setState('maximized')
+  }
+
+  async press(key: EditingKey) {
+    const { keyboard } = this.page
+    await keyboard.down('Control')
+    await keyboard.press(key)
+    await keyboard.up('Control')
   }
 
   async focus() {

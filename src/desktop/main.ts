@@ -70,6 +70,7 @@ From another machine, run this there first. The same link then works in its brow
     toggleMaximize: async () => (await window)?.toggleMaximize(),
     toggleFullscreen: async () => (await window)?.toggleFullscreen(),
     zoom: async (step) => (await window)?.zoom(step),
+    press: async (key) => (await window)?.press(key),
     close: () => quit(),
     async signIn(page, stopped) {
       if (!window) throw new Error('There is no window to sign in with. Authorize in the system browser.')

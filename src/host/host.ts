@@ -42,7 +42,7 @@ export class Host {
   readonly #secrets: (() => Promise<string[]>)[] = []
   readonly #running = new Set<Promise<void>>()
   /** Who waits for a browser that comes back to the address of its page, by the state that it brings. */
-  readonly comingBack = new Map<string, { path: string; arrive(address: string): void }>()
+  readonly comingBack = new Map<string, { path: string; farewell?: string; arrive(address: string): void }>()
   readonly #questions = new Map<string, (paths: string[] | null) => void>()
 
   constructor(folder: string, shell: Shell) {

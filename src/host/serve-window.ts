@@ -10,6 +10,7 @@ export function serveWindow(host: Host): void {
   host.handle('shell:file-paths', ({ ticket, count }) => host.shell.filePaths(ticket, count))
 
   host.onNotice('window:zoom', ({ step }) => host.shell.zoom(step))
+  host.onNotice('window:press', ({ key }) => host.shell.press(key))
   host.onNotice('window:toggle-fullscreen', () => host.shell.toggleFullscreen())
 
   let last = ''

@@ -37,6 +37,11 @@ export async function serveAll(host: Host): Promise<void> {
     conversations.removeAll((id) => folders.includes(folderOf(id.split(':')[0]!))),
   )
   const documents = serveDocuments(host, records)
+  // The browser is still starting: what its page asks for first lies ready when it comes.
+  void documents.list().then(
+    ({ activeId }) => records.readAhead(activeId).catch(() => {}),
+    () => {},
+  )
   const model = serveAi(host)
   serveAiTools(host, () => documents.activePath())
   serveTerminal(host, () => documents.activePath())

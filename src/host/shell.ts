@@ -1,4 +1,4 @@
-import type { WindowState, ZoomStep } from '../bridge/services/desktop'
+import type { EditingKey, WindowState, ZoomStep } from '../bridge/services/desktop'
 import type { TransportOptions } from '../request/model/transport-options'
 
 /** A page of the web where somebody signs in. */
@@ -22,6 +22,8 @@ export interface Shell {
   toggleMaximize(): Promise<void>
   toggleFullscreen(): Promise<void>
   zoom(step: ZoomStep): Promise<void>
+  /** Together with Ctrl. */
+  press(key: EditingKey): Promise<void>
   /** Closes the window after it has written what was pending, and with the last window the program. */
   close(): Promise<void>
   /**

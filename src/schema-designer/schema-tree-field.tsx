@@ -30,6 +30,7 @@ const textKeys: SchemaTreeLabels = {
   reference: 'schemaTree.reference',
   recursive: 'schemaTree.recursive',
   any: 'debug.schemaEditor.anyValueAllowed',
+  arrayOf: 'schemaTree.arrayOf',
   never: 'debug.schemaEditor.noValuesAllowed',
   selectType: 'debug.schemaEditor.selectTypePlaceholder',
   makeOptional: 'schemaTree.makeOptional',

@@ -18,6 +18,7 @@ import { NewRequestShortcut } from './new-request-shortcut'
 import { QualityPage, WorkspacePage, workspacePaths } from './pages'
 import { SettingsDialogHost } from './settings/settings-dialog-host'
 import { StartPage } from './start/start-page'
+import { TextMenu } from './text-menu'
 
 export function AppRoot() {
   useThemeAttribute()
@@ -39,6 +40,7 @@ export function AppRoot() {
           <ConnectModelDialog />
           <NewRequestShortcut />
           <RememberPlace />
+          <TextMenu />
           <ChunkErrorBoundary scope="workspace" loading={<WorkspacePlaceholder />}>
             <Routes>
               <Route path="/" element={<StartPage />} />

@@ -9,6 +9,9 @@ export interface WindowState {
 /** Larger, smaller, or as it was at first. */
 export type ZoomStep = 1 | -1 | 0
 
+/** Undo, redo, cut, copy, paste, select all. */
+export type EditingKey = 'z' | 'y' | 'x' | 'c' | 'v' | 'a'
+
 export interface DesktopRequests {
   'window:state': () => WindowState
   'window:minimize': () => void
@@ -37,6 +40,7 @@ export function desktopApi(line: Line, window: DesktopFacts) {
     minimize: invoker('window:minimize'),
     toggleMaximize: invoker('window:toggle-maximize'),
     close: invoker('window:close'),
+    press: (key: EditingKey) => line.notify('window:press', { key }),
     onWindowState: subscriber('window:state-changed'),
   }
 }

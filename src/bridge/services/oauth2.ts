@@ -5,6 +5,8 @@ import type { Line } from '../line'
 export interface OAuth2Request extends OAuth2Config {
   /** For each exchange with the server, never for the person who signs in; 0 waits for ever. */
   timeoutMs?: number
+  /** What a browser says when it has come back; English without. */
+  farewell?: string
 }
 
 /** These three fail by throwing: the page reads the message of the rejection. */

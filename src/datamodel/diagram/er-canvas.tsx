@@ -239,6 +239,7 @@ function diagramEdge(
     id,
     source: parent,
     target: child,
+    ariaLabel: `${parent} → ${child}`,
     ...(isRouted ? { type: 'routed', data: { points } } : { type: 'smoothstep' }),
     // Else the line ends at its name.
     label: isOwn && isEndHidden ? childColumn : undefined,

@@ -1,8 +1,19 @@
-import { Check, Copy, Download, MonitorDown, Send, Settings, Sparkles, TriangleAlert } from 'lucide-react'
+import {
+  Braces,
+  Check,
+  Copy,
+  Download,
+  MonitorDown,
+  Send,
+  Settings,
+  Sparkles,
+  TriangleAlert,
+} from 'lucide-react'
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useAiBackend } from '../../ai/ai-backend'
 import { onOfficialSite } from '../../base/web-addresses'
+import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { said } from '../../locales/said'
 import { openExternal } from '../../platform/open-external'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
@@ -32,6 +43,8 @@ export interface ResponseErrorProps {
   code?: RequestErrorKind | null
   className?: string
 }
+
+const isUndefinedVariable = (message: string): boolean => /^Variable .+ is not defined\.$/.test(message)
 
 const downloadPage = onOfficialSite('/download.html')
 
@@ -80,6 +93,11 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </dl>
       )}
       <footer>
+        {isUndefinedVariable(message) && (
+          <Button variant="primary" size="xs" leadingIcon={<Braces />} onClick={openEnvironmentDialog}>
+            {t('debug.manageEnvironments')}
+          </Button>
+        )}
         {sendAsItIs && (
           <Button size="xs" leadingIcon={<Send />} onClick={sendAsItIs}>
             {t('responseError.sendAnyway')}

@@ -3,6 +3,7 @@ import { serverName } from '../../documents/environment/server-name'
 import { readDebugDraft } from '../../documents/requests/debug-drafts'
 import type { NamedRequest } from '../../documents/requests/named-requests'
 import { useVariablesStore } from '../../documents/variables/variables-store'
+import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
 import { type DescribedOperation, findOperation } from '../../openapi/operations-of'
@@ -73,6 +74,7 @@ function requestReader(target: SessionTarget, { doc, op, servers }: Found) {
       auth,
       servers: requestServers(target.documentId, variables, servers),
       activeServerId: environmentsFor(target.documentId, variables).activeServerId,
+      messageName: i18n.t('debug.newMessage'),
     })
   }
 }

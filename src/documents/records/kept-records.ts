@@ -19,10 +19,13 @@ const oldDataMoved = () =>
   }))
 
 async function moveOldData() {
+  // Side by side: in a page that is still loading each step of a database waits long for its turn.
+  const databases = Object.entries(oldDatabases).map(([name, recordsIn]) =>
+    moveDatabase(openPageDatabase(name), store, recordsIn),
+  )
   const storage = allowedStorage()
-  if (storage) await moveLocalStorage(storage, store)
-  for (const [name, recordsIn] of Object.entries(oldDatabases))
-    await moveDatabase(openPageDatabase(name), store, recordsIn)
+  // The store opens its own by bringing nothing.
+  await Promise.all([storage && moveLocalStorage(storage, store), store.bring(new Map()), ...databases])
 }
 
 /** Some browsers refuse it to a page that they don't trust. */

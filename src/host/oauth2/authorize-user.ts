@@ -14,15 +14,17 @@ export async function authorizeUser(
   { host, caller, stopped }: { host: Host; caller: Caller; stopped: AbortSignal },
 ): Promise<OAuth2Token> {
   const { shell } = host
-  const { grantType, callbackUrl = '', useBrowser } = config
+  const { grantType, callbackUrl = '', useBrowser, farewell } = config
   const isImplicit = grantType === 'implicit'
   const inBrowser = caller.address !== undefined || (useBrowser && !isImplicit)
   const state = randomBytes(16).toString('base64url')
   // A window needs nobody at the address, only a port that nobody else has.
-  const atPage = caller.address && awaitAtPage(host, caller.address, callbackUrl, state)
+  const atPage = caller.address && awaitAtPage(host, caller.address, callbackUrl, state, farewell)
   const callback =
     atPage ||
-    (inBrowser || /:0(?=[/?#]|$)/.test(callbackUrl) ? await awaitCallback(callbackUrl, state) : undefined)
+    (inBrowser || /:0(?=[/?#]|$)/.test(callbackUrl)
+      ? await awaitCallback(callbackUrl, state, farewell)
+      : undefined)
   try {
     const redirectUri = callback?.address ?? callbackUrl
     const verifier =

@@ -1,10 +1,12 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { escapeHtml } from '../../base/escape-html'
 
 export const pageOf = (text: string) =>
   '<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark"><title>Korrindal</title>' +
   `<p style="font: 16px system-ui; margin: 4rem; text-align: center">${text}`
-export const farewell = pageOf('You can close this page and return to Korrindal.')
+export const farewellPage = (words = 'You can close this page and return to Korrindal.') =>
+  pageOf(escapeHtml(words))
 export const unasked = pageOf(
   'Korrindal is not waiting for this answer. Sign in on the page that it has opened.',
 )
@@ -16,7 +18,7 @@ export const isLoopback = (hostname: string): boolean =>
  * Waits at an address of this machine for a browser that comes back. Port 0 stands for any free one. Every page of the
  * web can send a browser here, so only an answer with the state of this sign-in counts.
  */
-export async function awaitCallback(address: string, state: string) {
+export async function awaitCallback(address: string, state: string, farewell?: string) {
   const url = new URL(address)
   if (url.protocol !== 'http:' || !isLoopback(url.hostname)) {
     throw new Error(
@@ -38,7 +40,7 @@ export async function awaitCallback(address: string, state: string) {
     })
     if (!isCallback) response.end()
     else if (!isOurs) response.end(unasked)
-    else response.end(farewell, () => arrive(url.origin + asked))
+    else response.end(farewellPage(farewell), () => arrive(url.origin + asked))
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)

@@ -35,6 +35,24 @@ test('records come back by document and kind, and nobody reads them on the disk'
   ).not.toMatch(/hunter|pets/)
 })
 
+test('what was read ahead is never older than what was written since', async () => {
+  const before = open()
+  await before.write({ 'a/draft': 1, 'a/request/x': 1, 'a/request/y': 1, 'b/draft': 1, 'b/text/x': 1 })
+  const { home, files, read, write, paths } = open(before.home)
+  await files.readAhead('a')
+  await write({ 'a/request/x': 2, 'b/draft': undefined })
+  await files.remove('a')
+  await write({ 'a/request/y': 3 })
+  await files.takeBack('a')
+  expect(await read()).toEqual({ unread: 0, 'a/draft': 1, 'a/request/x': 2, 'a/request/y': 3 })
+
+  const other = open(home)
+  await other.files.readAhead('a')
+  for (const path of paths()) writeFileSync(path, '')
+  expect(await other.read()).toEqual({ unread: 0, 'a/draft': 1, 'a/request/x': 2, 'a/request/y': 3 })
+  expect(await other.read()).toEqual({ unread: 3 })
+})
+
 test('what can not be read is counted, and set aside when its place is needed', async () => {
   const { home, write, paths } = open()
   await write({ 'a/draft': 'old' })

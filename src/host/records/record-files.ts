@@ -9,6 +9,8 @@ import { syncFolder } from '../write-whole'
 
 const unfinished = '.unfinished'
 const aside = '.unreadable'
+/** A page that comes later than this has its reasons, and may as well wait for the disk. */
+const staysAheadMs = 60_000
 
 /**
  * What the user has made: a folder for each document, and in it a sealed file of fixed name for each record. There is no
@@ -22,6 +24,8 @@ export class RecordFiles {
   readonly #known = new Set<string>()
   /** What is still written for a removed document goes along with it. */
   readonly #removed = new Set<string>()
+  /** Read before anybody asked, by path, and handed out once. Nobody else writes here. */
+  readonly #ahead = new Map<string, KeptRecord>()
   #turn: Promise<unknown> = Promise.resolve()
 
   constructor(home: string) {
@@ -32,24 +36,17 @@ export class RecordFiles {
 
   /** Those of these kinds, of one document or of all; and how many of them can't be read now. */
   read(kinds: readonly string[], document?: string): Promise<{ records: KeptRecord[]; unread: number }> {
+    return this.#inTurn(() => this.#read((kind) => kinds.includes(kind), document))
+  }
+
+  /** Reads what a page asks for first: what lists the documents, and what stands beside the text of the active one. */
+  readAhead(activeId: string | null): Promise<void> {
     return this.#inTurn(async () => {
-      const vault = await openVault(this.#home)
-      const folders = document === undefined ? await namesIn(this.#folder) : [folderOf(document)]
-      const records: KeptRecord[] = []
-      let unread = 0
-      await eachOf(folders, async (folder) => {
-        const files = await namesIn(join(this.#folder, folder))
-        // Nothing is being written now: these were left behind by a program that ended.
-        for (const file of files) if (file.endsWith(unfinished)) await rm(join(this.#folder, folder, file))
-        const wanted = files.filter((file) => kinds.includes(file.split('.')[0]!) && !isAside(file))
-        await eachOf(wanted, async (file) => {
-          const path = join(this.#folder, folder, file)
-          const record = await this.#recordIn(path, vault)
-          if (record) records.push(record)
-          else unread++
-        })
-      })
-      return { records, unread }
+      const found = [await this.#read((kind) => kind === 'draft' || kind === 'list')]
+      if (activeId !== null) found.push(await this.#read((kind) => kind !== 'text', activeId))
+      for (const record of found.flatMap(({ records }) => records))
+        this.#ahead.set(this.#pathOf(record.key), record)
+      setTimeout(() => this.#ahead.clear(), staysAheadMs).unref()
     })
   }
 
@@ -86,6 +83,7 @@ export class RecordFiles {
     return this.#inTurn(async () => {
       const folder = folderOf(document)
       const removed = join(this.#removedFolder, folder)
+      this.#ahead.clear()
       await rm(removed, { recursive: true, force: true })
       await mkdir(this.#removedFolder, { recursive: true, mode: 0o700 })
       // Also without records: the folder tells the next start what is to go.
@@ -119,7 +117,31 @@ export class RecordFiles {
     })
   }
 
+  async #read(
+    isWanted: (kind: string) => boolean,
+    document?: string,
+  ): Promise<{ records: KeptRecord[]; unread: number }> {
+    const vault = await openVault(this.#home)
+    const folders = document === undefined ? await namesIn(this.#folder) : [folderOf(document)]
+    const records: KeptRecord[] = []
+    let unread = 0
+    await eachOf(folders, async (folder) => {
+      const files = await namesIn(join(this.#folder, folder))
+      // Nothing is being written now: these were left behind by a program that ended.
+      for (const file of files) if (file.endsWith(unfinished)) await rm(join(this.#folder, folder, file))
+      const wanted = files.filter((file) => isWanted(file.split('.')[0]!) && !isAside(file))
+      await eachOf(wanted, async (file) => {
+        const path = join(this.#folder, folder, file)
+        const record = await this.#recordIn(path, vault)
+        if (record) records.push(record)
+        else unread++
+      })
+    })
+    return { records, unread }
+  }
+
   async #write(records: readonly KeptRecord[]): Promise<void> {
+    for (const { key } of records) this.#ahead.delete(this.#pathOf(key))
     const vault = await openVault(this.#home)
     const changed = records.filter(({ value }) => value !== undefined)
     const folders = [...new Set(changed.map(({ key }) => dirname(this.#pathOf(key))))]
@@ -158,6 +180,8 @@ export class RecordFiles {
   }
 
   async #recordIn(path: string, vault: Vault): Promise<KeptRecord | undefined> {
+    const ahead = this.#ahead.get(path)
+    if (this.#ahead.delete(path)) return ahead
     try {
       const record = recordIn(await readFile(path, 'utf8'), vault)
       this.#known.add(path)

@@ -92,9 +92,8 @@ function Facts({ protocol, settings, path }: FactsProps) {
             facts={{
               Service: settings.service || text('Not configured'),
               Method: settings.method || text('Not configured'),
-              'Call type': (textOf(settings.kind) || textOf(settings.callKind) || 'unary').replaceAll(
-                '_',
-                ' ',
+              'Call type': text(
+                (textOf(settings.kind) || textOf(settings.callKind) || 'unary').replaceAll('_', ' '),
               ),
               Definition: settings.reflection ? text('Server reflection') : 'Protocol Buffers',
             }}

@@ -210,7 +210,7 @@ function TypeAndConstraints({ schema, isDeprecated = false }: TypeProps) {
   const whole = describe(true)
   return (
     <>
-      <span className="kre-oas-type">{schemaTypeLabel(schema, document)}</span>
+      <span className="kre-oas-type">{translate(schemaTypeLabel(schema, document))}</span>
       {short !== whole ? (
         <button
           type="button"

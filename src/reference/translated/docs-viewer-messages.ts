@@ -172,6 +172,11 @@ const textKeys: Record<string, string> = {
   'write-only': 'docsViewer.writeOnly',
   'multiple of': 'docsViewer.multipleOf',
   each: 'docsViewer.each',
+  unknown: 'database.live.unknownType',
+  unary: 'debug.grpc.kindUnary',
+  'server streaming': 'debug.grpc.kindServer',
+  'client streaming': 'debug.grpc.kindClient',
+  'bidi streaming': 'debug.grpc.kindBidi',
   // Why a program or the whole reference can't be shown.
   'cURL cannot send a form field with "=" in its name; use HTTPie instead': 'said.curlFieldName',
   'HTTPie cannot send a form field with a media type of its own; use cURL instead': 'said.httpieFieldType',

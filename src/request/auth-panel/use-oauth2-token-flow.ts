@@ -51,7 +51,9 @@ export function useOAuth2TokenFlow(
     const resolved = substituteAuthVariables(config, fillIn)
     checkOAuth2Config(resolved, isRefresh, t)
     const payload = withTimeout(resolved)
-    return isRefresh ? host.refresh(payload, auth.oauth2Token?.refreshToken ?? '') : host.authorize(payload)
+    return isRefresh
+      ? host.refresh(payload, auth.oauth2Token?.refreshToken ?? '')
+      : host.authorize({ ...payload, farewell: t('auth.oauth2.farewell') })
   }
 
   async function acquire(isRefresh = false) {

@@ -104,6 +104,14 @@ test('a line that is only compared with another one now keeps its place and its 
 
 test.each([
   ['a function behind another one', block('a', 4) + block('b', 9), block('b', 9) + block('a', 4), 3, 14],
+  [
+    'a function that is like another one',
+    `${twin('a', 'x()')}\n${twin('b', 'x()')}\nlast\n`,
+    `${twin('b', 'x()')}\nlast\n\n${twin('a', 'x()')}`,
+    3,
+    11,
+  ],
+  ['a comment before its copy', '/*\ntext\n*/\n\nx\n', '/*\ntext\n*/\n\n/* new\ntext\n*/\n\nx\n', 2, 2],
   ['a line among others', 'c\na\nb\n', 'a\nb\nc\n', 1, 3],
 ])('marks go along with %s', (_, then, now, line, place) => {
   const first = change('f', '', then)

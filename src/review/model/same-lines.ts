@@ -11,6 +11,8 @@ const mostRounds = 8
  * @returns for each line its place now, or -1
  */
 export function sameLines(then: Int32Array, now: Int32Array, blank: number): Int32Array {
+  const isSame = then.length === now.length && then.every((line, index) => line === now[index])
+  if (isSame) return then.map((_, index) => index)
   const places = new Int32Array(then.length).fill(-1)
   const isTaken = new Uint8Array(now.length)
   const take = (index: number, place: number) => {

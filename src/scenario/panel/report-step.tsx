@@ -2,6 +2,7 @@ import { Check, ChevronRight, CircleHelp, X } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { said } from '../../locales/said'
+import { millisecondsText } from '../../locales/written'
 import { OperationRef } from '../../request/operation-ref'
 import { Tabs } from '../../ui-kit/tabs'
 import { effectiveStatus } from '../model/cards/report-card'
@@ -29,7 +30,7 @@ export const ReportStep = memo(function ReportStep({ step, isOpen, onToggle }: R
         <OperationRef value={ref} />
         <span>{[iterationLabel(step).trim(), name !== ref && name].filter(Boolean).join('  ')}</span>
         <small>
-          {durationMs > 0 && <span>{durationMs} ms</span>}
+          {durationMs > 0 && <span>{millisecondsText(durationMs)}</span>}
           {response?.status !== undefined && (
             <span data-failed={response.status >= 400 || undefined}>HTTP {response.status}</span>
           )}

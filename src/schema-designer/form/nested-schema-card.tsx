@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import { IconButton } from '../../ui-kit/icon-button'
+import { useDesignerLabels } from '../labels/designer-labels'
 import { schemaSummary } from '../model/schema-summary'
 import { ConfigureButton } from './configure-button'
 import { type NestedEditor, useDesigner } from './designer-context'
@@ -16,13 +17,14 @@ interface NestedSchemaCardProps extends NestedEditor {
 /** A part of the schema in one line, with the way to its own designer. */
 export function NestedSchemaCard(props: NestedSchemaCardProps) {
   const { title, description, configureLabel, panelTitle = title, remove, ...editor } = props
+  const labels = useDesignerLabels()
   const { disabled } = useDesigner()
   return (
     <div className="krDesignerSchemaNestedCard">
       <div className="kr-schema-card-text">
         <strong>{title}</strong>
         {description && <p>{description}</p>}
-        <p>{schemaSummary(editor.schema)}</p>
+        <p>{schemaSummary(editor.schema, labels)}</p>
       </div>
       <ConfigureButton {...editor} label={configureLabel} title={panelTitle} />
       {remove && (

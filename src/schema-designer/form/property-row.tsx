@@ -76,7 +76,7 @@ export function PropertyRow(props: PropertyRowProps) {
           onKeyDown={onKeyDown}
         />
         <p id={lineId} role={error && 'alert'} data-error={Boolean(error)}>
-          {error ?? schemaSummary(schema)}
+          {error ?? schemaSummary(schema, labels)}
         </p>
       </div>
       <div className="kr-schema-property-kind">

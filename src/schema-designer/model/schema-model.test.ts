@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { memberNames } from '../../base/members'
 import type { JsonObject } from '../../base/record'
+import texts from '../../locales/en/debug.json'
 import { changeSchemaType } from './change-schema-type'
 import { cloneSchema } from './clone-schema'
 import { inferSchemaType } from './designer-type'
@@ -160,7 +161,7 @@ test.each([
   [{ $ref: '#/x', type: 'string' }, 'Reference: #/x'],
   [false, 'No values allowed'],
 ])('%j in one line', (schema, line) => {
-  expect(schemaSummary(schema)).toBe(line)
+  expect(schemaSummary(schema, texts.schemaEditor)).toBe(line)
 })
 
 test('the schemas of a document can be referred to, whatever their names', () => {

@@ -1,3 +1,4 @@
+import { fillBraces } from '../../base/names-in-braces'
 import { isRecord, type JsonObject } from '../../base/record'
 import { changeSchemaType } from './change-schema-type'
 import type { DesignerType } from './designer-type'
@@ -24,9 +25,12 @@ export function declaredType(schema: unknown): string | undefined {
 
 export const primarySchemaType = (schema: unknown): string => declaredType(schema) ?? 'string'
 
-export function typeSummary(schema: JsonObject): string {
+/** @param arrayOf the words for a list of a type, with its name in braces */
+export function typeSummary(schema: JsonObject, arrayOf: string): string {
   const type = primarySchemaType(schema)
-  if (type === 'array' && isRecord(schema.items)) return `array of ${primarySchemaType(schema.items)}`
+  if (type === 'array' && isRecord(schema.items)) {
+    return fillBraces(arrayOf, () => primarySchemaType(schema.items))
+  }
   if (schema.format) return `${type} · ${schema.format}`
   return Array.isArray(schema.enum) && schema.enum.length > 0 ? 'enum' : type
 }

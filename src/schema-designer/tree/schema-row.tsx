@@ -189,7 +189,7 @@ function TypeCell({ node, labels, isEditable, openMenu }: TypeCellProps) {
   const { resolved, resolvedValue } = node
   if (typeof resolvedValue === 'boolean') return <span>{resolvedValue ? labels.any : labels.never}</span>
   const type = declaredType(resolved)
-  const summary = type && typeSummary(resolved)
+  const summary = type && typeSummary(resolved, labels.arrayOf)
   const detail = type && typeDetail(resolved)
   // A schema may be all alternatives, or a reference that leads nowhere: it needs no type beside them.
   const keyword = ['$ref', ...compositionKeywords].find((name) => resolved[name])

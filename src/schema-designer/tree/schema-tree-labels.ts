@@ -23,6 +23,7 @@ export const schemaTreeDefaultLabels = {
   reference: 'Reference: {{name}}',
   recursive: 'Recursive reference, expansion stopped',
   any: 'Any value',
+  arrayOf: 'array of {{type}}',
   never: 'Never',
   selectType: 'Select a schema type',
   makeOptional: 'Required, click to make optional',

@@ -6,10 +6,18 @@ import { said } from '../../../locales/said'
 import type { ScenarioRunCard } from '../../../scenario/model/cards/run-card'
 import { shownLine } from '../../../scenario/model/run/shown-line'
 
+/** The check that a line is about. */
+const check = /^(\s*[✓✕✗] )(.+?)(?= — |$)/
+
 /** What a run has told, line by line. It follows the newest unless the user reads above. */
 export function RunConsole({ logs }: Pick<ScenarioRunCard, 'logs'>) {
   const { t, i18n } = useTranslation()
   const say = (key: string, values?: object) => isolated(t(key, { ...values }), i18n.language)
+  /** The page has named it in the user's language. */
+  const inItsDirection = (line: string) =>
+    line.replace(check, (all, mark: string, name: string) =>
+      /\p{Script=Arabic}/u.test(name) ? mark + isolated(name, i18n.language) : all,
+    )
   const body = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
   const last = logs.at(-1)?.id
@@ -36,7 +44,7 @@ export function RunConsole({ logs }: Pick<ScenarioRunCard, 'logs'>) {
       >
         {logs.map(({ id, level, text }) => (
           <p key={id} data-level={level}>
-            {said(shownLine(text, say)) || '\u00a0'}
+            {said(inItsDirection(shownLine(text, say))) || '\u00a0'}
           </p>
         ))}
       </div>

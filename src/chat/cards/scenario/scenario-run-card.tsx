@@ -1,6 +1,7 @@
 import { Repeat2, RotateCcw, TriangleAlert } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { unitText } from '../../../base/unit-text'
 import { said } from '../../../locales/said'
 import type { RunCardStep } from '../../../scenario/model/cards/run-card'
 import { notStarted } from '../../../scenario/model/run/scenario-report'
@@ -77,7 +78,7 @@ interface StepProps {
 }
 
 function Step({ step, isCancelled, onOpen }: StepProps) {
-  const { t } = useTranslation()
+  const { t, i18n } = useTranslation()
   const { ref, status, durationMs = 0, error, totalIterations = 1, completedIterations = 0 } = step
   const wasCancelled = isCancelled && error === notStarted
   const completed = status === 'pending' ? 0 : Math.min(completedIterations, totalIterations)
@@ -95,7 +96,7 @@ function Step({ step, isCancelled, onOpen }: StepProps) {
           {completed}/{totalIterations}
         </span>
       )}
-      {durationMs > 0 && <small>{durationMs}ms</small>}
+      {durationMs > 0 && <small>{unitText(durationMs, 'millisecond', i18n.language)}</small>}
       {error && (
         <p data-failed={!wasCancelled || undefined}>
           {wasCancelled ? t('aiChat.cards.scenario.runCancelled') : said(error)}

@@ -26,6 +26,8 @@ export interface RequestSource {
   auth: AuthConfig
   servers: readonly ServerRow[]
   activeServerId: string
+  /** Of the first message, where there is none yet. */
+  messageName?: string
 }
 
 /** The state in which a request opens. */
@@ -78,14 +80,19 @@ function readHeaders(text: string): JsonObject {
   return isRecord(headers) ? headers : {}
 }
 
-function openingMessages({ protocol, config, request }: RequestSource): MessageGroup[] {
+function openingMessages({
+  protocol,
+  config,
+  request,
+  messageName = 'Message 1',
+}: RequestSource): MessageGroup[] {
   const groups = normalizeMessageGroups(config.messages)
   if (groups.length > 0) return groups
   const { messageType = 'text' } = requestProtocols[protocol]
   return [
     {
       id: 'message-1',
-      name: 'Message 1',
+      name: messageName,
       type: messageType,
       body: messageType === 'json' ? request.body || '{}' : '',
     },

@@ -14,6 +14,7 @@ test.each([
     '  ○ GET /x  skipped  [run 2/3] — Stopped after error iteration 2',
     '  ○ GET /x  skipped  [run 2/3] — Stopped after iteration 2 failed',
   ],
+  ['  ○ GET /x  skipped — Stopped after refused step 1', '  ○ GET /x  skipped — Stopped after step 1 failed'],
   ['ERROR  Request timed out', 'error  Request timed out'],
   ['ERROR  scenario stopped before finishing', 'The run stopped before finishing.'],
   ['  ▸ POST /orders', '  › POST /orders'],

@@ -5,7 +5,7 @@ import type { Translate } from '../../../request/model/translate'
 const opening = /^RUNS {2}(.*?)(?: · (\d+) data runs)?$/s
 const verdict = /^(PASS|FAIL|CANCELLED) {2}(\d+\/\d+) steps · ([\d.]+s)(?: · (\d+) skipped)?$/
 const skipped = /^(\s*○ .*? {2})skipped(.*?)(?: — (.*))?$/s
-const stopped = /^Stopped after (?:failed|error) (step|iteration|run) (\d+)$/
+const stopped = /^Stopped after (?:failed|error|refused) (step|iteration|run) (\d+)$/
 const problem = /^ERROR {2}(.*)$/s
 
 const verdicts = { PASS: 'passed', FAIL: 'failed', CANCELLED: 'cancelled' }
