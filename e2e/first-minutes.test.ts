@@ -209,7 +209,7 @@ test('a document that was never saved can be taken back, and all keep their orde
   const listed = (page: Page) =>
     page.$$eval('.kr-list-main', (rows) => rows.flatMap((row) => row.textContent!.match(/\w+\.yaml/) ?? []))
 
-  const row = await first.page.waitForSelector('::-p-text(ant.yaml)')
+  const row = await first.page.waitForSelector('.kr-list-main ::-p-text(ant.yaml)')
   await row!.click({ button: 'right' })
   await named(first.page, 'Remove', 'menuitem').click()
   await shown(first.page, 'was never saved as a file')

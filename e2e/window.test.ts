@@ -63,11 +63,13 @@ test('the page finds every service in its fixed order, frozen, and reaches the h
   expect(state).toEqual({ maximized: false, fullscreen: false })
   expect(flags).toEqual([false, 'function'])
 
-  // Else the browser would close the window.
-  const keyIsFree = await app.page.evaluate(() =>
-    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'w', ctrlKey: true, cancelable: true })),
+  // Else the browser would close the window, or load the page anew.
+  const freeKeys = await app.page.evaluate(() =>
+    ['w', 'F5'].filter((key) =>
+      window.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, cancelable: true })),
+    ),
   )
-  expect(keyIsFree).toBe(false)
+  expect(freeKeys).toEqual([])
   expect(await app.quit()).toBe(0)
 })
 
@@ -300,8 +302,15 @@ test('a page may be loaded anew while the program still starts', async () => {
   expect(await app.quit()).toBe(0)
 })
 
-test('a page that crashes starts again where it was', async () => {
+test('a page that crashes starts again where it was, and as large', async () => {
   const app = await openApp()
+  const width = () => app.page.evaluate(() => innerWidth)
+  const first = await width()
+  const { keyboard } = app.page
+  await keyboard.down('Control')
+  await keyboard.press('+')
+  await keyboard.up('Control')
+  await expect.poll(width).toBe(Math.round(first / 1.1))
   await app.page.evaluate(() => {
     location.hash = '/quality'
     // Only the page that comes after the crash is without it.
@@ -316,6 +325,7 @@ test('a page that crashes starts again where it was', async () => {
         .catch(() => ''),
     )
     .toBe('#/quality')
+  expect(await width()).toBe(Math.round(first / 1.1))
   expect(await app.page.evaluate(() => window.desktopApi!.getWindowState())).toMatchObject({
     maximized: false,
   })

@@ -2,6 +2,7 @@ import { ArrowLeft, Cable, Check, Copy, Download } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { BrokenText } from '../documents/active-document/broken-text'
+import { useKeptForm } from '../documents/records/use-kept-form'
 import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
 import { downloadText } from '../platform/files/download'
 import { sanitizeFileName } from '../platform/files/file-name'
@@ -30,13 +31,6 @@ interface StructureWorkbenchProps {
   onBack: () => void
 }
 
-/** What the user typed; another document or dialect begins without. */
-interface Typed {
-  key: string
-  tableNames: TableOverrides
-  search: string
-}
-
 const noNames: TableOverrides = {}
 
 /** The API document as database tables: a list of them, or their diagram. */
@@ -49,11 +43,12 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
   const { outcome, copy } = useCopy(1600)
 
   const key = designKey(documentId, dialect)
-  const [lastTyped, setTyped] = useState<Typed>()
-  const typed = lastTyped?.key === key ? lastTyped : { key, tableNames: noNames, search: '' }
+  /** Each document and dialect has its own. */
+  const tableNames = useKeptForm(documentId, `table names ${dialect}`, noNames)
+  const [searched, setSearched] = useState({ key, text: '' })
 
   const design = useDataModelDesignsStore(({ designs }) => designs[key])
-  const { doc, entities, leftOut, isReading, isUnreadable } = useModel(design?.plan, typed.tableNames)
+  const { doc, entities, leftOut, isReading, isUnreadable } = useModel(design?.plan, tableNames.value)
   const openEntity = (id: string) => {
     setMode('list')
     setView('columns')
@@ -99,7 +94,8 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
             documentId={documentId}
             dialect={dialect}
             onApplied={() => {
-              setTyped(undefined)
+              tableNames.change(noNames)
+              setSearched({ key, text: '' })
               setMode('er')
             }}
           />
@@ -144,14 +140,14 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
               <EntityBrowser
                 entities={entities}
                 dialect={dialect}
-                search={typed.search}
-                onSearch={(search) => setTyped({ ...typed, search })}
+                search={searched.key === key ? searched.text : ''}
+                onSearch={(text) => setSearched({ key, text })}
                 selectedId={selectedId}
                 onSelect={select}
                 view={view}
                 onView={setView}
-                tableNames={typed.tableNames}
-                onTableNames={design ? undefined : (tableNames) => setTyped({ ...typed, tableNames })}
+                tableNames={tableNames.value}
+                onTableNames={design ? undefined : tableNames.change}
               />
             )}
           </div>

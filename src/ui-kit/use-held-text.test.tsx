@@ -43,3 +43,25 @@ test('an owner that answers late takes no letter away, and has the last text in 
   rerender(field('price'))
   expect(input.value).toBe('price')
 })
+
+test('a text that was not accepted is kept until it is, and stands there the next time', () => {
+  const kept: (string | undefined)[] = []
+  const refused = { read: () => kept.at(-1), keep: (text: string | undefined) => void kept.push(text) }
+  function Name() {
+    const { text, isRejected, onChange, leave } = useHeldText('price', (typed) => typed !== 'cost', refused)
+    return <input value={text} aria-invalid={isRejected} onChange={onChange} onBlur={leave} />
+  }
+  const input = () => screen.getByRole<HTMLInputElement>('textbox')
+  const type = (value: string) => {
+    fireEvent.change(input(), { target: { value } })
+    flushEdits()
+  }
+  render(<Name />)
+  type('cost')
+  expect(kept).toEqual(['cost'])
+  cleanup()
+  render(<Name />)
+  expect([input().value, input().ariaInvalid]).toEqual(['cost', 'true'])
+  type('costs')
+  expect(kept.at(-1)).toBeUndefined()
+})

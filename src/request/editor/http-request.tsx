@@ -162,12 +162,7 @@ export function HttpRequest({
   const panes: Record<RequestTab, () => ReactNode> = {
     Params: () => parameterPane('Params'),
     Headers: () => parameterPane('Headers'),
-    Cookies: () => (
-      <>
-        {countOf('Cookies') > 0 && <Notice>{t('auth.sessionCredentials')}</Notice>}
-        {parameterPane('Cookies')}
-      </>
-    ),
+    Cookies: () => parameterPane('Cookies'),
     Protocol: () => protocolPanel,
     Body: () => (
       <MessageActionsContext value={messageActions}>

@@ -65,9 +65,25 @@ export interface ViewSets {
   before: string
 }
 
-const viewSetsOf = (value: Value | undefined): ViewSets | undefined => {
+/** What was registered with routers of other packages, which are used like those of the framework. */
+const foreign = new WeakMap<Value, ViewSets>()
+
+const isRouter = (value: Value): boolean => {
+  const type = value.is === 'object' ? value.type?.type : undefined
+  const name =
+    value.is === 'outside' ? value.path.replace(/\(\)$/, '') : type?.is === 'named' ? type.name : ''
+  return /Router$/.test(name)
+}
+
+export function viewSetsOf(value: Value | undefined): ViewSets | undefined {
   const one = oneOf(value)
-  return one.is === 'outside' && one.path === 'django.router' ? (one.data as ViewSets) : undefined
+  if (one.is === 'outside' && one.path === 'django.router') return one.data as ViewSets
+  // `router.urls`
+  if (one.is === 'outside' && /(?:^|\.)urls$/.test(one.path)) return viewSetsOf(one.self)
+  if (!isRouter(one)) return undefined
+  const known = foreign.get(one) ?? { entries: [], before: '' }
+  foreign.set(one, known)
+  return known
 }
 
 const router = (before = ''): Value =>
@@ -108,5 +124,5 @@ export const urlCalls: Record<string, Native> = {
     'rest_framework_nested.routers.NestedDefaultRouter rest_framework_nested.routers.NestedSimpleRouter',
     nested,
   ),
-  'django.router.register': register,
+  ...each('django.router.register any.register', register),
 }

@@ -25,12 +25,12 @@ import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
 import { djangoData } from './django-data'
-import { included, type Listed, style, urlCalls, type ViewSets } from './django-urls'
+import { included, type Listed, style, urlCalls, type ViewSets, viewSetsOf } from './django-urls'
 import type { Framework } from './framework'
 import { methodOf } from './marks'
 import { type MadeResponse, responseIn } from './python-responses'
 import { joinPaths, type Reading, type Router, Routers } from './routes'
-import { followHandlers, replyToErrors } from './script-handlers'
+import { demandsSomebody, followHandlers, replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
@@ -69,14 +69,15 @@ function addPaths(
   if (!paths || within.includes(paths)) return
   for (const one of allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))) {
     if (one.is !== 'outside') continue
-    if (one.path === 'django.router') addViewSets(tracer, router, before, one.data as ViewSets)
+    const registered = viewSetsOf(one)
+    if (registered) addViewSets(tracer, router, before, registered)
     else if (one.path === 'django.include')
       addPaths(tracer, router, before, one.data as Value, [...within, paths])
     else if (one.path === 'django.path') {
       const { path, handler, line, module } = one.data as Listed
       const whole = joinPaths(before, path)
       const inner = oneOf(handler)
-      if (inner.is === 'outside' && (inner.path === 'django.include' || inner.path === 'django.router')) {
+      if (viewSetsOf(inner) || (inner.is === 'outside' && inner.path === 'django.include')) {
         addPaths(tracer, router, whole, inner, [...within, paths])
       } else addView(tracer, router, whole, inner, line, module)
     }
@@ -140,6 +141,24 @@ const ready: Record<string, [method: string, action: string][]> = {
   ],
 }
 
+/** Pages of the framework's own making. */
+const pageMethods: Record<string, string[]> = {
+  TemplateView: ['GET'],
+  RedirectView: ['GET'],
+  ListView: ['GET'],
+  DetailView: ['GET'],
+  FormView: ['GET', 'POST'],
+  CreateView: ['GET', 'POST'],
+  UpdateView: ['GET', 'POST'],
+  DeleteView: ['GET', 'POST'],
+}
+
+/** Packages build on the ready-made views, and call theirs alike: `BulkModelViewSet` is a `ModelViewSet`. */
+function usual<Known>(table: Record<string, Known>, name: string): Known | undefined {
+  const like = Object.keys(table).filter((one) => name.endsWith(one))
+  return table[like.sort((one, other) => other.length - one.length)[0] ?? '']
+}
+
 const actions: Record<string, string[]> = {
   ModelViewSet: ['list', 'create', 'retrieve', 'update', 'partial_update', 'destroy'],
   ReadOnlyModelViewSet: ['list', 'retrieve'],
@@ -195,17 +214,42 @@ function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>
   return ['*']
 }
 
+/** `login_required(UserView.as_view())`: the view, and the names of what was put around it. */
+function opened(given: Value): { view: Value; around: string[] } {
+  const inner =
+    given.is === 'outside' ? given.args?.find(({ is }) => /^(?:type|function|outside)$/.test(is)) : undefined
+  if (!inner || given.is !== 'outside') return { view: given, around: [] }
+  const { view, around } = opened(inner)
+  return { view, around: [given.path.replace('()', ''), ...around] }
+}
+
 function addView(
   tracer: Tracing,
   router: Router,
   path: string,
-  view: Value,
+  given: Value,
   line: number,
   module: Module,
 ): void {
+  const { view, around } = opened(given)
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
-    router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } })
+    if (!isAllowed(tracer, view, method)) return
+    const read = (reading: Reading) => {
+      if (around.some((name) => demandsSomebody.test(name))) reading.contract.gaps.add('auth-unknown')
+      follow(reading)
+    }
+    router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
   }
+  const addPages = (name: string) => {
+    for (const method of usual(pageMethods, name) ?? []) {
+      if (own.has(method)) continue
+      add(method, view, (reading) => {
+        readPermissions(reading, undefined, view.is === 'type' ? view : undefined)
+        reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+      })
+    }
+  }
+  const own = new Set<string>()
   if (view.is === 'function') {
     for (const method of methodsOfFunction(tracer, view)) {
       add(method, view, (reading) => {
@@ -216,8 +260,9 @@ function addView(
   }
   const foreign = view.is === 'outside' ? signInViews[view.path.split('.').at(-1)!] : undefined
   if (foreign) add('POST', view, foreign)
+  // `TemplateView.as_view(template_name='about.html')`
+  if (view.is === 'outside') addPages(view.path)
   if (view.is !== 'type') return
-  const own = new Set<string>()
   for (const name of verbs) {
     const method = methodNamed(tracer, view, name)
     if (!method) continue
@@ -228,9 +273,10 @@ function addView(
     })
   }
   for (const base of basesOf(tracer, view)) {
-    for (const [method, action] of ready[base] ?? []) {
+    for (const [method, action] of usual(ready, base) ?? []) {
       if (!own.has(method)) add(method, view, (reading) => readAction(reading, view, action))
     }
+    addPages(base)
   }
 }
 
@@ -244,15 +290,16 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries 
     const start = joinPaths(before, prefix)
     const detail = `${start}/<${lookup === 'pk' ? 'id' : lookup}>`
     const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
+      if (!isAllowed(tracer, view, method)) return
       router.add({
         is: 'route',
         route: { method, path: `${path}/`, module, line, handlers: [handler], read: follow },
       })
     }
-    const usual = new Set(basesOf(tracer, view).flatMap((base) => actions[base] ?? []))
+    const inherited = new Set(basesOf(tracer, view).flatMap((base) => usual(actions, base) ?? []))
     for (const [name, [method, isDetail]] of Object.entries(actionMethods)) {
       const own = methodNamed(tracer, view, name)
-      if (!own && !usual.has(name)) continue
+      if (!own && !inherited.has(name)) continue
       add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
     }
     for (const method of methodsIn(tracer, view)) {
@@ -283,6 +330,13 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries 
       }
     }
   }
+}
+
+/** `http_method_names = ['get', 'head']` refuses all others. */
+function isAllowed(tracer: Tracing, view: Value, method: string): boolean {
+  const said = view.is === 'type' ? itemsOf(attribute(tracer, view, 'http_method_names')) : []
+  const names = said.flatMap((one) => plainTextOf(one) ?? [])
+  return method === '*' || names.length === 0 || names.includes(method.toLowerCase())
 }
 
 /** What a view says of itself, or one that it builds on. */
@@ -568,7 +622,8 @@ export const djangoRest: Framework = {
   },
   members: {
     ...djangoData.members,
-    'django.router.urls': (self) => self,
+    // Lists are put together: `router.urls + others.urls`.
+    'django.router.urls': (self) => list([self]),
     ...methodsOf(['django.Request', 'self.request'], {
       data: body,
       ...each('query_params GET', part('query')),

@@ -1,6 +1,6 @@
-import { load } from 'js-yaml'
 import { listOf, recordOf } from '../../../base/record'
 import type { Tracing } from '../program/natives'
+import { settingsIn, withParameters } from './symfony-parameters'
 
 // `access_control` in the settings says for whole parts of a program who may ask; the first rule that fits holds.
 
@@ -11,33 +11,31 @@ interface Rule {
   asks: boolean
 }
 
-const isSecurity = /(?:^|\/)config\/(?:packages\/)?security\.ya?ml$/
+const isSecurity = /(?:^|\/)config\/(?:[\w-]+\/)*security\.ya?ml$/
 const everybody = /PUBLIC_ACCESS|ANONYMOUSLY/
 
 /** Whether those who ask for this path have to sign in, as far as the settings say it. */
-export function isClosed({ found, program }: Tracing, path: string): boolean {
-  const rules = (found.get('symfony access') as Rule[] | undefined) ?? rulesIn(program.settings)
+export function isClosed(tracing: Tracing, path: string): boolean {
+  const { found } = tracing
+  const rules = (found.get('symfony access') as Rule[] | undefined) ?? rulesIn(tracing)
   found.set('symfony access', rules)
   const fits = ({ starts, isWhole }: Rule) =>
     starts.some((start) => (isWhole ? path === start : path.startsWith(start)))
   return rules.find(fits)?.asks ?? false
 }
 
-function rulesIn(settings: ReadonlyMap<string, string>): Rule[] {
-  return [...settings].flatMap(([path, text]) => {
-    if (!isSecurity.test(path)) return []
-    try {
-      return listOf(recordOf(recordOf(load(text)).security).access_control).flatMap(ruleOf)
-    } catch {
-      return [] // somebody is writing it
-    }
-  })
-}
+const rulesIn = (tracing: Tracing): Rule[] =>
+  [...tracing.program.settings].flatMap(([path, text]) =>
+    isSecurity.test(path)
+      ? listOf(recordOf(settingsIn(text).security).access_control).flatMap((one) => ruleOf(tracing, one))
+      : [],
+  )
 
 /** `^/api/(doc|info)`: of an expression, what it begins with. One that lets people in has to be understood wholly. */
-function ruleOf(entry: unknown): Rule[] {
+function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
   const { path, roles, role } = recordOf(entry)
-  const [, start, choices, rest] = /^\^([\w/{}-]*)(?:\(([\w|/-]+)\))?(.*)$/s.exec(String(path ?? '^/')) ?? []
+  const [, start, choices, rest] =
+    /^\^([\w/{}-]*)(?:\(([\w|/-]+)\))?(.*)$/s.exec(withParameters(tracing, String(path ?? '^/'))) ?? []
   if (start === undefined) return []
   const asks = !everybody.test(JSON.stringify(roles ?? role ?? ''))
   if (rest && rest !== '$' && !asks) return []

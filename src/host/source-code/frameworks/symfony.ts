@@ -1,4 +1,3 @@
-import { load } from 'js-yaml'
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { Mark, Parameter, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
@@ -29,16 +28,17 @@ import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 import { isClosed } from './symfony-access'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
+import { settingsIn, withParameters } from './symfony-parameters'
 
 const style = braces(true)
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
-const isRoutes = /(?:^|\/)config\/[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?\.ya?ml$/
+const isRoutes = /(?:^|\/)config\/(?:[\w-]+\/)*[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?\.ya?ml$/
 
 /** The settings name the folders of controllers, and may put a path before them. */
 function prefixFor({ program }: Tracing, module: Module): string {
   const found = [...program.settings].flatMap(([path, text]) =>
-    isRoutes.test(path) ? Object.values(recordOf(tryYaml(text))).flatMap((one) => placeIn(one, module)) : [],
+    isRoutes.test(path) ? Object.values(settingsIn(text)).flatMap((one) => placeIn(one, module)) : [],
   )
   // Who names the nearest folder means these controllers.
   return found.sort((one, other) => other.folder.length - one.folder.length)[0]?.prefix ?? ''
@@ -57,7 +57,7 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
   readConfigured(tracer, modules, style)
   for (const [path, source] of tracer.program.settings) {
     if (!isRoutes.test(path)) continue
-    for (const entry of Object.values(recordOf(tryYaml(source)))) {
+    for (const entry of Object.values(settingsIn(source))) {
       const { path: place, controller, methods, requirements } = recordOf(entry)
       const [, name, method = '__invoke'] = /(\w+)(?:::(\w+))?$/.exec(String(controller ?? '')) ?? []
       const type =
@@ -81,7 +81,7 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
           is: 'route',
           route: {
             method: one.toUpperCase(),
-            path: withRules(place, object(rules)),
+            path: withRules(withParameters(tracer, place), object(rules)),
             module,
             line: code.line,
             handlers: [handler],
@@ -90,14 +90,6 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
         })
       }
     }
-  }
-}
-
-function tryYaml(text: string): unknown {
-  try {
-    return load(text)
-  } catch {
-    return undefined // somebody is writing it
   }
 }
 
@@ -115,7 +107,10 @@ function read(tracer: Tracing, module: Module): void {
     if (around && invoked && !marks.find(invoked, 'Route')) addRoute(invoked, around, undefined)
 
     function addRoute(method: TypeCode['methods'][number], mark: Mark, outer: Mark | undefined): void {
-      const own = marks.named(mark, 'methods') ?? (outer && marks.named(outer, 'methods'))
+      const own =
+        marks.named(mark, 'methods') ??
+        marks.value(marks.find(method, 'Method')) ??
+        (outer && marks.named(outer, 'methods'))
       const methods = (own?.is === 'list' ? own.items : allOf(own)).flatMap(
         (one) =>
           plainTextOf(one) ??
@@ -131,7 +126,10 @@ function read(tracer: Tracing, module: Module): void {
             route: {
               method: one.toUpperCase(),
               path: withRules(
-                withUsual(joinPaths(joinPaths(prefix, start), path), marks.named(mark, 'defaults')),
+                withUsual(
+                  withParameters(tracer, joinPaths(joinPaths(prefix, start), path)),
+                  marks.named(mark, 'defaults'),
+                ),
                 marks.named(mark, 'requirements'),
               ),
               module,

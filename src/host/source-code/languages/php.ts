@@ -16,6 +16,7 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
+import { annotationsIn } from './php-annotations'
 import { commentsAbove, documented } from './php-docs'
 import { binary, docsOf, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
 
@@ -27,6 +28,7 @@ export function readPhp(root: Syntax): SourceCode {
 
 function readSpace(node: Syntax, code: SourceCode): void {
   const docs = docsOf(node.children, isDoc)
+  const comments = commentsAbove(node.children)
   for (const part of node.children) {
     if (part.type === 'namespace_definition') {
       code.space ||= part.get('name')?.text ?? ''
@@ -37,7 +39,12 @@ function readSpace(node: Syntax, code: SourceCode): void {
       // `return new class extends Migration { … }`: a class without a name is the file's only one.
       const unnamed = part.type === 'return_statement' && part.children[0]?.first('anonymous_class')
       if (unnamed) code.body.push({ is: 'type', code: { ...typeCode(unnamed), name: 'anonymous' } })
-      else code.body.push(...statement(part, docs.get(part)))
+      else {
+        const read = statement(part, docs.get(part))
+        for (const one of read)
+          if (one.is === 'type') one.code.marks.push(...annotationsIn(comments.get(part), part.line))
+        code.body.push(...read)
+      }
     }
   }
 }
@@ -244,6 +251,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     const comment = comments.get(part)
     if (part.type === 'method_declaration') {
       const method = withDocumented(functionCode(part, text), comment)
+      method.marks.push(...annotationsIn(comment, part.line))
       if (method.name === '__construct') {
         code.methods.push({ ...method, name: 'constructor' })
         code.fields.push(...promoted(part.get('parameters'), comment))
@@ -258,7 +266,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
           name: bare(one.get('name')),
           ...(said && { type: said }),
           ...(value && { value: expression(value) }),
-          marks: marksOf(part),
+          marks: [...marksOf(part), ...annotationsIn(comment, part.line)],
           ...(hidden && { hidden }),
           ...(part.first('static_modifier') && { fixed: true }),
           ...(text && { doc: text }),

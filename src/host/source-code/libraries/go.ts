@@ -1,11 +1,13 @@
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
+  decided,
   hole,
   list,
   membersOf,
   oneOf,
   outside,
+  plainTextOf,
   shaped,
   text,
   textOf,
@@ -58,6 +60,35 @@ const joinedPath: Native = ({ args }) =>
       .replace(/\/{2,}/g, '/'),
   )
 
+/** `strings.TrimSuffix(base, "/")`; what came with a request stays that. */
+const changed =
+  (change: (one: string, ...more: string[]) => string): Native =>
+  ({ args: [first = unknown, ...rest] }) => {
+    const one = oneOf(first)
+    const more = rest.map(textOf)
+    return one.is === 'text' && !more.includes(undefined)
+      ? { ...one, text: change(one.text, ...(more as string[])) }
+      : first
+  }
+
+const without = (one: string, part: string, isAtEnd: boolean) =>
+  isAtEnd
+    ? one.endsWith(part)
+      ? one.slice(0, one.length - part.length)
+      : one
+    : one.startsWith(part)
+      ? one.slice(part.length)
+      : one
+
+/** Who looks for something at the end of an address answers there in another way. */
+const endsWith: Native = ({ tracer, args }) => {
+  const one = oneOf(args[0])
+  const end = plainTextOf(args[1])
+  if (one.is !== 'text' || !one.isSure || end === undefined) return shaped(boolean)
+  if (end.startsWith('/')) tracer.contract.endings.add(end)
+  return decided(one.text.endsWith(end))
+}
+
 /** `cobra.Command{Run: serve}`: what a program does when somebody calls it so. */
 const command: Native = ({ tracer, args }) => {
   const known = (tracer.found.get('commands') ?? []) as Value[]
@@ -78,6 +109,16 @@ export const goLibrary: Knowledge = {
     ...each('uuid.New uuid.NewString', () => shaped(format('uuid'))),
     'time.Now': () => shaped(format('date-time')),
     'fmt.Sprintf': formatted,
+    'strings.TrimPrefix': changed((one, part) => without(one, part, false)),
+    'strings.TrimSuffix': changed((one, part) => without(one, part, true)),
+    'strings.ToLower': changed((one) => one.toLowerCase()),
+    'strings.ToUpper': changed((one) => one.toUpperCase()),
+    'strings.TrimSpace': changed((one) => one.trim()),
+    ...each(
+      'strings.ReplaceAll strings.Replace',
+      changed((one, from, to) => one.replaceAll(from, to)),
+    ),
+    'strings.HasSuffix': endsWith,
     ...each('fmt.Errorf errors.New', () => shaped(string)),
     append: ({ args }) => {
       const [first, ...more] = args

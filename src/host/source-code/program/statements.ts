@@ -137,7 +137,10 @@ export class Statements {
             : this.tracer
                 .itemsOf(over)
                 .map((item, index) => [isWhole ? constant(index) : unknown, item] as const)
+        const known = new Set(scope.names.keys())
         for (const [key, item] of items.slice(0, mostRounds)) {
+          // What one round has named says nothing of the next.
+          for (const name of scope.names.keys()) if (!known.has(name)) scope.names.delete(name)
           const inner = new Scope(scope.module, scope)
           if (one.key) inner.give(one.key, key)
           this.bind(one.to, item, inner, (name, found) => {

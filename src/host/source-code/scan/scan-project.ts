@@ -54,7 +54,7 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 
 /** Code that tries the program out: its servers are none of the project's. */
 const tests =
-  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
+  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]

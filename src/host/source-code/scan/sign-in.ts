@@ -25,7 +25,7 @@ const lenient = /\w*(?:maybe|optional)\w*/gi
 
 /** Whoever comes here has not signed in yet. */
 const comesBefore =
-  /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
+  /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
 /** Whoever reads this is no person. The status of one thing among many is another matter. */
 const isForMachines =
@@ -38,7 +38,7 @@ const serves =
 /** Whether somebody stands before an operation, or answers it, whom we could not ask. */
 export function isHidden(
   { guards, isAdrift, route }: FoundRoute,
-  { isFollowed, isHandedOn }: Contract,
+  { isFollowed, isHandedOn, isWatched }: Contract,
 ): boolean {
   const answer = oneOf(route.handlers.at(-1))
   const before = [...guards, ...route.handlers.slice(0, -1)]
@@ -46,6 +46,7 @@ export function isHidden(
   return (
     Boolean(isAdrift) ||
     isHandedOn ||
+    isWatched ||
     !(isFollowed || isForeign) ||
     before.some((guard) => allOf(guard).some(isStranger))
   )
