@@ -51,6 +51,7 @@ export function behaveAsApplication({ platform, develop, quit, zoom, toggleFulls
     }
   })
   zoomByWheel(zoom)
+  tellZoom()
   for (const type of ['click', 'auxclick'] as const) window.addEventListener(type, followInPlace)
 }
 
@@ -66,6 +67,16 @@ function askBeforeClosing() {
   window.addEventListener('beforeunload', (event) => {
     if (!loadsAnew) event.preventDefault()
   })
+}
+
+/** For what is drawn beside the page. */
+function tellZoom() {
+  const tell = () => {
+    const zoom = (window.outerWidth / window.innerWidth || 1).toFixed(2)
+    document.documentElement.style.setProperty('--window-zoom', zoom)
+  }
+  // At the start it may grow before anybody hears of it.
+  for (const type of ['resize', 'focusin']) window.addEventListener(type, tell)
 }
 
 /** The middle button and Ctrl would open a link in another window of the same browser, which we have to close. */
