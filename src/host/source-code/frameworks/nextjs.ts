@@ -91,9 +91,8 @@ const body =
 
 export const nextjs: Framework = {
   style,
-  uses: /['"]next(?:\/server)?['"]|export\s+(?:async\s+)?(?:function|const)\s+(?:GET|POST|PUT|PATCH|DELETE)\b|NextApiRequest|export\s+default\s+(?:async\s+)?function\s+handler/,
-  // `export default withAuth({ GET: … })`: who wraps its handlers need not name it.
-  places: /(?:^|\/)pages\/api\/.*\.[jt]sx?$/,
+  // Whatever they say: `export default withAuth({ GET: … })` need not name it.
+  places: /(?:^|\/)(?:pages\/api\/.*|app\/(?:.*\/)?route)\.[jt]sx?$/,
   read,
   calls: {
     ...each('next/server.NextResponse.json Response.json', reply('application/json')),

@@ -86,7 +86,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
-      if (serverFrameworks[id].language !== language || !(uses.test(text) || places?.test(path))) continue
+      if (serverFrameworks[id].language !== language || !(uses?.test(text) || places?.test(path))) continue
       const paths = users.get(id)
       if (paths) paths.push(path)
       else users.set(id, [path])
@@ -105,7 +105,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     found.add(
       language,
       own,
-      starts.above(language, new Set([...own.values()].flat())),
+      starts.above(language, new Set([...own].flatMap(([id, paths]) => (frameworks[id].uses ? paths : [])))),
       signingIn.has(language),
     )
   }
