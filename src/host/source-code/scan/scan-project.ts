@@ -63,7 +63,9 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   report('analyze')
   const { paths, isCut } = await projectFiles(
     root,
-    (path) => isSettingsFile(path) || (languageOf(path) !== undefined && !tests.test(path)),
+    (path) =>
+      isSettingsFile(path) ||
+      (languageOf(path) !== undefined && (!tests.test(path) || frameworks.nextjs.places!.test(path))),
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
