@@ -52,9 +52,9 @@ export interface ScanFindings {
 
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
-/** Code that tries the program out: its servers are none of the project's. */
+/** Code that tries the program out, or only tells editors of others: its servers are none of the project's. */
 const tests =
-  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
+  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:^|\/)_ide_helper\w*\.php$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
