@@ -1,6 +1,7 @@
 import { latinKey } from '../base/latin-key'
 import type { ZoomStep } from './services/desktop'
 import { zoomByWheel, zoomOf } from './zoom-keys'
+import { correctDrags } from './zoomed-drag'
 
 interface OwnWindow {
   platform: string
@@ -51,6 +52,8 @@ export function behaveAsApplication({ platform, develop, quit, zoom, toggleFulls
     }
   })
   zoomByWheel(zoom)
+  correctDrags()
+  tellZoom()
   for (const type of ['click', 'auxclick'] as const) window.addEventListener(type, followInPlace)
 }
 
@@ -66,6 +69,16 @@ function askBeforeClosing() {
   window.addEventListener('beforeunload', (event) => {
     if (!loadsAnew) event.preventDefault()
   })
+}
+
+/** For what is drawn beside the page. */
+function tellZoom() {
+  const tell = () => {
+    const zoom = (window.outerWidth / window.innerWidth || 1).toFixed(2)
+    document.documentElement.style.setProperty('--window-zoom', zoom)
+  }
+  // At the start it may grow before anybody hears of it.
+  for (const type of ['resize', 'focusin']) window.addEventListener(type, tell)
 }
 
 /** The middle button and Ctrl would open a link in another window of the same browser, which we have to close. */

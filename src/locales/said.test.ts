@@ -33,6 +33,14 @@ test.each([
     'shop.json: Scripts are not part of a document: List orders, Replace (+4).',
     'shop.json: Skripte gehören nicht in ein Dokument: List orders, Replace (+4).',
   ],
+  [
+    'This proposal cannot be applied to the latest document: GET /pets must define responses. Regenerate it.',
+    'Dieser Vorschlag lässt sich nicht ins aktuelle Dokument übernehmen: GET /pets braucht Antworten (responses). Lassen Sie ihn neu erstellen.',
+  ],
+  [
+    "The answer's gzip data ends too early: its rest is missing.",
+    'Die gzip-Daten der Antwort sind unvollständig (endet zu früh): Der Rest fehlt.',
+  ],
 ])('%s', (english, german) => {
   expect(said(english)).toBe(german)
 })

@@ -28,9 +28,8 @@ export function MenuSurface({ className, ...props }: ComponentProps<typeof Menu.
   const mark = (entry?: HTMLElement) => entry && setHighlightedValue(entry.dataset.value!)
   const typedText = useTypedText()
   const surface = useLayerFocus(open, (panel, opener) => {
-    // A submenu marks its first entry by itself.
-    const isSubmenu = opener?.closest('[role="menu"]')
-    if (!isSubmenu && panel.matches(':focus-visible')) mark(entriesOf(panel)[0])
+    const isByKey = opener?.getAttribute('data-controls') === panel.id && panel.matches(':focus-visible')
+    if (isByKey) mark(entriesOf(panel)[0])
   })
 
   function findEntry(event: KeyboardEvent) {

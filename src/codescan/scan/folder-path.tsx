@@ -3,6 +3,6 @@ import { FolderCode } from 'lucide-react'
 export const FolderPath = ({ path }: { path: string }) => (
   <span className="kr-scan-path" title={path}>
     <FolderCode aria-hidden="true" />
-    <span>{path}</span>
+    <span dir="ltr">{path}</span>
   </span>
 )

@@ -27,7 +27,9 @@ export function IntroStep({ scan }: { scan: LiveScan }) {
         <FolderCode aria-hidden="true" />
         <div>
           <strong>{t('codeScan.folderLabel')}</strong>
-          <span title={root || undefined}>{root || t('codeScan.folderHint')}</span>
+          <span title={root || undefined}>
+            {root ? <bdi dir="ltr">{root}</bdi> : t('codeScan.folderHint')}
+          </span>
         </div>
         <Button
           variant={root ? 'secondary' : 'primary'}

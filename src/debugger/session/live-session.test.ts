@@ -458,7 +458,7 @@ test('a request with mistakes is held back, and goes out as it is for whoever wa
   host.answers.request = { success: true, result: { response } }
   const required = (name: string, place: string) => ({ name, in: place, required: true })
   const parameters = [required('id', 'path'), required('X-Client', 'header'), required('page', 'query')]
-  const { state, start } = open({ parameters }, '/pets/{id}')
+  const { state, start } = open({ parameters }, '/boats/{id}')
   state().setValues({
     '["path","id"]': { value: '', enabled: true },
     '["header","X-Client"]': { value: '', enabled: true },
@@ -479,7 +479,7 @@ test('a request with mistakes is held back, and goes out as it is for whoever wa
   await start(true)
   expect(pick(state(), 'error', 'isHeldBack', 'result')).toEqual(['', false, response])
   expect(host.asked[0]![1]).toMatchObject({
-    target: { path: '/v1/pets/7' },
+    target: { path: '/v1/boats/7' },
     values: { header: { 'Content-Type': 'application/json' }, query: {}, body: '{"name":' },
   })
 })

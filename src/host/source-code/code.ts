@@ -168,6 +168,8 @@ export interface Field {
   name: string
   type?: Type
   value?: Expression
+  /** The value is worked out whenever somebody reads it. */
+  computed?: boolean
   optional?: boolean
   fixed?: boolean
   hidden?: boolean

@@ -51,7 +51,15 @@ export class ProgressWriter {
         judged: withMarks('', then, own.flatMap(linesOfTarget)),
         findings: findings.filter((finding) => finding.path === path),
       }
-      const all = joined(change, state, then === change ? found : judgementNow(change, now.revision, found))
+      const answer = then === change ? found : judgementNow(change, now.revision, found)
+      // Meanwhile an edit may have brought the mark of a like line here: what was asked for counts all the same.
+      const isAnew = ({ side, line, title }: ReviewFinding) =>
+        answer.findings.some((one) => one.side === side && one.line === line && one.title === title)
+      const known = {
+        judged: withMarks(state.judged, change, answer.findings, false),
+        findings: state.findings.filter((finding) => !isAnew(finding)),
+      }
+      const all = joined(change, known, answer)
       const [completed, more] = [state.completed + 1, left(change, all.judged)]
       return {
         ...all,

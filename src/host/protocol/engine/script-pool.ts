@@ -1,4 +1,4 @@
-import { availableParallelism } from 'node:os'
+import { availableParallelism, freemem } from 'node:os'
 import { ScriptProcess } from './script-process'
 
 // Starting a process takes longer than most scripts do. So some wait, each with a script of ours behind it: the first
@@ -21,9 +21,11 @@ const firstAnswer = {
 const breathMs = 30
 /** So soon after another, a request belongs to a row of them. */
 const rowMs = 2000
-const mostSpares = 3
+const sparesForRow = 3
 /** Each holds much memory. */
 const restMs = 10_000
+/** Where ten ran at once, ten may soon do so again: as many as a tenth of the free memory holds. */
+const mostSpares = () => Math.min(availableParallelism(), Math.floor(freemem() / 10 / (100 * 2 ** 20)))
 /** The other half of the cores belongs to those who wait for a script, and to other programs. */
 const mostStarting = Math.max(1, Math.floor(availableParallelism() / 2))
 
@@ -32,12 +34,16 @@ const spares: ScriptProcess[] = []
 let wanted = 0
 /** How many processes are on their way, also of those that somebody has taken. */
 let starting = 0
+/** In which scripts of the user's run. */
+let busy: ScriptProcess[] = []
 let lastTaken = Number.NEGATIVE_INFINITY
 let rest: NodeJS.Timeout | undefined
 
 /** A process that no script of the user's has run in. Whoever takes it ends it. */
 export function takeScriptProcess(): ScriptProcess {
-  wanted = performance.now() - lastTaken < rowMs ? mostSpares : 1
+  busy = busy.filter((process) => !process.hasEnded)
+  const isRow = performance.now() - lastTaken < rowMs
+  wanted = isRow ? Math.max(sparesForRow, Math.min(busy.length + 1, mostSpares())) : 1
   lastTaken = performance.now()
   setTimeout(fill, breathMs)
   clearTimeout(rest)
@@ -45,11 +51,11 @@ export function takeScriptProcess(): ScriptProcess {
     wanted = 1
     for (const spare of spares.splice(wanted)) spare.end()
   }, restMs).unref()
-  const taken = spares.shift()
-  if (taken) return taken
-  const started = new ScriptProcess()
-  void follow(started, started.context)
-  return started
+  const spare = spares.shift()
+  const taken = spare ?? new ScriptProcess()
+  if (!spare) void follow(taken, taken.context)
+  busy.push(taken)
+  return taken
 }
 
 /** Somebody writes a script, or has opened a request with one. */

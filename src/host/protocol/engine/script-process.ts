@@ -12,9 +12,9 @@ interface ScriptOutcome {
 }
 
 /** The interface of scripts, with all its libraries: two megabytes of code. */
-let libraries = ''
+let libraries = Buffer.alloc(0)
 readLibraries((_, code) => {
-  libraries = code
+  libraries = Buffer.from(code)
 })
 
 /** The two halves of the process (see script-realm/), each built into a file. */
@@ -32,15 +32,33 @@ const flags = [
   '--disallow-code-generation-from-strings',
   // What Node calls while a script runs has to be of the script's own realm.
   '--expose-internals',
+  '--max-old-space-size=512',
 ]
-
-const memoryLimit = '--max-old-space-size=512'
 
 /** That limit counts no typed arrays. Linux sets one for all that a process holds, in kilobytes. */
 const [shell, ...limited] =
   process.platform === 'linux'
     ? ['/bin/sh', '-c', 'ulimit -d 1048576; exec "$0" "$@"', process.execPath]
     : [process.execPath]
+
+/**
+ * What every process would else compile anew. It is made in a process that runs nothing but this, and lies nowhere but
+ * here: no script has a hand in it.
+ */
+let compiled = Buffer.alloc(0)
+let isCompiling = false
+async function compileLibraries(): Promise<void> {
+  if (isCompiling) return
+  isCompiling = true
+  const program = "process.stdout.write(new vm.Script(fs.readFileSync(0, 'utf8')).createCachedData())"
+  // Node takes it only where all flags are the same.
+  const { stdin, stdout } = spawn(process.execPath, [...flags, '-e', program], {
+    stdio: ['pipe', 'pipe', 'ignore'],
+    env: { SystemRoot: process.env.SystemRoot },
+  }).on('error', () => {})
+  stdin.on('error', () => {}).end(libraries)
+  compiled = Buffer.concat(await stdout.toArray())
+}
 
 /** How the process ends by itself: where it finds a way out, and where Node doesn't know one of the flags. */
 const unfitCodes = [1, 9]
@@ -93,8 +111,8 @@ export class ScriptProcess {
 
   constructor(folder = programs) {
     const outside = readFileSync(join(folder, 'outside/main.js'), 'utf8')
-    const inside = readFileSync(join(folder, 'inside/main.js'), 'utf8')
-    this.#process = spawn(shell!, [...limited, ...flags, memoryLimit, '-e', outside], {
+    const inside = readFileSync(join(folder, 'inside/main.js'))
+    this.#process = spawn(shell!, [...limited, ...flags, '-e', outside], {
       stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
       // Windows starts nothing without it.
       env: { SystemRoot: process.env.SystemRoot },
@@ -109,13 +127,16 @@ export class ScriptProcess {
       throw new Error(unfitCodes.includes(code) ? unfit : 'The script used up its memory and was ended.')
     })
     // A process that is ended early leaves the rest unread.
-    this.#process.stdin!.on('error', () => {}).end(`${inside.length} ${inside}${libraries}`)
+    const lengths = Buffer.from(`${inside.length} ${compiled.length}\n`)
+    this.#process.stdin!.on('error', () => {}).end(Buffer.concat([lengths, inside, compiled, libraries]))
     const connect = promisify(sandbox.initialize.bind(sandbox))
     this.context = Promise.race([
       this.#lost,
       connect({}, { _sandbox: line, bootCode: '', serializeLogs: true }),
     ]).then(async (context) => {
       await shutOff(this.#process)
+      // Later, so that the first script doesn't wait for it.
+      compileLibraries().catch(() => {})
       return context
     })
     // Whoever runs a script hears of it.

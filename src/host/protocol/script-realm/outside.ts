@@ -69,12 +69,19 @@ const tell: Realm['hear'] = (event, text) => {
   } catch {}
 }
 
-// Both texts come in one, after the length of the first.
-const given = readFileSync(0, 'utf8')
-const start = given.indexOf(' ') + 1
-const end = start + Number(given.slice(0, start))
-const inside = given.slice(start, end)
-const libraries = new Script(given.slice(end))
+// All parts come in one, after the lengths of the first two.
+const given = readFileSync(0)
+const start = given.indexOf('\n') + 1
+const [insideLength, compiledLength] = given.toString('latin1', 0, start).split(' ').map(Number) as [
+  number,
+  number,
+]
+const end = start + insideLength
+const inside = given.toString('utf8', start, end)
+const compiled = given.subarray(end, end + compiledLength)
+const libraries = new Script(given.toString('utf8', end + compiledLength), {
+  ...(compiledLength > 0 && { cachedData: compiled }),
+})
 const realm: Realm = new Script(`'use strict'; (() => { ${inside}; return korrindal.open })()`).runInContext(
   context,
 )(door)

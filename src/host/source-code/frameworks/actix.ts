@@ -2,7 +2,9 @@ import type { FunctionCode } from '../code'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import {
   allOf,
+  isKnown,
   type Located,
+  list,
   type Module,
   type Outside,
   oneOf,
@@ -44,8 +46,9 @@ const addRoute = (
   line: number,
 ) => router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
 
-/** `#[get("/users")]` makes a service of the function below it. */
+/** `#[get("/users")]` makes a service of the function below it; `service((list, show))` takes several. */
 function addMarked(router: Router, one: Value): void {
+  if (one.is === 'list') for (const item of one.items) addMarked(router, item)
   if (one.is !== 'function') return
   for (const mark of one.code.marks) {
     const methods = verbs.includes(mark.name) ? [mark.name] : mark.name === 'route' ? methodsIn(one.code) : []
@@ -109,9 +112,22 @@ const prefixed =
     return routerValue(path, router)
   }
 
+/** Packages that document a program have the same functions under their own names. */
+const webs = ['actix_web.web', 'paperclip.actix.web', 'apistos.web']
+const configs = [
+  ...webs.map((web) => `${web}.ServiceConfig`),
+  'utoipa_actix_web.service_config.ServiceConfig',
+  'apistos.app.ServiceConfig',
+]
+
 const common: Record<string, Native> = {
   service,
   route,
+  // `scope("/api").map(|scope| scope.wrap(signed_in))`
+  map: (call) => {
+    const made = call.tracer.call(call.args[0] ?? unknown, [call.self ?? unknown], call.module)
+    return isKnown(made) ? made : call.self
+  },
   /** `configure(users::routes)` lets a function add to it. */
   configure: (call) => {
     call.tracer.call(call.args[0] ?? unknown, [call.self ?? unknown], call.module)
@@ -139,20 +155,22 @@ const withBody =
 
 export const actix: Framework = {
   style,
-  uses: /\bactix_web\b/,
+  uses: /\b(?:(?:utoipa_)?actix_web|paperclip::actix|apistos)\b/,
   calls: {
     ...rustReplies.calls,
     'actix_web_httpauth.middleware.HttpAuthentication.bearer': () => signIn('bearerAuth'),
     'actix_web_httpauth.middleware.HttpAuthentication.basic': () => signIn('basicAuth'),
     'actix_web.App.new': ({ tracer }) => routerValue('actix.App', Routers.of(tracer).make(style, true)),
-    'actix_web.web.scope': prefixed(scope),
-    'actix_web.web.resource': prefixed('actix.Resource'),
-    ...methodsOf(['actix.App', scope, 'actix.Resource', 'actix_web.web.ServiceConfig'], common),
+    // What describes a program comes beside it.
+    'actix.App.split_for_parts': ({ self }) => list([self ?? unknown, unknown]),
+    ...each('utoipa_actix_web.scope utoipa_actix_web.scope.scope', prefixed(scope)),
+    ...methodsOf(webs, { scope: prefixed(scope), resource: prefixed('actix.Resource') }),
+    ...methodsOf(['actix.App', scope, 'actix.Resource', ...configs], common),
     'actix.Resource.to': (call) => {
       addRoute(routerOf(call), '*', '', call.args[0] ?? unknown, call.module, call.line)
       return call.self
     },
-    ...methodsOf(['actix_web.web'], {
+    ...methodsOf(webs, {
       ...Object.fromEntries(verbs.map((name) => [name, begin(name.toUpperCase())])),
       route: begin('*'),
       // `web::method(Method::HEAD)`

@@ -62,7 +62,7 @@ function ownMark(tracer: Tracing, marks: Marks, module: Module, { name, args }: 
   const inner = made.is === 'object' ? oneOf(made.members.get('super')) : undefined
   const said =
     inner?.is === 'outside' && inner.path === routeMade
-      ? (inner.data as Value | undefined)
+      ? routeIn(inner)
       : tracer.member(made, 'Template', module)
   const listed = itemsOf(tracer.member(made, 'HttpMethods', module)).flatMap((one) => plainTextOf(one) ?? [])
   const path = oneOf(said).is === 'text' ? [pathIn(said)] : []
@@ -90,6 +90,10 @@ function foreignBase(tracer: Tracing, type: Value & { is: 'type' }, wanted: RegE
 }
 
 const routeMade = 'aspnet.route'
+
+/** What `new RouteAttribute("users")` was made with. */
+export const routeIn = (value: Value): Value | undefined =>
+  value.is === 'outside' && value.path === routeMade ? (value.data as Value | undefined) : undefined
 
 /** `: base("{id:int}")` in such an attribute. */
 export const routeAttributes = Object.fromEntries(

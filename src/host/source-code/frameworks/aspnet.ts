@@ -9,11 +9,15 @@ import {
   pathIn,
   plainTextOf,
   type Typed,
+  text,
   unknown,
+  type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { conventions, conventionsOf } from './aspnet-conventions'
 import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
-import { refuses, routeAttributes, routeMark } from './aspnet-marks'
+import { addIdentity } from './aspnet-identity'
+import { refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import type { Framework } from './framework'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
@@ -26,14 +30,17 @@ function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     if (code.abstract) continue
-    const bases = JSON.stringify(code.bases)
-    if (!marks.find(code, 'ApiController') && !/Controller/.test(bases) && !/Controller$/.test(code.name))
-      continue
+    const isMarked = code.methods.some((method) =>
+      method.marks.some(({ name }) => Object.hasOwn(verbs, name)),
+    )
+    const isNamed = /Controller$/.test(code.name) || /Controller/.test(JSON.stringify(code.bases))
+    if (code.sort !== 'class' || !(isMarked || isNamed || marks.find(code, 'ApiController'))) continue
     // What stands above one part of a class holds for all of them.
     const parts = partsOf(tracer, code, module)
     const ownMarks = parts.flatMap((part) => part.marks)
     const around = [...ownMarks, ...parts.flatMap((part) => baseMarks(tracer, part, module))]
     const name = code.name.replace(/Controller$/, '')
+    const { prefix, written } = conventionsOf(tracer)
     // What a class says takes the place of what it inherits.
     const routesOf = (all: readonly Mark[]) =>
       all.flatMap((one) => routeMark(tracer, marks, module, one) ?? [])
@@ -45,17 +52,17 @@ function read(tracer: Tracing, module: Module): void {
       const method = handler.code
       const said = routesOf(method.marks)
       const beside = said.flatMap(({ methods, paths }) => (methods.length === 0 ? paths : []))
-      const verbs = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
+      const answered = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
       // It answers any method, and mostly shows a page.
-      if (verbs.length === 0 && isAction(method) && (beside.length > 0 || isByConvention(tracer)))
-        verbs.push({ verb: 'GET', paths: [] })
-      for (const { verb, paths } of verbs) {
+      if (answered.length === 0 && isAction(method) && (beside.length > 0 || isByConvention(tracer)))
+        answered.push({ verb: 'GET', paths: [] })
+      for (const { verb, paths } of answered) {
         const own = paths.length > 0 ? paths : beside
         const filled = (path: string) =>
           path
-            .replace(/\[controller\]|\{controller\b[^}]*\}/gi, name)
+            .replace(/\[controller\]|\{controller\b[^}]*\}/gi, written(name))
             .replace(/\[area\]|\{area\b[^}]*\}/gi, area)
-            .replace(/\[action\]|\{action\b[^}]*\}/gi, method.name.replace(/Async$/, ''))
+            .replace(/\[action\]|\{action\b[^}]*\}/gi, written(method.name.replace(/Async$/, '')))
             .replace(/\{version:apiVersion\}/, versionOf(marks, method, code))
         // Pages that say no address stand where the framework puts them.
         const isApi = around.some((one) => one.name === 'ApiController') && !isByConvention(tracer)
@@ -65,11 +72,12 @@ function read(tracer: Tracing, module: Module): void {
           for (const path of (own.length > 0 ? own : ['']).map(filled)) {
             // A path that begins with a slash stands for itself.
             const whole = /^[~/]/.test(path) ? path.replace(/^~/, '') : joinPaths(start, path)
+            const isFree = /^[~/]/.test(path) || start.startsWith('/')
             router.add({
               is: 'route',
               route: {
                 method: verb,
-                path: whole,
+                path: isFree ? whole : joinPaths(prefix, whole),
                 module,
                 line: method.line,
                 handlers: [handler],
@@ -87,6 +95,21 @@ function read(tracer: Tracing, module: Module): void {
         }
       }
     }
+  }
+}
+
+/** `class Dogs : CarterModule` adds its routes below what it hands to that. */
+function readModules(tracer: Tracing, module: Module): void {
+  for (const type of module.types.values()) {
+    const { code } = type
+    const add = code.methods.find((one) => one.name === 'AddRoutes')
+    if (!add || !code.bases.some((base) => base.is === 'named' && base.name === 'CarterModule')) continue
+    const self = tracer.call(type, [], module)
+    const above = self.is === 'object' ? oneOf(self.members.get('super')) : undefined
+    const router = Routers.of(tracer).make(style, true)
+    if (above?.is === 'outside') router.prefix = pathIn(above.args?.[0])
+    const method: Value = { is: 'function', code: add, scope: module.scope, self }
+    tracer.call(method, [routerValue('IEndpointRouteBuilder', router)], module)
   }
 }
 
@@ -278,9 +301,13 @@ const remember =
 
 export const aspnet: Framework = {
   style,
-  uses: /\bclass\s+\w+Controller\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(/,
-  read,
+  uses: /\bclass\s+\w+Controller\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
+  read: (tracer, module) => {
+    readModules(tracer, module)
+    read(tracer, module)
+  },
   calls: {
+    CarterModule: ({ args }) => outside('CarterModule', { args }),
     'WebApplication.CreateBuilder().Build': ({ tracer }) =>
       routerValue('WebApplication', Routers.of(tracer).make(style, true)),
     ...each('WebApplication.Create', ({ tracer }: Call) =>
@@ -293,6 +320,11 @@ export const aspnet: Framework = {
       Map: map('*'),
       MapMethods: map('*'),
       MapGroup: group,
+      NewVersionedApi: (call) => group({ ...call, args: [] }),
+      MapIdentityApi: (call) => {
+        addIdentity(routerOf(call), call)
+        return call.self
+      },
       ...endpointWords,
     }),
     ...methodsOf(['aspnet.Endpoint'], endpointWords),
@@ -302,6 +334,7 @@ export const aspnet: Framework = {
       return tracer.call(args[0] ?? unknown, [routerValue('IEndpointRouteBuilder', router)], module)
     }) as Native),
     ...closing,
+    ...conventions,
     ...routeAttributes,
     ...results,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
@@ -311,4 +344,9 @@ export const aspnet: Framework = {
       return self
     }) as Native),
   },
+  members: Object.fromEntries(
+    'Get Post Put Patch Delete Head Options'
+      .split(' ')
+      .map((name) => [`HttpMethods.${name}`, () => text(name.toUpperCase())]),
+  ),
 }

@@ -7,6 +7,7 @@ import {
   oneOf,
   outside,
   pathIn,
+  typedIn,
   unknown,
   type Value,
 } from '../program/values'
@@ -97,6 +98,40 @@ const add: Native = (call) => {
   return call.self
 }
 
+/** `#[typed_path("/users/:id")]` above the type of a handler's first parameter. */
+const addTyped =
+  (method: string): Native =>
+  (call) => {
+    const handler = oneOf(call.args[0])
+    const type = handler.is === 'function' ? handler.code.parameters[0]?.type : undefined
+    const meaning = type && call.tracer.meanings.of(typedIn((handler as Located<'function'>).scope, type))
+    const mark =
+      meaning?.is === 'defined' ? meaning.code.marks.find(({ name }) => name === 'typed_path') : undefined
+    const path = mark?.args[0]?.value
+    if (path?.is !== 'text') return call.self
+    const { module, line } = call
+    routerOf(call).add({
+      is: 'route',
+      route: { method, path: path.value, module, line, handlers: [handler], read },
+    })
+    return call.self
+  }
+
+const resource = 'axum.Resource'
+/** `Resource::named("users").index(list).show(one)`: the address of one thing names its variable after all of them. */
+const addResource =
+  (method: string, path: (name: string) => string): Native =>
+  (call) => {
+    const { self, args, module, line } = call
+    const { name, router } = (self as Outside).data as { name: string; router: Router }
+    const handlers = [args[0] ?? unknown]
+    router.add({
+      is: 'route',
+      route: { method, path: `/${name}${path(name)}`, module, line, handlers, read },
+    })
+    return self
+  }
+
 const nest: Native = (call) => {
   const one = oneOf(call.args[1])
   if (one.is === 'outside' && one.data instanceof Router)
@@ -137,10 +172,13 @@ export const axum: Framework = {
       ...each('nest nest_service nest_api_service', nest),
       merge: (call) => {
         const one = oneOf(call.args[0])
-        if (one.is === 'outside' && one.data instanceof Router)
-          routerOf(call).add({ is: 'router', path: '', router: one.data })
+        const held =
+          one.is === 'outside' && one.path === resource ? (one.data as { router: Router }).router : undefined
+        const inner = held ?? (one.is === 'outside' && one.data instanceof Router ? one.data : undefined)
+        if (inner) routerOf(call).add({ is: 'router', path: '', router: inner })
         return call.self
       },
+      ...Object.fromEntries(verbs.map((name) => [`typed_${name}`, addTyped(name.toUpperCase())])),
       ...each('layer route_layer', layered),
       ...each('with_state fallback route_service into_make_service finish_api', ({ self }: Call) => self),
     }),
@@ -152,6 +190,23 @@ export const axum: Framework = {
         }),
       ),
       any: answers('*'),
+      // `on(MethodFilter::GET, list)`
+      on: (call) => {
+        const filter = oneOf(call.args[0])
+        const method = filter.is === 'outside' ? filter.path.split('.').at(-1)!.toUpperCase() : '*'
+        return answers(method)({ ...call, args: call.args.slice(1) })
+      },
+    }),
+    'axum_extra.routing.Resource.named': ({ tracer, args }) =>
+      outside(resource, { data: { name: pathIn(args[0]), router: Routers.of(tracer).make(style) } }),
+    ...methodsOf([resource], {
+      index: addResource('GET', () => ''),
+      create: addResource('POST', () => ''),
+      new: addResource('GET', () => '/new'),
+      show: addResource('GET', (name) => `/{${name}_id}`),
+      edit: addResource('GET', (name) => `/{${name}_id}/edit`),
+      update: addResource('PUT', (name) => `/{${name}_id}`),
+      destroy: addResource('DELETE', (name) => `/{${name}_id}`),
     }),
     'axum.MethodRouter.merge': ({ self, args }) => {
       const all = [self, ...args].flatMap((one) => (one?.is === 'outside' ? (one.data as Answers[]) : []))

@@ -2,12 +2,14 @@ import { recordOf } from '../../../base/record'
 import type { Type, TypeCode } from '../code'
 import type { Call, Native, Tracing } from '../program/natives'
 import {
+  isTrue,
   type Module,
   object,
   outside,
   pathIn,
   plainTextOf,
   type Typed,
+  textOf,
   unknown,
   type Value,
 } from '../program/values'
@@ -30,10 +32,28 @@ interface Said {
   verbs: string[]
   paths: string[]
   isOpen: boolean
+  /** It says who may ask, too: `if (isOff) AllowAnonymous(); else Roles("Admin")`. */
+  isAsked?: boolean
+  /** Instead of what stands before all others. */
+  start?: string
+  version?: string
   tags: string[]
   summary?: string | undefined
   description?: string | undefined
   replies: { status: string; typed?: Typed }[]
+}
+
+/** What the program says for all endpoints. */
+interface Config {
+  prefix?: string
+  version?: string
+  isVersionFirst?: boolean
+}
+const configOf = ({ found }: Tracing): Config => {
+  const known = found.get('fastendpoints config') as Config | undefined
+  const made = known ?? {}
+  if (!known) found.set('fastendpoints config', made)
+  return made
 }
 
 const current = ({ tracer }: Pick<Call, 'tracer'>): Said => {
@@ -86,14 +106,19 @@ function read(tracer: Tracing, module: Module): void {
     const handle = code.methods.find(({ name }) => /^(?:HandleAsync|ExecuteAsync)$/.test(name))
     const handler: Value = handle ? methodOf(handle, code, module) : unknown
     const router = Routers.of(tracer).make(style, true)
-    router.prefix = (tracer.found.get('fastendpoints prefix') as string | undefined) ?? ''
+    const { prefix = '', version = '', isVersionFirst } = configOf(tracer)
+    router.prefix = said.start ?? prefix
+    const mark = said.version && version ? `${version}${said.version}` : ''
     for (const method of said.verbs) {
       for (const path of said.paths) {
         router.add({
           is: 'route',
           route: {
             method,
-            path: joinPaths(said.prefix, path),
+            path: [isVersionFirst && mark, said.prefix, path, !isVersionFirst && mark].reduce<string>(
+              (before, part) => joinPaths(before, part || ''),
+              '',
+            ),
             module,
             line: code.line,
             handlers: [handler],
@@ -119,7 +144,7 @@ function readEndpoint(
   contract.description = said.description
   contract.operationId = code.name.replace(/Endpoint$/, '')
   // Everything is closed unless an endpoint opens itself.
-  noteSignIn(reading, !said.isOpen)
+  noteSignIn(reading, true, said.isOpen && !said.isAsked)
   if (request) {
     const typed = { type: request, module }
     const schema = schemas.resolved(schemas.ofType(typed))
@@ -227,6 +252,11 @@ const part =
     return { is: 'input', input }
   }
 
+const configure: Native = ({ tracer, args, module }) => {
+  tracer.call(args[0] ?? unknown, [outside('fastendpoints.Config')], module)
+  return unknown
+}
+
 const sends: Record<string, Native> = {
   ...each('Ok', reply('200', true)),
   CreatedAt: reply('201', true),
@@ -248,7 +278,7 @@ const sends: Record<string, Native> = {
 
 export const fastendpoints: Framework = {
   style,
-  uses: /\busing\s+FastEndpoints\b|:\s*Endpoint(?:WithoutRequest)?\b/,
+  uses: /\busing\s+FastEndpoints\b|:\s*(?:\w*Endpoint(?:WithoutRequest)?\b|Ep\.)|\boverride\s+void\s+Configure\(\)/,
   read,
   calls: {
     ...Object.fromEntries(
@@ -266,6 +296,15 @@ export const fastendpoints: Framework = {
       current(call).paths.push(...call.args.map(pathIn))
       return unknown
     },
+    Version: (call) => {
+      const version = textOf(call.args[0])
+      if (version && version !== '0') current(call).version = version
+      return unknown
+    },
+    RoutePrefixOverride: (call) => {
+      current(call).start = pathIn(call.args[0])
+      return unknown
+    },
     Group: join,
     // What a group says of itself when it is made.
     Configure: (call) => {
@@ -277,6 +316,13 @@ export const fastendpoints: Framework = {
       current(call).isOpen = true
       return unknown
     },
+    ...each(
+      'Roles Policies Policy Permissions PermissionsAll Claims ClaimsAll Scopes AuthSchemes AccessControl',
+      ((call) => {
+        current(call).isAsked = true
+        return unknown
+      }) as Native,
+    ),
     ...each('Tags', ((call) => {
       current(call).tags = call.args.flatMap((one) => plainTextOf(one) ?? [])
       return unknown
@@ -315,13 +361,19 @@ export const fastendpoints: Framework = {
     // `Route<int>("id")`
     Route: part('path'),
     Query: part('query'),
+    'any.MapFastEndpoints': configure,
     // `app.UseFastEndpoints(c => c.Endpoints.RoutePrefix = "api")`
-    'any.UseFastEndpoints': ({ tracer, args, module }) => {
-      tracer.call(args[0] ?? unknown, [outside('fastendpoints.Config')], module)
+    'any.UseFastEndpoints': configure,
+    'fastendpoints.Config.Endpoints.RoutePrefix=': ({ tracer, args }) => {
+      configOf(tracer).prefix = pathIn(args[0])
       return unknown
     },
-    'fastendpoints.Config.Endpoints.RoutePrefix=': ({ tracer, args }) => {
-      tracer.found.set('fastendpoints prefix', pathIn(args[0]))
+    'fastendpoints.Config.Versioning.Prefix=': ({ tracer, args }) => {
+      configOf(tracer).version = pathIn(args[0])
+      return unknown
+    },
+    'fastendpoints.Config.Versioning.PrependToRoute=': ({ tracer, args }) => {
+      configOf(tracer).isVersionFirst = isTrue(args[0])
       return unknown
     },
   },

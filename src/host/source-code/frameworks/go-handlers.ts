@@ -121,6 +121,24 @@ export const stripped: Native = (call) => {
 /** `http.HandlerFunc(list)` is the function itself, and so is what a guard is put around. */
 export const itself: Native = ({ args }) => args.find((one) => one.is === 'function') ?? args[0]
 
+/** `alice.New(log, signedIn).Then(list)`: each stands around those after it. */
+const chain = 'alice.Chain'
+const chained =
+  (isNew = false): Native =>
+  ({ self, args }) => {
+    const before = !isNew && self?.is === 'outside' ? ((self.data as Value[] | undefined) ?? []) : []
+    return outside(chain, {
+      data: [...before, ...args.flatMap((one) => (one.is === 'list' ? one.items : [one]))],
+    })
+  }
+const ended: Native = ({ tracer, self, args: [handler = unknown], module }) => {
+  const all = self?.is === 'outside' ? ((self.data as Value[] | undefined) ?? []) : []
+  return all.reduceRight((next, one) => {
+    const made = tracer.call(one, [next], module)
+    return made.is === 'function' ? made : next
+  }, handler)
+}
+
 /** Something is written: JSON that was made before, or text. */
 const written: Native = ({ tracer, args }) => {
   const one = oneOf(args[0])
@@ -277,6 +295,9 @@ export const httpKnowledge: Knowledge = {
       tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
       return unknown
     }) as Native),
+    'alice.New': chained(true),
+    ...each(`${chain}.Append ${chain}.Extend`, chained()),
+    ...each(`${chain}.Then ${chain}.ThenFunc`, ended),
     'http.HandlerFunc': itself,
     'function.ServeHTTP': ({ tracer, self, args, module }) => self && tracer.call(self, args, module),
     'http.StripPrefix': stripped,
@@ -308,6 +329,7 @@ export const httpKnowledge: Knowledge = {
         input: contract.bodyAs('application/json'),
       }),
       Method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      ...each('URL.Path RequestURI', (_: Value, { contract }: Call['tracer']) => contract.addressAsked),
       Form: part('query'),
     }),
   },

@@ -16,6 +16,8 @@ import {
 } from '../program/values'
 import { javaLimits } from '../types/java'
 import type { Schemas } from '../types/schemas'
+import { areWatched } from './java-filters'
+import { asksForSignIn, opensToAll } from './java-marks'
 import { Marks, methodOf } from './marks'
 import type { Reading } from './routes'
 import { statusNamed, statusOf } from './status'
@@ -62,6 +64,7 @@ export function readMethod(
   const { module } = method.scope
   const marks = new Marks(tracer, module)
   noteWords(reading, marks, type, code)
+  contract.isWatched = areWatched(tracer) && !code.marks.some(opensToAll)
   const consumes = dialect.consumes(code, type, marks)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, method, dialect, consumes),
@@ -127,11 +130,9 @@ function noteWords({ contract }: Reading, marks: Marks, type: TypeCode, code: Fu
   const tag = marks.text(marks.find(type, 'Tag'), 'name')
   if (tag) contract.tags = [tag]
   contract.deprecated = marks.find(code, 'Deprecated') !== undefined
-  const guard =
-    marks.find(code, 'PreAuthorize', 'Secured', 'RolesAllowed', 'Authenticated') ??
-    marks.find(type, 'PreAuthorize', 'Secured', 'RolesAllowed', 'Authenticated')
+  const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])
-  if (guard && !/permitAll|IS_ANONYMOUS/.test(said) && !marks.find(code, 'PermitAll'))
+  if (guard && !/permitAll|IS_ANONYMOUS/.test(said) && !code.marks.some(opensToAll))
     contract.gaps.add('auth-unknown')
   const scheme = marks.text(
     marks.find(code, 'SecurityRequirement') ?? marks.find(type, 'SecurityRequirement'),

@@ -5,26 +5,39 @@ import { hole } from '../program/values'
 
 const isFile = /(?:^|\/)application\.(?:properties|ya?ml)$/
 
-/** What the settings of a program in Java say under a name such as `server.servlet.context-path`. */
-export function settingNamed({ settings }: Program, name: string): string | undefined {
-  for (const [path, text] of settings) {
-    if (!isFile.test(path)) continue
+/** The folder of the program that a file of settings belongs to. */
+const homeOf = (path: string) => path.replace(/(?:^|\/)(?:src\/main\/resources\/|config\/)?[^/]*$/, '')
+const isWithin = (path: string, folder: string) => !folder || path.startsWith(`${folder}/`)
+
+/**
+ * What the settings of a program in Java say under a name such as `server.servlet.context-path`.
+ * @param near a file of that program: its neighbours have settings of their own
+ */
+export function settingNamed({ settings }: Program, name: string, near = ''): string | undefined {
+  const all = [...settings].filter(([path]) => isFile.test(path))
+  const own = near ? all.filter(([path]) => isWithin(near, homeOf(path))) : []
+  for (const [path, text] of own.length > 0 ? own : all) {
     const found = path.endsWith('.properties')
       ? text
           .split('\n')
           .map((line) => /^\s*([^#!\s=:]+)\s*[=:]\s*(.*?)\s*$/.exec(line))
-          .find((line) => line?.[1] === name)?.[2]
+          .find((line) => line?.[1] !== undefined && plain(line[1]) === plain(name))?.[2]
       : within(tryYaml(text), name)
     if (found !== undefined) return found
   }
   return undefined
 }
 
+/** `context-path`, `contextPath` and `context_path` are one name. */
+const plain = (name: string) => name.replace(/[-_]/g, '').toLowerCase()
+
 /** Names may stand in each other, or be written in one with dots. */
 function within(settings: unknown, name: string): string | undefined {
   for (const [key, value] of Object.entries(recordOf(settings))) {
-    if (key === name) return isRecord(value) ? undefined : String(value)
-    const found = name.startsWith(`${key}.`) ? within(value, name.slice(key.length + 1)) : undefined
+    if (plain(key) === plain(name)) return isRecord(value) ? undefined : String(value)
+    const start = name.split('.').slice(0, key.split('.').length).join('.')
+    const found =
+      start !== name && plain(start) === plain(key) ? within(value, name.slice(start.length + 1)) : undefined
     if (found !== undefined) return found
   }
   return undefined

@@ -1,10 +1,10 @@
 import type { FunctionCode, Parameter, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { hole, type Module, oneOf, plainTextOf, unknown } from '../program/values'
+import { type Module, oneOf, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
-import { settingNamed, withSettings } from './java-settings'
+import { notePlace, rootPaths } from './jaxrs-places'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Router, Routers } from './routes'
@@ -19,20 +19,22 @@ function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
     if (/ExceptionMapper/.test(JSON.stringify(code.bases))) noteMapper(tracer, code, module)
     const application = marks.find(code, 'ApplicationPath') ?? marks.find(code, 'JaxrsApplicationBase')
-    if (application) tracer.found.set('jaxrs path', marks.paths(application, 'value')[0])
+    if (application) notePlace(tracer, module, marks.paths(application, 'value')[0] ?? '')
   }
 }
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
-  const prefix = rootPath(tracer, modules)
+  const prefixOf = rootPaths(tracer, modules)
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code } of module.types.values()) {
       const path = marks.find(code, 'Path')
       if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
+      // It asks another server.
+      if (marks.find(code, 'RegisterRestClient')) continue
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
-      router.prefix = prefix
+      router.prefix = prefixOf(module)
       for (const start of marks.paths(path, 'value')) addResource(tracer, router, start, code, module, [])
     }
   }
@@ -45,62 +47,6 @@ const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>
     .some(({ types }) =>
       [...types.values()].some(({ code }) => code.marks.some((mark) => mark.name === 'Path')),
     )
-
-/** What answers requests may stand below a path: `<url-pattern>/api/*</url-pattern>`, or `new ServletContainer(…), "/api/*"`. */
-function servletPath({ program }: Tracing, modules: readonly Module[]): string | undefined {
-  for (const [path, text] of program.settings) {
-    if (!path.endsWith('web.xml')) continue
-    for (const [servlet] of text.matchAll(/<servlet>[\s\S]*?<\/servlet>/g)) {
-      const [, name] = /<servlet-name>\s*([\w.-]+)/.exec(servlet) ?? []
-      if (!name || !/ServletContainer|HttpServletDispatcher|jaxrs/i.test(servlet)) continue
-      const mapped = text
-        .split('<servlet-mapping>')
-        .slice(1)
-        .find((one) => one.includes(`<servlet-name>${name}<`))
-      const [, start] = /<url-pattern>\s*([\w/-]*)\/\*/.exec(mapped ?? '') ?? []
-      if (start !== undefined) return start
-    }
-  }
-  for (const { path } of modules) {
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    const at = source.indexOf('new ServletContainer(')
-    const [, start] = at < 0 ? [] : (/"(\/[\w/-]*)\/\*"/.exec(source.slice(at, at + 300)) ?? [])
-    if (start !== undefined) return start
-  }
-  return undefined
-}
-
-/** A server that the program puts together itself, and whose place it hands around. */
-const placesServer = ({ program }: Tracing, modules: readonly Module[]): boolean =>
-  modules.some(({ path }) => {
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    return (
-      /\b(?:HttpServlet30?Dispatcher|ResteasyDeployment|ServletContainer)\b/.test(source) &&
-      /\.setContextPath\(\s*(?!")/.test(source)
-    )
-  })
-
-/** A class of the program that puts its resources together anew decides where they stand. */
-const movesResources = ({ program }: Tracing): boolean =>
-  program
-    .building('java', 'ModelProcessor')
-    .some(({ path }) => /\bResource\.builder\(/.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)))
-
-function rootPath(tracer: Tracing, modules: readonly Module[]): string {
-  const { found, program } = tracer
-  if (movesResources(tracer)) return `/${hole('basePath')}`
-  for (const [path, text] of program.settings) {
-    const said =
-      /application\.properties$/.test(path) &&
-      /^\s*quarkus\.(?:http\.root-path|resteasy(?:-reactive)?\.path|rest\.path)\s*=\s*(\S+)/m.exec(text)
-    if (said) return said[1]!
-  }
-  const said = (found.get('jaxrs path') as string | undefined) ?? servletPath(tracer, modules)
-  if (said === undefined && placesServer(tracer, modules)) return `/${hole('basePath')}`
-  const own = said ?? ''
-  const context = settingNamed(program, 'server.servlet.context-path')
-  return context ? joinPaths(withSettings(program, context), own) : own
-}
 
 function addResource(
   tracer: Tracing,
@@ -215,10 +161,16 @@ const begin =
 
 export const jaxrs: Framework = {
   style,
-  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.glassfish\.jersey\.servlet\b/,
+  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.glassfish\.jersey\.servlet\b|\borg\.jboss\.resteasy\.plugins\.server\b/,
   read,
   readAll,
   calls: {
+    // `environment.jersey().setUrlPattern("/api/*")`
+    ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
+      const path = plainTextOf(args[0])
+      if (path) notePlace(tracer, module, path)
+      return self
+    }) as Native),
     'Response.ok': begin('200'),
     'Response.created': begin('201'),
     'Response.accepted': begin('202'),

@@ -1,8 +1,9 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { oneOf, pathIn, unknown, type Value } from '../program/values'
+import { oneOf, pathIn, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
-import { httpKnowledge, readDistributors, readHandler, routerIn } from './go-handlers'
+import { noteBelow, splitAddresses } from './go-addresses'
+import { httpKnowledge, partNamed, readDistributors, readHandler, routerIn } from './go-handlers'
 import { braces } from './path-styles'
 import { type Router, Routers, routerValue } from './routes'
 
@@ -23,21 +24,47 @@ function routerOf({ tracer, self }: Call): Router {
 /** `mux.HandleFunc("GET /users/{id}", show)`; before Go 1.22 a path alone. */
 const handle: Native = (call) => {
   const { args, module, line } = call
+  // `POST example.com/users` says on which host, too.
   const [, method = '*', path = ''] =
-    /^(?:([A-Z]+)\s+)?(.*)$/s.exec(pathIn(args[0]).replace(/\{\$\}$/, '')) ?? []
+    /^(?:([A-Z]+)\s+)?(?:[\w.-]+\.\w+(?=\/))?(.*)$/s.exec(pathIn(args[0]).replace(/\{\$\}$/, '')) ?? []
   const handler = args[1] ?? unknown
   const inner = oneOf(handler)
   const router = routerOf(call)
   const mounted = routerIn(call.tracer, handler)
   if (mounted) router.add({ is: 'router', path: prefixOf(inner, path), router: mounted })
   else if (!isFiles(inner)) {
-    router.add({
-      is: 'route',
-      route: { method: method || '*', path, module, line, handlers: [handler], read: readHandler },
-    })
+    const route = { method: method || '*', path, module, line, handlers: [handler], read: readHandler }
+    router.add({ is: 'route', route })
+    noteBelow(call.tracer, router, route)
   }
   return unknown
 }
+
+/** `router.GET("/users/:id", show)` of a package that is little more than that. */
+const small = 'httprouter.Router'
+const answer =
+  (method?: string): Native =>
+  (call) => {
+    const { args, module, line, tracer, self } = call
+    const said = method ?? plainTextOf(args[0])?.toUpperCase() ?? '*'
+    const [path, handler = unknown] = method ? args : args.slice(1)
+    Routers.of(tracer)
+      .behind(self, style)
+      .add({
+        is: 'route',
+        route: {
+          method: said,
+          path: pathIn(path)
+            .replace(/:(\w+)/g, '{$1}')
+            .replace(/\*(\w+)/g, '{$1...}'),
+          module,
+          line,
+          handlers: [handler],
+          read: readHandler,
+        },
+      })
+    return unknown
+  }
 
 /** `http.StripPrefix("/api", users)` leaves the prefix to whom it stands before. */
 const prefixOf = (inner: Value, path: string) =>
@@ -48,13 +75,24 @@ const isFiles = (one: { is: string; path?: string }) =>
 
 export const nethttp: Framework = {
   style,
-  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux|StripPrefix)\b/,
-  readAll: readDistributors,
+  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux|StripPrefix)\b|"github\.com\/julienschmidt\/httprouter"/,
+  readAll: (tracer, modules) => {
+    readDistributors(tracer, modules)
+    splitAddresses(tracer)
+  },
   calls: {
     ...httpKnowledge.calls,
     'http.NewServeMux': ({ tracer }) => routerValue(mux, Routers.of(tracer).make(style, true)),
     ...each('http.HandleFunc http.Handle', handle),
     ...methodsOf([mux], each('HandleFunc Handle', handle)),
+    'httprouter.New': ({ tracer }) => routerValue(small, Routers.of(tracer).make(style, true)),
+    ...methodsOf([small], {
+      ...Object.fromEntries(
+        'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ').map((name) => [name, answer(name)]),
+      ),
+      ...each('Handle Handler HandlerFunc', answer()),
+    }),
+    ...each('httprouter.Params.ByName httprouter.ParamsFromContext().ByName', partNamed('path')),
   },
   members: httpKnowledge.members!,
 }

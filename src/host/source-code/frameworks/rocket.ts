@@ -52,7 +52,7 @@ function addAll(call: Call, start: string, routes: Value | undefined): void {
     inner.add({
       is: 'route',
       route: {
-        method: mark.name.toUpperCase(),
+        method: methodOf(mark),
         path: path.value.value,
         module: one.scope.module,
         line: one.code.line,
@@ -61,6 +61,13 @@ function addAll(call: Call, start: string, routes: Value | undefined): void {
       },
     })
   }
+}
+
+/** `#[route(PUT, uri = "/users")]` */
+function methodOf({ name, args: [first] }: Mark): string {
+  if (name !== 'route') return name.toUpperCase()
+  const said = first?.value.is === 'name' || first?.value.is === 'member' ? first.value.name : '*'
+  return said.split('::').at(-1)!.toUpperCase()
 }
 
 /** A parameter is what the address calls it: a variable, a part of the query, the body. */

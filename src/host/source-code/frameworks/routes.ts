@@ -1,3 +1,4 @@
+import { groupBy } from '../../../openapi/import/group-by'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
@@ -106,6 +107,13 @@ export class Routers {
     return router
   }
 
+  /** How much has been added to all of them. */
+  get size(): number {
+    let size = 0
+    for (const { entries } of this.#all) size += entries.length
+    return size
+  }
+
   /** The code that answers, as far as we know it by now. */
   *handlers(): Generator<FunctionCode> {
     for (const { entries } of this.#all) {
@@ -148,17 +156,29 @@ export class Routers {
     yield* this.#lost(within, places)
   }
 
-  /** Routes that no app in sight leads to, each as the router says it that knows the most of them. */
-  *#lost(within: ReadonlySet<Router>, places: Set<string>): Generator<FoundRoute> {
+  /** Routes that no app in sight leads to, each as the router says it that knows the most of them, or of their address. */
+  *#lost(within: ReadonlySet<Router>, places: ReadonlySet<string>): Generator<FoundRoute> {
     const found = [...this.#all]
       .filter((router) => !this.apps.has(router) && !within.has(router))
       .map((router) => ({ router, routes: [...walk(router, '', [], [], [])] }))
       .sort((one, other) => other.routes.length - one.routes.length)
+    const known = new Map<string, FoundRoute[]>()
     for (const { router, routes } of found) {
-      const own = routes.filter((one) => !places.has(placeOf(one)))
-      for (const one of own) places.add(placeOf(one))
-      for (const one of own) yield { ...one, ...(!router.isOutermost && { isAdrift: true }) }
+      const own = groupBy(
+        routes.filter((one) => !places.has(placeOf(one))),
+        placeOf,
+      )
+      for (const [place, all] of own) {
+        const before = known.get(place)
+        const saysMore = before?.every((one) => all.some((other) => goesOn(other.path, one.path)))
+        if (before && !saysMore) continue
+        known.set(
+          place,
+          all.map((one) => ({ ...one, ...(!router.isOutermost && { isAdrift: true }) })),
+        )
+      }
     }
+    for (const all of known.values()) yield* all
   }
 
   /** Those that stand in another one. */
@@ -172,6 +192,9 @@ export class Routers {
 const placeOf = ({ route }: FoundRoute) =>
   `${route.method} ${route.path.replace(openStart, '')} ${route.line} ${route.module.path}`
 const openStart = /^\/?\u0001[^\u0002]*\u0002(?=\/)/
+
+/** Whether an address is another one below something else. */
+const goesOn = (path: string, other: string) => path.length > other.length && path.endsWith(other)
 
 /** What makes an app may have been followed by itself, too, before we saw where that app is mounted. */
 function isPartOf(own: readonly FoundRoute[], other: readonly FoundRoute[]): boolean {

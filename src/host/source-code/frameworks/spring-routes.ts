@@ -1,7 +1,18 @@
-import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { allOf, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
+import type { TypeCode } from '../code'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import {
+  allOf,
+  type Module,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import { type Built, built, builtIn } from './java-controllers'
+import { methodOf } from './marks'
 import { braces } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers } from './script-handlers'
@@ -9,7 +20,7 @@ import { statusOf } from './status'
 
 // Spring without controllers: `route().GET("/users/{id}", handler::show).nest(path("/admin"), …).build()`.
 
-const style = braces()
+export const style = braces()
 const verbs = 'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ')
 const routes = 'spring.Routes'
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
@@ -46,26 +57,34 @@ function read(reading: Reading): void {
   )
 }
 
+/** `accept(APPLICATION_JSON)` says nothing of the address. */
+const placeIn = (value: Value | undefined): string => {
+  const said = predicateIn(value)
+  const one = oneOf(value)
+  const isOther = one.is === 'outside' && /^(?:RequestPredicates\.)?\w+\(\)$/.test(one.path) && !said
+  return said?.path ?? (isOther ? '' : pathIn(value))
+}
+
 const add = (call: Call, method: string, path: string, handler: Value): void => {
   const { module, line } = call
   routerOf(call).add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
 }
 
 const begin: Native = (call) => {
-  const router = routerValue(routes, Routers.of(call.tracer).make(style, true))
+  const router = routerValue(routes, Routers.of(call.tracer).make(style))
   const said = predicateIn(call.args[0])
   if (said) add({ ...call, self: router }, said.method ?? '*', said.path, call.args[1] ?? unknown)
   return router
 }
 
-/** All below a path: given as a function that adds to it, or that makes it. */
+/** All below a path: given as a function that adds to it, or that makes it. What documents it follows. */
 const nest: Native = (call) => {
   const { tracer, args, module } = call
   const inner = routerValue(routes, Routers.of(tracer).make(style))
-  const fill = args.at(-1) ?? unknown
+  const fill = args.slice(1).find(({ is }) => is === 'function') ?? args.at(-1) ?? unknown
   const made = oneOf(fill.is === 'function' ? tracer.call(fill, [inner], module) : fill)
   const router = made.is === 'outside' && made.data instanceof Router ? made.data : (inner.data as Router)
-  routerOf(call).add({ is: 'router', path: predicateIn(args[0])?.path ?? pathIn(args[0]), router })
+  routerOf(call).add({ is: 'router', path: placeIn(args[0]), router })
   return call.self
 }
 
@@ -78,13 +97,23 @@ const merge: Native = (call) => {
   return call.self
 }
 
+/** What a program hands out as a bean is served; whoever gets the others puts them somewhere. */
+export function serveBeans(tracer: Tracing, type: TypeCode, module: Module): void {
+  for (const code of type.methods) {
+    const isRoutes = code.returns?.is === 'named' && code.returns.name === 'RouterFunction'
+    if (!isRoutes || !code.marks.some(({ name }) => name === 'Bean')) continue
+    const made = oneOf(tracer.call(methodOf(code, type, module), [], module))
+    if (made.is === 'outside' && made.data instanceof Router) Routers.of(tracer).apps.add(made.data)
+  }
+}
+
 const answer =
   (status: string): Native =>
   () =>
     built({ status })
 
 export const springRoutes: Knowledge['calls'] = {
-  ...each('RouterFunctions.route route', begin),
+  ...each('RouterFunctions.route SpringdocRouteBuilder.route route', begin),
   ...Object.fromEntries(
     verbs.flatMap((name) => [
       [`RequestPredicates.${name}`, predicate(name)],
@@ -98,7 +127,12 @@ export const springRoutes: Knowledge['calls'] = {
       verbs.map((name): [string, Native] => [
         name,
         (call) => {
-          add(call, name, pathIn(call.args[0]), call.args.findLast(({ is }) => is === 'function') ?? unknown)
+          // `GET("/users", accept(JSON), handler::list)`; without a path it answers where the router stands.
+          const [first] = call.args
+          const handler = call.args.find(
+            ({ is }) => is === 'function' || is === 'object' || is === 'instance',
+          )
+          add(call, name, first === handler ? '' : placeIn(first), handler ?? call.args[1] ?? unknown)
           return call.self
         },
       ]),

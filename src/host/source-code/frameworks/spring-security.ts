@@ -1,7 +1,7 @@
 import type { TypeCode } from '../code'
 import type { signIns } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { type Module, oneOf, outside, plainTextOf, type Value } from '../program/values'
+import { type Module, membersOf, oneOf, outside, plainTextOf, type Value } from '../program/values'
 import { each } from '../types/basics'
 import { methodOf } from './marks'
 import type { Reading } from './routes'
@@ -59,6 +59,8 @@ export function noteSecurity({ tracer, contract, route }: Reading): void {
     (!method || method === contract.method) && (paths.length === 0 || paths.some((one) => fits(one, path)))
   // Which of several chains stands there may be a matter of settings.
   const meant = chains.flatMap(({ rules }) => rules.find(isMeant) ?? [])
+  // Who says whom it lets in says more than what stands before all.
+  if (meant.length > 0) contract.isWatched = false
   if (!meant.some(({ asks }) => asks) && !contract.gaps.has('auth-unknown')) return
   const isSure = meant.every(({ asks }) => asks)
   const how = isSure ? chains.find((one) => one.how)?.how : undefined
@@ -94,6 +96,12 @@ const rule =
     return outside('spring.rules')
   }
 
+/** `"/users/**" = "authc"`, as Shiro has it: the first that fits holds there, too. */
+const shiroRule = (path: string, filters: Value | undefined): Chain['rules'][number] => ({
+  paths: [path],
+  asks: !/^\s*anon\b/.test(plainTextOf(filters) ?? ''),
+})
+
 const isDisabled = (value: Value | undefined): boolean => {
   const one = oneOf(value)
   if (one.is === 'function') return /"disable"/.test(JSON.stringify(one.code.body))
@@ -118,6 +126,18 @@ export const springSecurity: Record<string, Native> = {
       rule(true),
     ),
   }),
+  'any.setFilterChainDefinitionMap': ({ tracer, args, self }) => {
+    const rules = [...membersOf(args[0])].map(([path, filters]) => shiroRule(path, filters))
+    if (rules.length > 0) chainsOf(tracer).push({ rules })
+    return self
+  },
+  'any.addPathDefinition': ({ tracer, args, self }) => {
+    const chain: Chain = (tracer.found.get('shiro chain') as Chain | undefined) ?? { rules: [] }
+    if (chain.rules.length === 0) chainsOf(tracer).push(chain)
+    tracer.found.set('shiro chain', chain)
+    chain.rules.push(shiroRule(plainTextOf(args[0]) ?? '/**', args[1]))
+    return self
+  },
   'any.oauth2ResourceServer': signIn('bearerAuth'),
   'any.httpBasic': signIn('basicAuth'),
   // A filter of the project's own that looks at tokens.

@@ -1,27 +1,17 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import {
-  allOf,
-  eitherOf,
-  hole,
-  type Module,
-  oneOf,
-  plainTextOf,
-  unknown,
-  type Value,
-} from '../program/values'
+import { allOf, eitherOf, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { withMeanings, withMeaningsOf } from './java-marks'
 import { settingNamed, withSettings } from './java-settings'
 import { Marks, methodsOfType } from './marks'
-import { braces } from './path-styles'
 import { joinPaths, Routers } from './routes'
-import { springRoutes } from './spring-routes'
+import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
+import { serveBeans, springRoutes, style } from './spring-routes'
 import { noteSecurity, readSecurity, springSecurity } from './spring-security'
 import { statusOf } from './status'
-
-const style = braces()
 
 const mappings: Record<string, string | undefined> = {
   GetMapping: 'GET',
@@ -32,50 +22,45 @@ const mappings: Record<string, string | undefined> = {
   RequestMapping: undefined,
 }
 
-/** The settings may put all paths below one, and so may the program: which ones only it can tell. */
-const contextPath = (tracer: Tracing): string => {
-  const { program } = tracer
-  const said = withSettings(
-    program,
-    ['server.servlet.context-path', 'spring.mvc.servlet.path', 'spring.webflux.base-path']
-      .map((name) => settingNamed(program, name))
-      .find(Boolean) ?? '',
-  )
-  return putsBefore(tracer) ? `/${hole('basePath')}${said}` : said
-}
-
-/** `configurer.addPathPrefix(…)`, `mapping.setPathPrefixes(…)` */
-function putsBefore({ program, found }: Tracing): boolean {
-  const known = found.get('spring prefixes') as boolean | undefined
-  if (known !== undefined) return known
-  const puts = program.paths
-    .filter((path) => /Config\w*\.java$/.test(path))
-    .some((path) =>
-      /\b(?:add|set)PathPrefix(?:es)?\(/.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
-    )
-  found.set('spring prefixes', puts)
-  return puts
+/** The settings may put all paths below one. */
+function contextPath({ program }: Tracing, { path }: Module): string {
+  const said = (name: string) => withSettings(program, settingNamed(program, name, path) ?? '')
+  const context = said('server.servlet.context-path') || said('server.context-path')
+  const servlet = joinPaths(context, said('spring.mvc.servlet.path') || said('server.servlet-path'))
+  return servlet || said('spring.webflux.base-path')
 }
 
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     readSecurity(tracer, code, module)
+    readPrefixes(tracer, code, module)
     if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) noteHandlers(tracer, code, module)
-    const isApi = marks.find(code, 'RestController') !== undefined
-    if (!isApi && !marks.find(code, 'Controller')) continue
-    readController(tracer, module, marks, code, isApi)
+  }
+}
+
+/** Controllers, when all that the program says of them is known. */
+function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  for (const module of modules) {
+    const marks = new Marks(tracer, module)
+    for (const { code } of module.types.values()) {
+      serveBeans(tracer, code, module)
+      const type = { ...code, marks: [...withMeanings(tracer, module, code.marks)] }
+      const isApi = marks.find(type, 'RestController') !== undefined
+      if (isApi || marks.find(type, 'Controller')) readController(tracer, module, marks, type, isApi)
+    }
   }
 }
 
 function readController(tracer: Tracing, module: Module, marks: Marks, type: TypeCode, isApi: boolean): void {
   noteHandlers(tracer, type, module)
   const router = Routers.of(tracer).make(style, true)
-  router.prefix = contextPath(tracer)
+  router.prefix = joinPaths(contextPath(tracer, module), prefixFor(tracer, type, module))
   const around = type.marks
     .concat(inheritedMarks(tracer, type, module))
     .find(({ name }) => name === 'RequestMapping')
-  for (const method of methodsOfType(tracer, type, module)) {
+  for (const one of methodsOfType(tracer, type, module)) {
+    const method = withMeaningsOf(tracer, one)
     const { code } = method
     const own = new Marks(tracer, method.scope.module, type)
     // Other controllers give the name of a page.
@@ -83,7 +68,8 @@ function readController(tracer: Tracing, module: Module, marks: Marks, type: Typ
       !isApi &&
       !own.find(code, 'ResponseBody') &&
       !own.find(type, 'ResponseBody') &&
-      !/ResponseEntity/.test(JSON.stringify(code.returns ?? ''))
+      !/ResponseEntity/.test(JSON.stringify(code.returns ?? '')) &&
+      !writesItself(code)
     )
       continue
     for (const mark of code.marks) {
@@ -111,6 +97,14 @@ function readController(tracer: Tracing, module: Module, marks: Marks, type: Typ
     }
   }
 }
+
+/** `void download(HttpServletResponse response)` */
+const writesItself = ({ returns, parameters }: FunctionCode): boolean =>
+  returns?.is === 'named' &&
+  returns.name === 'void' &&
+  parameters.some(
+    ({ type }) => type?.is === 'named' && /^(?:HttpServlet|ServerHttp)Response$/.test(type.name),
+  )
 
 function inheritedMarks(tracer: Tracing, type: TypeCode, module: Module): Mark[] {
   return type.bases.flatMap((base) => {
@@ -230,7 +224,9 @@ export const spring: Framework = {
   style,
   uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b/,
   read,
+  readAll,
   calls: {
+    ...springPrefixes,
     ...springSecurity,
     ...springRoutes,
     'ResponseEntity.ok': begin('200'),

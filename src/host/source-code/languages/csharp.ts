@@ -168,6 +168,7 @@ function property(node: Syntax, doc?: string): Field {
     name: node.get('name')?.text ?? '',
     type: type(node.get('type')),
     ...(value && { value: expression(computed ? value.children[0] : value) }),
+    ...(computed && { computed }),
     marks: [...marksOf(node), ...(/\brequired\b/.test(modifiers) ? [nameOnly(node, 'required')] : [])],
     ...(/static|const/.test(modifiers) && { fixed: true }),
     ...(!/public/.test(modifiers) && /private|protected|internal/.test(modifiers) && { hidden: true }),
@@ -378,6 +379,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'default_expression':
       return { is: 'constant', value: null }
     case 'identifier':
+    case 'predefined_type':
     case 'this':
     case 'base':
     case 'this_expression':
@@ -455,20 +457,12 @@ function expression(node: Syntax | undefined): Expression {
       code.body = bodyOf(node.get('body') ?? node.first('block'))
       return { is: 'function', code }
     }
-    case 'conditional_expression':
-      return {
-        is: 'block',
-        body: [
-          { is: 'do', value: expression(node.get('condition')) },
-          {
-            is: 'give',
-            value: {
-              is: 'choice',
-              of: [expression(node.get('consequence')), expression(node.get('alternative'))],
-            },
-          },
-        ],
-      }
+    case 'conditional_expression': {
+      const give = (part: string): Statement[] => [{ is: 'give', value: expression(node.get(part)) }]
+      const when = expression(node.get('condition'))
+      const ways = [{ when, body: give('consequence') }, { body: give('alternative') }]
+      return { is: 'block', body: [{ is: 'ways', ways }] }
+    }
     case 'switch_expression':
       return {
         is: 'choice',
@@ -485,6 +479,14 @@ function expression(node: Syntax | undefined): Expression {
     case 'is_pattern_expression': {
       const of = expression(node.get('expression'))
       const pattern = node.get('pattern')
+      const isNull = /^(not\s+)?null$/.exec(pattern?.text ?? '')
+      if (isNull)
+        return {
+          is: 'same',
+          left: of,
+          right: { is: 'constant', value: null },
+          ...(isNull[1] && { not: true }),
+        }
       const name = pattern?.get('name')
       const noted = pattern?.get('type')
       const part: Expression = name

@@ -37,7 +37,8 @@ export function readJava(root: Syntax): SourceCode {
 }
 
 const isDoc = (text: string) => text.startsWith('/**')
-const isType = (node: Syntax) => /^(?:class|interface|enum|record)_declaration$/.test(node.type)
+const isType = (node: Syntax) =>
+  /^(?:class|interface|enum|record|annotation_type)_declaration$/.test(node.type)
 
 function importOf(node: Syntax): Import {
   const path = node.first('scoped_identifier', 'identifier')?.text ?? ''
@@ -67,7 +68,7 @@ const modifiersOf = (node: Syntax) =>
 function typeCode(node: Syntax, doc?: string): TypeCode {
   const sort = node.type.startsWith('enum')
     ? 'enum'
-    : node.type.startsWith('interface')
+    : /^(?:interface|annotation)/.test(node.type)
       ? 'interface'
       : 'class'
   const code: TypeCode = {
@@ -93,7 +94,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
   const docs = docsOf(parts, isDoc)
   for (const part of parts) {
     const text = docs.get(part)
-    if (part.type === 'method_declaration') {
+    if (/^(?:method|annotation_type_element)_declaration$/.test(part.type)) {
       code.methods.push(functionCode(part, text))
     } else if (part.type === 'constructor_declaration' || part.type === 'compact_constructor_declaration') {
       code.methods.push({ ...functionCode(part, text), name: 'constructor' })

@@ -160,8 +160,16 @@ function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] 
       const name = owner.is === 'named' ? owner.name : ''
       const docs = docsOf(node.get('body')?.children ?? [], isDoc)
       return marked(node.get('body')?.children ?? []).flatMap(([one, own]): Statement[] => {
-        if (one.type !== 'function_item') return []
-        const code = functionCode(one, own, docs.get(one))
+        const value = one.type === 'const_item' ? one.get('value') : undefined
+        if (one.type !== 'function_item' && !value) return []
+        // `const PATH: &str = "/users"` belongs to the type.
+        const code: FunctionCode = value
+          ? {
+              ...emptyFunction(one, one.get('name')?.text ?? ''),
+              computed: true,
+              body: [{ is: 'return', value: expression(value) }],
+            }
+          : functionCode(one, own, docs.get(one))
         const fixed = !one.get('parameters')?.first('self_parameter')
         return [
           {
@@ -381,6 +389,8 @@ function expression(node: Syntax | undefined): Expression {
     case 'scoped_identifier': {
       const path = node.get('path')
       const name = node.get('name')?.text ?? ''
+      // `self::users::router()` is no object's.
+      if (path?.text === 'self') return { is: 'member', of: { is: 'name', name: 'self::' }, name }
       return path ? { is: 'member', of: expression(path), name } : { is: 'name', name }
     }
     case 'generic_type':

@@ -1,5 +1,5 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { list, shaped, unknown, type Value } from '../program/values'
+import { list, shaped, text, unknown, type Value } from '../program/values'
 import { each, format, integer } from '../types/basics'
 
 /** A set of a database context is a list of its things, which has more to offer than others. */
@@ -16,6 +16,7 @@ export const csharpLibrary: Knowledge = {
       types[0] ? list([tracer.instance(types[0])], true) : unknown) as Native),
   },
   members: {
+    ...each('string.Empty String.Empty', () => text('')),
     ...each('DateTime.Now DateTime.UtcNow DateTimeOffset.UtcNow', () => shaped(format('date-time'))),
   },
 }

@@ -1,11 +1,14 @@
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
+  decided,
+  hasHole,
   hole,
   list,
   membersOf,
   oneOf,
   outside,
+  plainTextOf,
   shaped,
   text,
   textOf,
@@ -13,6 +16,7 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
+import { goInjection } from './go-injection'
 
 /** `fmt.Sprintf("/%s/users", base)` */
 const formatted: Native = ({ args }) => {
@@ -58,6 +62,44 @@ const joinedPath: Native = ({ args }) =>
       .replace(/\/{2,}/g, '/'),
   )
 
+/** `strings.TrimSuffix(base, "/")`; what came with a request stays that. */
+const changed =
+  (change: (one: string, ...more: string[]) => string): Native =>
+  ({ args: [first = unknown, ...rest] }) => {
+    const one = oneOf(first)
+    const more = rest.map(textOf)
+    return one.is === 'text' && !more.includes(undefined)
+      ? { ...one, text: change(one.text, ...(more as string[])) }
+      : first
+  }
+
+const without = (one: string, part: string, isAtEnd: boolean) =>
+  isAtEnd
+    ? one.endsWith(part)
+      ? one.slice(0, one.length - part.length)
+      : one
+    : one.startsWith(part)
+      ? one.slice(part.length)
+      : one
+
+/** `strings.TrimPrefix(r.URL.Path, "/users/")` */
+const trimmed: Native = (call) => {
+  const [first, part] = call.args.map(oneOf)
+  const isAddress = first?.is === 'text' && first.isSure && hasHole(first.text)
+  if (isAddress && part?.is === 'text' && first.text.startsWith(part.text))
+    call.tracer.contract.isTakenApart = true
+  return changed((one, start) => without(one, start, false))(call)
+}
+
+/** Who looks for something at the end of an address answers there in another way. */
+const endsWith: Native = ({ tracer, args }) => {
+  const one = oneOf(args[0])
+  const end = plainTextOf(args[1])
+  if (one.is !== 'text' || !one.isSure || end === undefined) return shaped(boolean)
+  if (end.startsWith('/')) tracer.contract.endings.add(end)
+  return decided(one.text.endsWith(end))
+}
+
 /** `cobra.Command{Run: serve}`: what a program does when somebody calls it so. */
 const command: Native = ({ tracer, args }) => {
   const known = (tracer.found.get('commands') ?? []) as Value[]
@@ -68,6 +110,7 @@ const command: Native = ({ tracer, args }) => {
 
 export const goLibrary: Knowledge = {
   calls: {
+    ...goInjection,
     ...each('cobra.Command cli.Command cli.App', command),
     ...each('path.Join filepath.Join', joinedPath),
     ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
@@ -78,6 +121,16 @@ export const goLibrary: Knowledge = {
     ...each('uuid.New uuid.NewString', () => shaped(format('uuid'))),
     'time.Now': () => shaped(format('date-time')),
     'fmt.Sprintf': formatted,
+    'strings.TrimPrefix': trimmed,
+    'strings.TrimSuffix': changed((one, part) => without(one, part, true)),
+    'strings.ToLower': changed((one) => one.toLowerCase()),
+    'strings.ToUpper': changed((one) => one.toUpperCase()),
+    'strings.TrimSpace': changed((one) => one.trim()),
+    ...each(
+      'strings.ReplaceAll strings.Replace',
+      changed((one, from, to) => one.replaceAll(from, to)),
+    ),
+    'strings.HasSuffix': endsWith,
     ...each('fmt.Errorf errors.New', () => shaped(string)),
     append: ({ args }) => {
       const [first, ...more] = args

@@ -142,6 +142,10 @@ export class Calls {
     const { contract } = this.tracer
     const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
     if (whole.length > 1) contract.isHandedOn = true
+    // What packages add to a builder gives it back.
+    const isBuilder =
+      call.module.language === 'rust' && to?.self?.is === 'outside' && to.self.data !== undefined
+    if (isBuilder) return to.self!
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')

@@ -42,6 +42,9 @@ export class Contract {
   /** All of that went to somebody whom we can't follow. */
   isHandedOn = false
 
+  /** Somebody stands before the whole program who sends some people away. */
+  isWatched = false
+
   constructor(readonly method = 'GET') {}
 
   /** Two texts are compared; one of them may be the method. */
@@ -65,6 +68,17 @@ export class Contract {
   get methodAsked(): Value {
     this.asksMethod = true
     return sure(this.method)
+  }
+
+  /** The address that is asked for, where the code may take it apart: what is a variable of it is a hole. */
+  address: string | undefined
+  /** It did: whoever only reads it may write it into a log. */
+  isTakenApart = false
+  /** What the code looks for at its end. */
+  readonly endings = new Set<string>()
+
+  get addressAsked(): Value | undefined {
+    return this.address === undefined ? undefined : sure(this.address)
   }
 
   readonly path = new Input(texts)

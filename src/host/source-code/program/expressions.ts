@@ -2,6 +2,7 @@ import { type Argument, type Expression, named } from '../code'
 import { isMethod } from './contract'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
+import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
 import {
@@ -21,6 +22,7 @@ import {
   plainTextOf,
   Scope,
   shaped,
+  type Typed,
   text,
   textOf,
   typedIn,
@@ -122,6 +124,7 @@ export class Expressions {
       case 'same': {
         const parts = [one.left, one.right]
         const sides = parts.map((part) => this.#compared(part, scope))
+        if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
         const [left, right] = sides.map(plainTextOf)
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
         if (sides.some((part) => part.is === 'text' && part.isSure))
@@ -199,6 +202,13 @@ export class Expressions {
     return owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, one.name)
   }
 
+  /** `group is null`, where a part of the framework was handed over. */
+  #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
+    const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
+    const other = sides[1 - nothing]
+    return nothing >= 0 && isPartOfFramework(other) && this.isSettled(parts[1 - nothing]!, scope)
+  }
+
   #compared(one: Expression, scope: Scope): Value {
     const value = this.#filled(one, scope)
     const first = oneOf(value)
@@ -255,6 +265,7 @@ export class Expressions {
     const self = scope.object
     if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })
     if (self && /^(?:this|self|static)$/.test(name)) return self
+    if (self?.is === 'type' && name === 'Self') return self
     // A method calls the others of its object without saying whose they are.
     if (hasOwnNames(module)) {
       const own = self && this.members.own(self, name, module)
@@ -267,17 +278,28 @@ export class Expressions {
     return this.tracer.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
   }
 
-  #object(one: Extract<Expression, { is: 'object' }>, scope: Scope): Value {
+  /** @param given what it is where it stands, as for the elements of a list whose type says it for all */
+  #object(one: Extract<Expression, { is: 'object' }>, scope: Scope, given?: Typed): Value {
     const made = object([])
-    const typed = one.type && one.type.is !== 'unknown' ? typedIn(scope, one.type) : undefined
+    const typed = one.type && one.type.is !== 'unknown' ? typedIn(scope, one.type) : given
     const meaning = typed && this.tracer.meanings.of(typed)
+    const form = meaning?.is === 'form' ? meaning.type : undefined
+    const each =
+      form?.is === 'list' || form?.is === 'map'
+        ? { ...(meaning as Meaning & { is: 'form' }).typed, type: form.of }
+        : undefined
+    const inner = (value: Expression) =>
+      value.is === 'object' ? this.#object(value, scope, each) : this.evaluate(value, scope)
+    // `Routes{{"GET", "/users"}}`, where `Routes` is a name for a list.
+    if (form?.is === 'list') return list(one.entries.map(({ value }) => inner(value)))
+    const fields = meaning?.is === 'defined' ? meaning.code.fields : form?.is === 'object' ? form.fields : []
     for (const { key, value } of one.entries) {
-      const found = this.evaluate(value, scope)
+      const found = inner(value)
       if (key) {
         const name = this.evaluate(key, scope)
         // Values without names go to the fields in their order.
-        const at = name.is === 'constant' && typeof name.value === 'number' && meaning?.is === 'defined'
-        const called = at ? meaning.code.fields[Number(name.value)]?.name : textOf(name)
+        const at = name.is === 'constant' && typeof name.value === 'number' && fields.length > 0
+        const called = at ? fields[Number(name.value)]?.name : textOf(name)
         if (called === undefined) made.open = true
         else made.members.set(called, found)
         continue
@@ -308,7 +330,7 @@ export class Expressions {
     if (one.to.is === 'member') {
       self = this.evaluate(one.to.of, scope)
       to = this.members.of(self, one.to.name, scope.module, true)
-    } else to = this.evaluate(one.to, scope)
+    } else to = this.#function(one, scope)
     const given = this.#arguments(one.args, scope)
     const types = (one.types ?? []).map((type) => typedIn(scope, type))
     const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, types, ...given }
@@ -320,6 +342,14 @@ export class Expressions {
     const made: Value = { ...object([]), like: [this.members.of(maker, 'prototype', call.module)] }
     const other = this.tracer.invoke({ ...maker, self: made }, call)
     return other.is === 'object' || other.is === 'outside' ? other : made
+  }
+
+  /** Where a type is only made with `new`, whatever is called by its name is something else: an inherited method. */
+  #function({ to, makes }: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
+    const found = this.evaluate(to, scope)
+    const isMethod = found.is === 'type' && to.is === 'name' && !makes && hasOwnNames(scope.module)
+    const self = scope.object
+    return isMethod ? outside(to.name, self ? { self } : {}) : found
   }
 
   #arguments(given: readonly Argument[], scope: Scope): Pick<Call, 'args' | 'named' | 'whole'> {
@@ -339,6 +369,8 @@ export class Expressions {
     return { args, named, ...(whole && { whole }) }
   }
 }
+
+const isPartOfFramework = (value: Value | undefined) => value?.is === 'outside' && value.data !== undefined
 
 function partsGiven({ code, module }: Located<'type'>, at: Value): Value {
   const parts = (at.is === 'list' ? at.items : [at]).map((one) => {

@@ -1,4 +1,4 @@
-import type { Type, TypeCode } from '../code'
+import { type FunctionCode, named, type Type, type TypeCode } from '../code'
 import { basicSchema, heldBy, wrappedBy } from './holding'
 import type { Tracing } from './natives'
 import { isVague } from './vague'
@@ -6,6 +6,12 @@ import { eitherOf, isKnown, list, object, oneOf, outside, type Typed, unknown, t
 
 /** An interface that more things than this are handed over as says little of any of them. */
 const mostKinds = 3
+
+/** `void MapEndpoint(IEndpointRouteBuilder app)`, `RouterFunction<ServerResponse> endpoint()` */
+const addsRoutes = ({ parameters, returns }: FunctionCode): boolean =>
+  [returns, ...parameters.map(({ type }) => type)].some(
+    (type) => type?.is === 'named' && /Rout(?:e|er|es|ing)[A-Z]\w*$|WebApplication$/.test(type.name),
+  )
 
 /** What is known of values by their types. */
 export class Instances {
@@ -66,6 +72,24 @@ export class Instances {
     return isSame && one.bound.size > other.bound.size
   }
 
+  /** `IEnumerable<IEndpoint>`: whoever asks for all things that add routes gets one of each type. */
+  #parts(typed: Typed): Value[] {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is !== 'defined' || meaning.code.sort !== 'interface') return []
+    const { code, module } = meaning
+    if (!/^(?:java|csharp)$/.test(module.language) || !code.methods.some(addsRoutes)) return []
+    return this.tracer.program.building(module.language, code.name).flatMap((other) =>
+      [...other.types.values()].flatMap((type): Value[] => {
+        const { code: own } = type
+        const isOne =
+          own.sort === 'class' &&
+          !own.abstract &&
+          own.bases.some((base) => base.is === 'named' && base.name.split('.').at(-1) === code.name)
+        return isOne ? [{ is: 'instance', typed: { type: named(own.name), module: other } }] : []
+      }),
+    )
+  }
+
   /** Something of a type of which nothing else is known. */
   of(typed: Typed, depth = 0): Value {
     if (depth > 20) return unknown
@@ -79,6 +103,8 @@ export class Instances {
     if (meaning.is === 'foreign') {
       const inner = heldBy(meaning, typed.module.language)
       if (inner?.as === 'itself') return this.of(inner.of, depth + 1)
+      const parts = inner?.as === 'list' ? this.#parts(inner.of) : []
+      if (parts.length > 0) return list(parts)
       if (inner?.as === 'list') return list([this.of(inner.of, depth + 1)], true)
       if (inner?.as === 'map') return { ...object([]), each: this.of(inner.of, depth + 1) }
       const { language } = typed.module

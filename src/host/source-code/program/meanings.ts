@@ -34,7 +34,10 @@ export class Meanings {
   #named(typed: Typed, type: Type & { is: 'named' }, module: Module, aliases: number): Meaning {
     const { bound } = typed
     const of = type.of.map((one): Typed => ({ type: one, module, ...(bound && { bound }) }))
-    const found = this.find(module, type.name)
+    const exact = this.names.program.isShared(type.name)
+      ? this.find(module, `${type.name}\`${of.length}`)
+      : undefined
+    const found = exact?.is === 'type' ? exact : this.find(module, type.name)
     if (found?.is !== 'type')
       return { is: 'foreign', name: found?.is === 'outside' ? found.path : type.name, of }
     const { code } = found

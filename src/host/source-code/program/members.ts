@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '../../../base/record'
-import { type Field, type FunctionCode, named } from '../code'
+import { type Expression, type Field, type FunctionCode, named } from '../code'
 import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
 import {
@@ -218,8 +218,12 @@ export class Members {
   }
 
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
-    if (field.fixed && field.value && self.is !== 'type')
-      return this.tracer.evaluate(field.value, new Scope(module, module.scope, self))
+    const evaluate = (value: Expression) => this.tracer.evaluate(value, new Scope(module, module.scope, self))
+    if (field.fixed && field.value && self.is !== 'type') return evaluate(field.value)
+    if (field.computed && field.value && self.is === 'instance') {
+      const value = evaluate(field.value)
+      if (value.is === 'text') return value
+    }
     if (self.is === 'type' && field.value) {
       const known = self.statics.get(field.name)
       if (known) return known
@@ -250,6 +254,8 @@ export class Members {
         const found = one.methods.get(`${code.name}.${name}`)
         if (found) return { is: 'function', code: found, scope: one.scope }
       }
+      const elsewhere = this.tracer.names.implementing(module, code.name, name)
+      if (elsewhere) return elsewhere
     }
     if (!inherited) return undefined
     for (const base of this.tracer.meanings.bases(meaning)) {

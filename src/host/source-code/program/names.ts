@@ -3,7 +3,7 @@ import { goFiles, goFolder } from './links/go'
 import { ScriptPaths } from './links/javascript'
 import { folderOf } from './links/paths'
 import { pythonModule } from './links/python'
-import { rustModule } from './links/rust'
+import { otherCrate, rustModule } from './links/rust'
 import type { Program } from './program'
 import type { Module } from './values'
 import { type Located, outside, type Value } from './values'
@@ -20,6 +20,7 @@ export class Names {
   readonly #values = new WeakMap<Expression, Value>()
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
   readonly #files = new Map<string, Module | undefined>()
+  readonly #packages = new Map<string, readonly Module[]>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
 
@@ -68,7 +69,7 @@ export class Names {
 
   /** What the name means at the top of this file; undefined for what no file of the project defines. */
   find(module: Module, name: string, kind: Kind): Value | undefined {
-    const own = kind === 'type' ? module.types.get(name) : this.#own(module, name)
+    const own = kind === 'type' ? typeIn(module, name) : this.#own(module, name)
     if (own) return own
     return this.#once(
       module,
@@ -243,13 +244,28 @@ export class Names {
     return member ?? (name === 'default' || name === '*' ? all : undefined)
   }
 
-  #package(folder: string): Module[] {
-    return goFiles(this.program, folder).flatMap((path) => this.program.module(path) ?? [])
+  #package(folder: string): readonly Module[] {
+    return once(this.#packages, folder, () =>
+      goFiles(this.program, folder).flatMap((path) => this.program.module(path) ?? []),
+    )
   }
 
   /** Files that share their names with this one. */
-  siblings(module: Module): Module[] {
+  siblings(module: Module): readonly Module[] {
     return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
+  }
+
+  /** Methods of Rust may stand in another file of the crate than their type, or be those of all types that fit. */
+  implementing({ path, language }: Module, type: string, name: string): Located<'function'> | undefined {
+    if (language !== 'rust') return undefined
+    const crate = path.slice(0, path.lastIndexOf('src/') + 4)
+    for (const owner of [type, 'T']) {
+      for (const other of this.program.defining('rust', owner)) {
+        const code = other.path.startsWith(crate) ? other.methods.get(`${owner}.${name}`) : undefined
+        if (code) return { is: 'function', code, scope: other.scope }
+      }
+    }
+    return undefined
   }
 
   /** The file that declares a variable of the package: any other may set it. */
@@ -273,8 +289,14 @@ export class Names {
       case 'csharp':
       case 'php':
         return once(this.#types, `${module.path} ${name}`, () => this.#inSpaces(module, name))
-      case 'rust':
-        return undefined
+      case 'rust': {
+        // `shop_items::routes()` names another crate of the workspace without an import.
+        const isOwn = /^(?:crate|super|self::)$/.test(name)
+        const found = isOwn
+          ? rustModule(this.program, name.replace('::', ''), module)
+          : once(this.#files, `crate ${name}`, () => otherCrate(this.program, name))
+        return found && { is: 'module', modules: [found] }
+      }
       default:
         return undefined
     }
@@ -297,8 +319,8 @@ export class Names {
   }
 
   #named(module: Module, name: string, isRight: (space: string) => boolean): Located<'type'> | undefined {
-    for (const other of this.program.defining(module.language, name)) {
-      const type = isRight(other.code.space) ? other.types.get(name) : undefined
+    for (const other of this.program.defining(module.language, name.replace(/`\d+$/, ''))) {
+      const type = isRight(other.code.space) ? typeIn(other, name) : undefined
       if (type) return type
     }
     return undefined
@@ -319,6 +341,9 @@ export class Names {
     })
   }
 }
+
+/** `Endpoint\`2` is the one of that name with two types in its brackets. */
+const typeIn = ({ types, generic }: Module, name: string) => generic.get(name) ?? types.get(name)
 
 /** Names that are being looked for, by the files in which. */
 class Search {

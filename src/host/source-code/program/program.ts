@@ -12,7 +12,10 @@ const definitions: Partial<Record<LanguageId, RegExp>> = {
   csharp:
     /\b(?:class|interface|enum|record(?:\s+struct)?|struct)\s+(\w+)|\bstatic\s+[\w<>[\],.? ]+\s(\w+)(?:<\w+>)?\s*\(\s*this\b/g,
   php: /\b(?:class|interface|enum|trait|function)\s+(\w+)/g,
+  rust: /^[ \t]*impl\b(?:<[^{;]{0,300}?>)?\s+(?:[^{;]{0,300}?\sfor\s+)?(?:\w+::)*(\w+)/gm,
 }
+
+const brackets = /\b(?:class|interface|struct|record)\s+(\w+)(?:<([^<>{]*)>)?/g
 
 /** What a type builds on stands between its name and its members. */
 const builtOn: Partial<Record<LanguageId, RegExp>> = {
@@ -28,6 +31,7 @@ export class Program {
   #folders: ReadonlyMap<string, readonly string[]> | undefined
   /** Which files define a name, in languages that import by name and not by file. */
   readonly #defined = new Map<string, string[]>()
+  readonly #brackets = new Map<string, Set<number>>()
   readonly #definers = new Map<string, readonly Module[]>()
   #open: { path: string; lines: readonly string[] } | undefined
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
@@ -58,9 +62,20 @@ export class Program {
     const pattern = language && definitions[language]
     if (!pattern) return
     for (const [, name, other] of source.matchAll(pattern)) this.#note(`${language} ${name ?? other}`, path)
-    for (const [, bases = ''] of source.matchAll(builtOn[language]!)) {
+    if (language === 'csharp') {
+      for (const [, name = '', given] of source.matchAll(brackets)) {
+        const known = this.#brackets.get(name) ?? new Set()
+        this.#brackets.set(name, known.add(given ? given.split(',').length : 0))
+      }
+    }
+    for (const [, bases = ''] of builtOn[language] ? source.matchAll(builtOn[language]) : []) {
       for (const [name] of bases.matchAll(/\w+/g)) this.#note(`${language} < ${name}`, path)
     }
+  }
+
+  /** Whether types of C# have this name that differ only in what stands in their brackets. */
+  isShared(name: string): boolean {
+    return (this.#brackets.get(name)?.size ?? 0) > 1
   }
 
   #note(key: string, path: string): void {
@@ -116,12 +131,27 @@ function define(module: Module): void {
       } else module.scope.names.set(code.name, { is: 'function', code, scope: module.scope })
     } else if (one.is === 'type') {
       const { code } = one
+      const known = module.language === 'csharp' ? module.types.get(code.name)?.code : undefined
+      // Parts of one class may stand in the same file, too.
+      if (known?.sort === 'class' && known.parameters.length === code.parameters.length) {
+        join(known, code)
+        continue
+      }
       const type = { is: 'type' as const, code, module, statics: new Map() }
       module.types.set(code.name, type)
+      if (module.language === 'csharp') module.generic.set(`${code.name}\`${code.parameters.length}`, type)
       if (code.sort !== 'alias' && code.sort !== 'interface') module.scope.names.set(code.name, type)
     }
   }
   for (const { code } of [...module.types.values()]) defineInner(module, code)
+}
+
+function join(first: TypeCode, { bases, fields, methods, inner, marks }: TypeCode): void {
+  first.bases.push(...bases)
+  first.fields.push(...fields)
+  first.methods.push(...methods)
+  first.inner.push(...inner)
+  first.marks.push(...marks)
 }
 
 /** What is defined within a type is known to its neighbours by its own name, too. */
@@ -142,6 +172,7 @@ function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?:
     code,
     scope: undefined!,
     types: new Map(),
+    generic: new Map(),
     methods: new Map(),
     state: 'fresh',
     later: new Map(),

@@ -12,6 +12,8 @@ export interface Module {
   scope: Scope
   /** A type may be called like a value. */
   types: Map<string, Located<'type'>>
+  /** Types of C# that differ only in what stands in their brackets, as `Endpoint\`2`. */
+  generic: Map<string, Located<'type'>>
   /** Methods that stand outside of their types, as `Type.method`. */
   methods: Map<string, FunctionCode>
   /** Files run once, and some import each other while they do. */

@@ -296,6 +296,76 @@ public class StaffAttribute : AuthorizeAttribute { public StaffAttribute() { Rol
 }`,
   ],
   [
+    'a chain of handlers',
+    'main.go',
+    `
+package main
+import ("net/http"; "github.com/gorilla/mux"; "github.com/justinas/alice")
+func signed(next http.Handler) http.Handler {
+	return http.HandlerFunc(func(w http.ResponseWriter, r *http.Request) {
+		if r.Header.Get("Token") == "" { http.Error(w, "", 401); return }
+		next.ServeHTTP(w, r)
+	})
+}
+func mine(w http.ResponseWriter, r *http.Request) {
+	if r.Header.Get("Authorization") != "Bearer a" { http.Error(w, "", 401) }
+}
+func list(w http.ResponseWriter, r *http.Request) { w.Write(nil) }
+func main() {
+	r := mux.NewRouter()
+	chain := alice.New()
+	chain = chain.Append(signed)
+	r.Handle("/alerts", chain.ThenFunc(list)).Methods("GET")
+	r.HandleFunc("/open", list).Methods("GET")
+	r.HandleFunc("/closed", mine).Methods("GET")
+	http.ListenAndServe(":1", r)
+}`,
+  ],
+  [
+    "an annotation of the program's own above a class",
+    'Alerts.java',
+    `
+import io.micronaut.http.annotation.*;
+@ShopSecured(role = Role.STAFF) @Controller class Alerts {
+  @Get("/alerts") String all() { return "a"; }
+  @AllowAnonymous @Get("/open") String open() { return "a"; }
+}`,
+  ],
+  [
+    'a chain that a bean is given',
+    'Shop.java',
+    `
+import org.springframework.web.bind.annotation.*;
+@Configuration class Config {
+  @Bean public ShiroFilterFactoryBean filter() {
+    ShiroFilterFactoryBean bean = new ShiroFilterFactoryBean();
+    Map<String, String> chain = new LinkedHashMap<String, String>();
+    chain.put("/open", "anon");
+    chain.put("/**", "authc");
+    bean.setFilterChainDefinitionMap(chain);
+    return bean;
+  }
+}
+@RestController class Shop {
+  @GetMapping("/alerts") String all() { return "a"; }
+  @GetMapping("/open") String open() { return "a"; }
+}`,
+  ],
+  [
+    'a filter before all resources',
+    'Shop.java',
+    `
+import jakarta.ws.rs.*;
+class Tokens implements ContainerRequestFilter {
+  public void filter(ContainerRequestContext context) { context.abortWith(Response.status(Response.Status.UNAUTHORIZED).build()); }
+}
+@Path("/") class Shop {
+  @GET @Path("alerts") public String all() { return "a"; }
+  @GET @Path("open") @PermitAll public String open() { return "a"; }
+  @GET @Path("closed") @RolesAllowed("staff") public String mine() { return "a"; }
+}`,
+  ],
+  [
     'a group around the one that loads its file',
     'routes/staff.php',
     `<?php

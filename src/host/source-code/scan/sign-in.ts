@@ -25,7 +25,10 @@ const lenient = /\w*(?:maybe|optional)\w*/gi
 
 /** Whoever comes here has not signed in yet. */
 const comesBefore =
-  /(?:log_?-?in|sign_?-?(?:in|up)|register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
+  /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
+
+/** A token for a file is handed to somebody who has signed in. */
+const isForThings = /(?:download|upload|action|file|media|device|push|share)[\w/-]*token\/*$/i
 
 /** An order or a domain may be verified, too, by somebody who has signed in. */
 const isAboutThings = /(?:verify|confirm)[^/]*\/*$/i
@@ -47,7 +50,7 @@ const serves =
 /** Whether somebody stands before an operation, or answers it, whom we could not ask. */
 export function isHidden(
   { guards, isAdrift, route }: FoundRoute,
-  { isFollowed, isHandedOn }: Contract,
+  { isFollowed, isHandedOn, isWatched }: Contract,
 ): boolean {
   const answer = oneOf(route.handlers.at(-1))
   const before = [...guards, ...route.handlers.slice(0, -1)]
@@ -55,6 +58,7 @@ export function isHidden(
   return (
     Boolean(isAdrift) ||
     isHandedOn ||
+    isWatched ||
     !(isFollowed || isForeign) ||
     before.some((guard) => allOf(guard).some(isStranger))
   )
@@ -98,9 +102,9 @@ function seemsClosed(
 ): boolean {
   if (requires.test(words)) return true
   const own = path.replace(/\{[^}]*\}/g, '')
-  const isEarly = comesBefore.test(own) && !(isAboutThings.test(own) && !isAboutPeople.test(own))
+  const isElsewhere = isForThings.test(own) || (isAboutThings.test(own) && !isAboutPeople.test(own))
   const wantsSession = responses.some(({ statusCode }) => statusCode === '401') && readsSession.test(words)
-  if (isEarly && !wantsSession && !/\badmins?\b/i.test(own)) return false
+  if (comesBefore.test(own) && !isElsewhere && !wantsSession && !/\badmins?\b/i.test(own)) return false
   // What its code calls may have refused somebody.
   if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return true
   if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return true

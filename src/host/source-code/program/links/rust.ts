@@ -46,7 +46,7 @@ function crateOf(program: Program, from: Module): Module | undefined {
   }
 }
 
-function otherCrate(program: Program, name: string): Module | undefined {
+export function otherCrate(program: Program, name: string): Module | undefined {
   for (const [path, text] of program.settings) {
     if (!/(?:^|\/)Cargo\.toml$/.test(path)) continue
     const called = /^\[package\][^[]*?^name\s*=\s*"([^"]+)"/ms.exec(text)?.[1]
