@@ -179,14 +179,8 @@ test('a route of a mock server is tested there, and the endpoints of other docum
   const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
   // The second time the request is open already, and has been sent elsewhere.
   for (const elsewhere of [`http://127.0.0.1:${server.port}/events`, '']) {
-    // The row is made anew when its mock has been asked, and what is pressed then is lost.
-    await expect
-      .poll(async () => {
-        const flask = await page.$('.kr-mock-route ::-p-aria([name="Open in Test"])')
-        await flask?.press('Enter')
-        return focused()
-      })
-      .toBe('Request URL')
+    await page.locator('.kr-mock-route:has([title="/events"]) [aria-label="Open in Test"]').click()
+    await expect.poll(focused).toBe('Request URL')
     await page.keyboard.press('Enter')
     await shown(page, 'mock-server')
     if (!elsewhere) break

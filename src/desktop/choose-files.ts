@@ -32,8 +32,18 @@ export async function chooseFiles(
     const { node } = await page.send('DOM.describeNode', { backendNodeId })
     const files = await ask({ multiple: mode === 'selectMultiple', extensions: extensionsIn(node) })
     // The page may have taken away the field meanwhile.
-    if (files) await page.send('DOM.setFileInputFiles', { backendNodeId, files }).catch(() => {})
+    await (files
+      ? page.send('DOM.setFileInputFiles', { backendNodeId, files })
+      : cancel(backendNodeId)
+    ).catch(() => {})
   })
+  async function cancel(backendNodeId: number) {
+    const { object } = await page.send('DOM.resolveNode', { backendNodeId })
+    await page.send('Runtime.callFunctionOn', {
+      objectId: object.objectId!,
+      functionDeclaration: 'function () { this.dispatchEvent(new Event("cancel", { bubbles: true })) }',
+    })
+  }
   await page.send('Page.setInterceptFileChooserDialog', { enabled: true })
 }
 

@@ -13,6 +13,7 @@ import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
+import { readAhead } from './read-ahead'
 import { folderOf } from './record-place'
 import { serveRecords } from './records/serve-records'
 import { serveReview } from './review/serve-review'
@@ -37,11 +38,7 @@ export async function serveAll(host: Host): Promise<void> {
     conversations.removeAll((id) => folders.includes(folderOf(id.split(':')[0]!))),
   )
   const documents = serveDocuments(host, records)
-  // The browser is still starting: what its page asks for first lies ready when it comes.
-  void documents.list().then(
-    ({ activeId }) => records.readAhead(activeId).catch(() => {}),
-    () => {},
-  )
+  readAhead(documents, records)
   const model = serveAi(host)
   serveAiTools(host, () => documents.activePath())
   serveTerminal(host, () => documents.activePath())

@@ -137,7 +137,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
             >
               {filters.map(({ name, extensions }, index) => (
                 <option key={name} value={index}>
-                  {`${name} (${extensions.map((end) => `.${end}`).join(', ')})`.trim()}
+                  {`${name} (${endingsOf(extensions)})`.trim()}
                 </option>
               ))}
               <option value={filters.length}>{t('fileChooser.allFiles')}</option>
@@ -188,4 +188,10 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
       </div>
     </Modal>
   )
+}
+
+/** A list that people read, not search. */
+function endingsOf(extensions: readonly string[]): string {
+  const shown = extensions.slice(0, 6).map((end) => `.${end}`)
+  return [...shown, ...(extensions.length > shown.length ? ['…'] : [])].join(', ')
 }

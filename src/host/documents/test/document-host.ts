@@ -2,13 +2,15 @@
 import type { FromWindow } from '../../../bridge/line'
 import { serveConversations } from '../../conversations/serve-conversations'
 import { Host } from '../../host'
+import { readAhead } from '../../read-ahead'
 import { serveRecords } from '../../records/serve-records'
 import type { Shell } from '../../shell'
 import { serveVariables } from '../../variables/serve-variables'
 import { serveDocuments } from '../serve-documents'
 
 const host = new Host(process.argv[2]!, {} as Shell)
-serveDocuments(host, serveRecords(host))
+const records = serveRecords(host)
+readAhead(serveDocuments(host, records), records)
 serveConversations(host)
 serveVariables(host)
 const window = host.connect((message) => process.send!(message))
