@@ -112,14 +112,9 @@ test('what a field refuses is there again after a crash, until it is mended, tak
 
 test('undo takes back what a field refuses, before anything else, and redo brings it back', async () => {
   const around = vi.fn()
-  render(
-    <section onKeyDown={({ key }) => key === 'z' && around()}>
-      <InlineSchemaEditor
-        value={{ type: 'object', properties: { a: {}, b: {} }, minProperties: 1 }}
-        path={['Price']}
-      />
-    </section>,
-  )
+  const note = ({ key }: KeyboardEvent) => key === 'z' && around()
+  window.addEventListener('keydown', note)
+  show({ type: 'object', properties: { a: {}, b: {} }, minProperties: 1 })
   const fields = { minProperties: ['1', '1e'], Property: ['a', 'b'] }
   for (const [label, [sound, refused]] of Object.entries(fields)) {
     const [input] = screen.getAllByRole<HTMLInputElement>('textbox', { name: label })
@@ -135,6 +130,7 @@ test('undo takes back what a field refuses, before anything else, and redo bring
   }
   await userEvent.keyboard('{Control>}z{/Control}')
   expect(around).toHaveBeenCalledOnce()
+  window.removeEventListener('keydown', note)
 })
 
 test('Enter leads from one allowed value to the next, and begins one after the last', async () => {
