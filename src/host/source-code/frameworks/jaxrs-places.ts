@@ -1,5 +1,6 @@
 import type { Tracing } from '../program/natives'
 import { hole, type Module } from '../program/values'
+import { noteFilters } from './java-filters'
 import { settingNamed, withSettings } from './java-settings'
 import { joinPaths } from './routes'
 
@@ -47,11 +48,17 @@ function dropwizardPlace(file: string, text: string): Place[] {
 }
 
 /** `new ServletContainer(config)` is put somewhere: `context.addServlet(servlet, "/api/*")`. */
-function servletPlace({ program }: Tracing, { path: file }: Module): Place[] {
+function servletPlace(tracer: Tracing, { path: file }: Module): Place[] {
+  const { program } = tracer
   const source = program.excerpt(file, 1, Number.POSITIVE_INFINITY)
-  const at = source.indexOf('new ServletContainer(')
+  noteFilters(tracer, source)
+  // `context.addServlet(HttpServletDispatcher.class, "/api/*")`
+  const [, mapped] =
+    /\b(?:HttpServlet(?:30)?Dispatcher|ServletContainer)\.class\s*,\s*"(\/[\w/-]*)\/\*"/.exec(source) ?? []
+  if (mapped !== undefined) return [{ file, start: mapped }]
+  const at = source.search(/\bnew\s+(?:[\w.]+\.)?ServletContainer\(/)
   if (at < 0) return []
-  const [, name] = /(\w+)\s*=\s*$/.exec(source.slice(0, at)) ?? []
+  const [, name] = /(\w+)\s*=\s*(?:new\s+\w+\(\s*)?$/.exec(source.slice(0, at)) ?? []
   const added = name && new RegExp(`\\(\\s*${name}\\s*,\\s*("[^"]*"|\\w+)\\s*\\)`).exec(source)?.[1]
   const constant = added && new RegExp(`\\b${added}\\s*=\\s*("[^"]*")`).exec(source)?.[1]
   const [, start] = /"(\/[\w/-]*)\/\*"/.exec(constant ?? added ?? source.slice(at, at + 300)) ?? []

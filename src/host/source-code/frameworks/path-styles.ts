@@ -74,6 +74,17 @@ export const colons = (isStrict = false): PathStyle => ({
     withAndWithout(path.replace(/\/\?(?=\*|$)/, '/'), /(?<!:\w+)\{([^{}]*[:*][^{}]*)\}/).flatMap(colonForms),
 })
 
+/** `/users/:user-id/*rest`: the name of a variable goes on to the next slash. */
+export const segments = (isStrict = false): PathStyle => ({
+  isStrict,
+  forms: (path) =>
+    braces(isStrict).forms(
+      path
+        .replace(/:([^/]+)/g, (_, name: string) => `{${name.replace(unnamed, '')}}`)
+        .replace(/\*([^/]+)$/, '{$1}'),
+    ),
+})
+
 /** What only the running program knows may be the name of a variable, too: `/:${id}`. */
 const unnamed = /[\u0003\u0004]/g
 

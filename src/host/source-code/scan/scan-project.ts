@@ -154,7 +154,7 @@ class Findings {
     const matters = ({ path }: Module) => leading?.has(path) ?? true
     const above = new Set([...(leading ?? [])].flatMap((path) => this.program.module(path) ?? []))
     for (const module of above) tracer.limited(20_000, () => tracer.prepare(module), matters)
-    for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
+    startAll(tracer, [...all], matters)
     tracer.limited(0, () => tracer.startCommands(2_000_000), matters)
     const using = [...users].map(([id, paths]) => ({
       framework: frameworks[id],
@@ -321,6 +321,26 @@ class Findings {
       frameworks: [...this.#frameworks],
       sources: this.#sources,
     }
+  }
+}
+
+/** What may be spent on beginnings that add no routes: a project may have a hundred examples, each a program. */
+const mostInVain = 5_000_000
+const isAside =
+  /(?:^|\/)(?:examples?|samples?|demos?|docs?|tests?|e2e|hack|tools?|scripts?|sdks?|bench\w*|load-?tests?)\//i
+
+function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: Module) => boolean): void {
+  const routers = Routers.of(tracer)
+  let left = mostInVain
+  const inOrder = modules.toSorted((one, other) => +isAside.test(one.path) - +isAside.test(other.path))
+  for (const module of inOrder) {
+    const before = routers.size
+    const follow = () => {
+      tracer.start(module)
+      return tracer.steps
+    }
+    const taken = tracer.limited(Math.min(2_000_000, Math.max(100_000, left)), follow, matters)
+    if (routers.size === before) left -= taken
   }
 }
 
