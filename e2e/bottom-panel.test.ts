@@ -84,7 +84,7 @@ test('a shell opens in the folder of a document, and anew after it has ended', a
 
   // Its menu copies and pastes without a key for the running program, the second time as well.
   const word = await app.page.waitForSelector(
-    '::-p-xpath(//*[@class="xterm-rows"]/*[normalize-space()="ready"])',
+    '::-p-xpath(//*[contains(@class, "xterm-rows")]/*[normalize-space()="ready"])',
   )
   const offset = { x: 12, y: 8 }
   await word!.click({ offset, count: 2 })
