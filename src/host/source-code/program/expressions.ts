@@ -390,6 +390,9 @@ const nameOf = (one: Expression | undefined): string => {
     // `os.Getenv("BASE")`
     const [first] = one.args
     const name = nameOf(one.to)
+    // `strings.Trim(options.BaseURL, "/")`
+    if (/^(?:l|r)?(?:trim|strip|clean|normali[sz]e|to_?(?:lower|string|owned)|format)/i.test(name))
+      return nameOf(first?.value)
     return /env|config/i.test(name) && first?.value.is === 'text' ? first.value.value : name
   }
   return one?.is === 'choice' ? nameOf(one.of[0]) : 'value'
