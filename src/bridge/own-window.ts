@@ -1,6 +1,7 @@
 import { latinKey } from '../base/latin-key'
 import type { ZoomStep } from './services/desktop'
 import { zoomByWheel, zoomOf } from './zoom-keys'
+import { correctDrags } from './zoomed-drag'
 
 interface OwnWindow {
   platform: string
@@ -51,6 +52,7 @@ export function behaveAsApplication({ platform, develop, quit, zoom, toggleFulls
     }
   })
   zoomByWheel(zoom)
+  correctDrags()
   tellZoom()
   for (const type of ['click', 'auxclick'] as const) window.addEventListener(type, followInPlace)
 }
