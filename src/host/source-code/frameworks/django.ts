@@ -492,6 +492,14 @@ function readPermissions(
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
     contract.gaps.add('auth-unknown')
+  // `class Orders(LoginRequiredMixin, ListView)`
+  if (
+    view &&
+    basesOf(tracer, view).some((name) =>
+      /^(?:Access|LoginRequired|PermissionRequired|UserPassesTest)Mixin$/.test(name),
+    )
+  )
+    contract.gaps.add('auth-unknown')
   // One of several rules that are joined is not all that is asked.
   const isJoined = permissions.includes('&') || (names.length > 0 && !permissions)
   const isOpen =
