@@ -1,4 +1,5 @@
 import type { Line } from './line'
+import { placeOfDrag } from './zoomed-drag'
 
 declare global {
   interface Window {
@@ -35,7 +36,8 @@ export function learnFilePaths(line: Line) {
   window.addEventListener(
     'drop',
     async (event) => {
-      const { target, dataTransfer } = event
+      const { dataTransfer } = event
+      const { target, clientX, clientY } = placeOfDrag(event)
       const files = [...(dataTransfer?.files ?? [])]
       if (!event.isTrusted || !target || files.length === 0) return
       event.preventDefault()
@@ -44,7 +46,7 @@ export function learnFilePaths(line: Line) {
       const copy = new DataTransfer()
       for (const file of files) copy.items.add(file)
       await learn([...copy.files])
-      const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
+      const { screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
       target.dispatchEvent(
         new DragEvent('drop', {
           bubbles: true,

@@ -1,6 +1,7 @@
 import { latinKey } from '../base/latin-key'
 import type { ZoomStep } from './services/desktop'
 import { zoomByWheel, zoomOf } from './zoom-keys'
+import { correctDrags } from './zoomed-drag'
 
 interface OwnWindow {
   platform: string
@@ -26,7 +27,7 @@ export function behaveAsApplication({ platform, develop, quit, zoom, toggleFulls
     const isText = (event.target as Element).closest?.('input, textarea, [contenteditable]')
     if (!isText && window.getSelection()?.isCollapsed !== false) event.preventDefault()
   })
-  window.addEventListener('keydown', (event) => {
+  const takeFromBrowser = (event: KeyboardEvent) => {
     const key = latinKey(event)
     const isCommand = platform === 'darwin' ? event.metaKey : event.ctrlKey
     const isBrowsers =
@@ -49,8 +50,12 @@ export function behaveAsApplication({ platform, develop, quit, zoom, toggleFulls
       event.preventDefault()
       if (!event.repeat) toggleFullscreen()
     }
-  })
+  }
+  // After everybody in the page: what has been taken here looks to them as if somebody had used it.
+  const asLast = () => window.addEventListener('keydown', takeFromBrowser, { once: true })
+  window.addEventListener('keydown', asLast, { capture: true })
   zoomByWheel(zoom)
+  correctDrags()
   tellZoom()
   for (const type of ['click', 'auxclick'] as const) window.addEventListener(type, followInPlace)
 }

@@ -65,3 +65,16 @@ test('a text that was not accepted is kept until it is, and stands there the nex
   type('costs')
   expect(kept.at(-1)).toBeUndefined()
 })
+
+test('a field that is about something else now shows what was refused there', () => {
+  const kept: Record<string, string> = { Shop: 'Pet' }
+  const refused = { read: (value: unknown) => kept[String(value)], keep() {} }
+  function Name({ value }: { value: string }) {
+    const { text, isRejected } = useHeldText(value, () => false, refused)
+    return <input value={text} aria-invalid={isRejected} readOnly />
+  }
+  const { rerender } = render(<Name value="Pet" />)
+  rerender(<Name value="Shop" />)
+  const { value, ariaInvalid } = screen.getByRole<HTMLInputElement>('textbox')
+  expect([value, ariaInvalid]).toEqual(['Pet', 'true'])
+})

@@ -29,17 +29,18 @@ type TextField = HTMLInputElement | HTMLTextAreaElement
  */
 export function useHeldText(value: string, onCommit: (text: string) => unknown, refused?: RefusedText) {
   const field = useId()
-  const [draft, setDraft] = useState(() => {
+  const begin = () => {
     const text = refused?.read(value)
     return text === undefined ? asWritten(value) : { ...asWritten(value), text, isRejected: true }
-  })
+  }
+  const [draft, setDraft] = useState(begin)
   const { text, begun, isTyping, isRejected } = draft
   /** What the owner has taken and not shown yet: more may have been typed before it does. */
   const given = useRef<string[]>([])
   // It may have cut off the blanks.
   const answered = given.current.findLastIndex((each) => each === value || each.trim() === value)
-  // Any other new value wins over what is being typed.
-  if (draft.value !== value) setDraft(isTyping && answered >= 0 ? { ...draft, value } : asWritten(value))
+  // Any other new value wins over what is being typed. The field may be about something else now.
+  if (draft.value !== value) setDraft(isTyping && answered >= 0 ? { ...draft, value } : begin())
   useLayoutEffect(() => void given.current.splice(0, answered < 0 ? Infinity : answered + 1), [value])
 
   function commit(typed = text): boolean {
@@ -55,8 +56,16 @@ export function useHeldText(value: string, onCommit: (text: string) => unknown, 
   // Scrolled away or taken off the screen while it was being typed in: it was left all the same.
   useEffect(() => () => held.flush(), [held])
 
+  function write(typed: string) {
+    setDraft({ ...draft, text: typed, isTyping: true, isRejected: false })
+    held.hold()
+  }
+
   return {
     text,
+    write,
+    /** Whether the owner refuses what stands there now. */
+    isRefused: () => !commit(),
     /** Left with a text that was not accepted. */
     isRejected,
     /** Something was typed that Escape takes back. */
@@ -73,8 +82,7 @@ export function useHeldText(value: string, onCommit: (text: string) => unknown, 
       setDraft({ ...draft, text: begun, isTyping: false, isRejected: false })
     },
     onChange({ target, nativeEvent }: ChangeEvent<TextField>) {
-      setDraft({ ...draft, text: target.value, isTyping: true, isRejected: false })
-      held.hold()
+      write(target.value)
       // The letters of an input method are no text yet.
       if ((nativeEvent as InputEvent).isComposing) held.rest()
     },

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { editText, noteChange } from '../../base/text-change'
 import { placeOfChange } from './place-of-change'
 
 const yaml = `paths:
@@ -27,4 +28,13 @@ test.each([
 ])('%s is named both ways', (_, part, other, name) => {
   const changed = yaml.replace(part, other)
   expect([placeOfChange(yaml, changed), placeOfChange(changed, yaml)]).toEqual([name, name])
+})
+
+test('only the last of several changes is named', () => {
+  const titled = editText(yaml, { start: 0, end: 0, inserted: 'info: {title: Shop}\n' })
+  const shops = yaml.indexOf('  /shops:')
+  const length = '  /shops:\n    get: {summary: Shops}\n'.length
+  const both = `info: {title: Shop}\n${yaml.slice(0, shops)}${yaml.slice(shops + length)}`
+  noteChange(yaml, { start: 0, end: shops + length, inserted: both.slice(0, shops + 20) }, both)
+  expect([placeOfChange(both, titled), placeOfChange(titled, both)]).toEqual(['/shops', '/shops'])
 })

@@ -16,12 +16,15 @@ const directions: Record<string, 'undo' | 'redo'> = {
   'mod+y': 'redo',
 }
 
+export const undoDirection = (event: KeyboardEvent | ReactKeyboardEvent) =>
+  directions[comboFromEvent(event) ?? '']
+
 /** Who answers a question means those keys otherwise. The tools around a document ask nothing. */
 const questions = '[role="dialog"]:not([aria-modal="false"]), [role="alertdialog"]'
 
 /** In what belongs to the document, text fields included: their own undo would be one more edit of it. */
 export function goBackOnKey(documentId: string, event: KeyboardEvent | ReactKeyboardEvent): void {
-  const direction = directions[comboFromEvent(event) ?? '']
+  const direction = undoDirection(event)
   if (!direction || event.defaultPrevented) return
   event.preventDefault()
   const before = textOf(documentId)

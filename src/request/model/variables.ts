@@ -128,7 +128,9 @@ export function valuesOfScopes(
 class UndefinedVariables extends Error {
   constructor(readonly names: readonly string[]) {
     super(
-      names.length > 1 ? `Variables ${names.join(', ')} are not defined.` : `Variable ${names[0]} is not defined.`,
+      names.length > 1
+        ? `Variables ${names.join(', ')} are not defined.`
+        : `Variable ${names[0]} is not defined.`,
     )
   }
 }

@@ -37,6 +37,7 @@ test.each<[string, before: string, then: string, now: string, open: string[]]>([
       .map((line) => `+${line}`),
   ],
   ['a last line that ends now', '', 'a\nb', 'a\nb\n', []],
+  ['another kind of line ends', 'a\nb\n', 'a\nB\n', 'a\r\nB\r\n', ['-a', '+a\r']],
 ])('%s leaves the other lines as they were judged', (_, before, then, now, open) => {
   const [first, second] = [change('a', before, then), change('a', before, now)]
   const { marks } = followLines(everyLine(first), second)
@@ -118,12 +119,23 @@ test.each([
   expect(followLines(everyLine(first), change('f', '', now)).lineNow('new', line)).toBe(place)
 })
 
-test('a long file that was edited in many places is followed in good time', () => {
-  const first = change('a', '', lines(20_000))
-  const second = change(
-    'a',
-    '',
-    lines(20_000, (line) => (line % 50 ? `line ${line}` : `edited ${line}`)),
-  )
-  expect(openLines(followLines(everyLine(first), second).marks, second)).toHaveLength(400)
-}, 5000)
+test.each([
+  ['edited in many places', (line: number) => line],
+  ['sorted and edited', (line: number) => (line * 7919) % 30_000],
+])(
+  'a long file that was %s is followed in good time',
+  (_, numberOf) => {
+    const first = change(
+      'a',
+      '',
+      lines(30_000, (line) => `line ${numberOf(line)}`),
+    )
+    const second = change(
+      'a',
+      '',
+      lines(30_000, (line) => (line % 2 ? `line ${line}` : `edited ${line}`)),
+    )
+    expect(openLines(followLines(everyLine(first), second).marks, second)).toHaveLength(15_000)
+  },
+  30_000,
+)

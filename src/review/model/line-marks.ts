@@ -60,9 +60,9 @@ function linesOf(change: FileChange): Lines {
   return lines
 }
 
-/** Letters that any storage keeps as they are. */
+/** Letters that any storage keeps as they are. A file that is saved with other line ends has the same lines. */
 function printOf(line: string): string {
-  const hash = Number.parseInt(fingerprint(line), 16)
+  const hash = Number.parseInt(fingerprint(line.replace(/\r$/, '')), 16)
   return String.fromCharCode(0x100 + ((hash >>> 16) % 0xd000), 0x100 + ((hash & 0xffff) % 0xd000))
 }
 

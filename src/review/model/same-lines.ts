@@ -3,6 +3,9 @@ import { differences } from './hunks'
 /** More find little, and cost time. */
 const mostRounds = 8
 
+/** In a file that was sorted, most of it lies between two neighbours: looking through all of that would take for ever. */
+const nearby = 200
+
 /**
  * Finds each line of a text in another that was made of it: lines that are there once lead to it wherever they were moved,
  * and those around them go along. What is left is found in its order.
@@ -58,17 +61,18 @@ export function sameLines(then: Int32Array, now: Int32Array, blank: number): Int
   return places
 }
 
-/** What nobody has between two places, or beside each of them when they have changed their order. */
+/** What nobody has between two places, or beside each of them when they stand far apart or have changed their order. */
 function freePlaces(isTaken: Uint8Array, before: number, after: number): number[] {
   const free: number[] = []
-  if (before < after) {
+  if (before < after && after - before <= nearby) {
     for (let place = before + 1; place < after; place++) if (!isTaken[place]) free.push(place)
     return free
   }
   for (let place = before + 1; isTaken[place] === 0; place++) free.push(place)
-  const behind = free.length
-  for (let place = after - 1; isTaken[place] === 0; place--) free.splice(behind, 0, place)
-  return free
+  if (before + free.length + 1 === after) return free
+  const behind: number[] = []
+  for (let place = after - 1; isTaken[place] === 0; place--) behind.push(place)
+  return free.concat(behind.reverse())
 }
 
 /** Where each line stands that is there once among those that count. */

@@ -5,6 +5,7 @@ import { TextInput } from '../../ui-kit/text-input'
 import { useDesigner } from './designer-context'
 import { Field } from './fields'
 import { useDraft } from './use-draft'
+import { useRefusedUndo } from './use-refused-undo'
 
 interface DraftFieldProps {
   label: string
@@ -29,15 +30,17 @@ export function DraftField(props: DraftFieldProps) {
   const { disabled } = useDesigner()
   const isRefused = (typed: string) => errorOf?.(typed) !== undefined
   const draft = useDraft({ name: label, value, parse, isRefused, indent: isLong ? 2 : 0 })
-  const { text } = draft
+  const { text, sound, type } = draft
+  const undoRefused = useRefusedUndo({ text, sound, isRefused: () => isRefused(text), write: type })
   function change({ target }: { target: { value: string } }) {
-    draft.type(target.value)
+    type(target.value)
     if (!isRefused(target.value)) onChange(parse(target.value))
   }
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || !isRefused(text) || event.nativeEvent.isComposing) return
+    if (undoRefused(event) || event.key !== 'Escape' || !isRefused(text) || event.nativeEvent.isComposing)
+      return
     event.stopPropagation()
-    draft.takeBack()
+    type(sound())
   }
   return (
     <Field label={label} error={errorOf?.(text)} wide={wide}>

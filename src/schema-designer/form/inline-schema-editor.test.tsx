@@ -110,6 +110,29 @@ test('what a field refuses is there again after a crash, until it is mended, tak
   expect(field('Minimum').value).toBe('2')
 })
 
+test('undo takes back what a field refuses, before anything else, and redo brings it back', async () => {
+  const around = vi.fn()
+  const note = ({ key }: KeyboardEvent) => key === 'z' && around()
+  window.addEventListener('keydown', note)
+  show({ type: 'object', properties: { a: {}, b: {} }, minProperties: 1 })
+  const fields = { minProperties: ['1', '1e'], Property: ['a', 'b'] }
+  for (const [label, [sound, refused]] of Object.entries(fields)) {
+    const [input] = screen.getAllByRole<HTMLInputElement>('textbox', { name: label })
+    await userEvent.clear(input!)
+    await userEvent.type(input!, refused!)
+    const seen = []
+    for (const keys of ['z', 'y', 'z']) {
+      await userEvent.keyboard(`{Control>}${keys}{/Control}`)
+      seen.push(input!.value)
+    }
+    expect(seen).toEqual([sound, refused, sound])
+    expect(around).not.toHaveBeenCalled()
+  }
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(around).toHaveBeenCalledOnce()
+  window.removeEventListener('keydown', note)
+})
+
 test('Enter leads from one allowed value to the next, and begins one after the last', async () => {
   const now = show({ type: 'string' })
   await openTab('Validation')

@@ -12,6 +12,7 @@ import { schemaSummary } from '../model/schema-summary'
 import { ConfigureButton } from './configure-button'
 import { useDesigner } from './designer-context'
 import { SwitchField } from './fields'
+import { useRefusedUndo } from './use-refused-undo'
 
 interface PropertyRowProps {
   name: string
@@ -42,10 +43,13 @@ export function PropertyRow(props: PropertyRowProps) {
     return true
   }
   const refused = useRefusedText(`${name} name`)
-  const { text, isChanged, leave, takeBack, ...typing } = useHeldText(name, rename, refused)
+  const held = useHeldText(name, rename, refused)
+  const { text, isChanged, leave, takeBack } = held
+  const undoRefused = useRefusedUndo({ ...held, sound: () => name })
   const error = mistakeIn(text)
 
   function onKeyDown(event: KeyboardEvent) {
+    if (undoRefused(event)) return
     const isCommand = event.ctrlKey || event.metaKey
     if (event.key === 'Enter' && !event.nativeEvent.isComposing) leave()
     else if (event.key === 'Escape' && isChanged) takeBack()
@@ -70,8 +74,8 @@ export function PropertyRow(props: PropertyRowProps) {
           disabled={disabled}
           data-own-escape={isChanged || undefined}
           value={text}
-          onChange={typing.onChange}
-          onCompositionEnd={typing.onCompositionEnd}
+          onChange={held.onChange}
+          onCompositionEnd={held.onCompositionEnd}
           onBlur={leave}
           onKeyDown={onKeyDown}
         />

@@ -33,5 +33,5 @@ export function useDraft({ name, value, parse, isRefused, indent }: Drafted) {
     setDraft({ text: typed, value })
     refused?.keep(isRefused(typed) ? typed : undefined, value)
   }
-  return { text, type, takeBack: () => type(written()) }
+  return { text, type, sound: written }
 }

@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { useRefusedText } from '../../documents/records/refused-texts'
 import { useHeldText } from '../../ui-kit/use-held-text'
+import { useRefusedUndo } from '../form/use-refused-undo'
 
 interface BufferedInputProps {
   /** Tells the field from the others of its schema. */
@@ -27,21 +28,20 @@ export function BufferedInput({
   onCommit,
   ...rest
 }: BufferedInputProps) {
-  const { text, isRejected, isChanged, leave, takeBack, ...typing } = useHeldText(
-    value,
-    onCommit,
-    useRefusedText(name),
-  )
+  const held = useHeldText(value, onCommit, useRefusedText(name))
+  const { text, isRejected, isChanged, leave, takeBack, onChange, onCompositionEnd } = held
+  const undoRefused = useRefusedUndo({ ...held, sound: () => value })
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || !isChanged || event.nativeEvent.isComposing) return
+    if (undoRefused(event) || event.key !== 'Escape' || !isChanged || event.nativeEvent.isComposing) return
     event.stopPropagation()
     takeBack()
   }
 
   const control = {
     ...rest,
-    ...typing,
+    onChange,
+    onCompositionEnd,
     'aria-label': ariaLabel,
     'aria-invalid': isRejected || undefined,
     title: isRejected ? invalidHint : text,

@@ -6,12 +6,12 @@ import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
-import { colons, type PathStyle } from './path-styles'
+import { type PathStyle, segments } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { answerToError, followHandlers, handlersIn } from './script-handlers'
 import { statusOf } from './status'
 
-const style: PathStyle = { ...colons(true), isGlued: true }
+const style: PathStyle = { ...segments(true), isGlued: true }
 const routers = ['echo.Echo', 'echo.Group']
 const context = 'echo.Context'
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)

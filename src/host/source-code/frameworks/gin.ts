@@ -4,12 +4,12 @@ import { itemsOf, list, outside, pathIn, plainTextOf, unknown } from '../program
 import { binary, each } from '../types/basics'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
-import { colons } from './path-styles'
+import { segments } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
-const style = colons(true)
+const style = segments(true)
 const routers = ['gin.Engine', 'gin.RouterGroup', 'gin.IRouter', 'gin.IRoutes']
 const context = 'gin.Context'
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)

@@ -43,7 +43,7 @@ export function splitAddresses(tracer: Tracing): void {
         const one = routeAt(ending)
         tracer.contract = contract
         tracer.limited(steps, () => one.read({ tracer, contract, route: one, path: one.path, guards: [] }))
-        isRead ||= contract.asksAddress
+        isRead ||= contract.isTakenApart
         for (const other of contract.endings) if (all.size < mostEndings) all.add(other)
       }
     }

@@ -20,6 +20,12 @@ const refuses =
 const configurers = ['WebMvcConfigurer', 'WebMvcConfigurationSupport', 'WebMvcConfigurerAdapter']
 const putsGuard = /\baddInterceptor\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|permission|\bSa[A-Z])/i
 
+/** `context.addFilter(authentication, "/api/*", …)` where a program starts its server. */
+export function noteFilters({ found }: Tracing, source: string): void {
+  if (addsGuard.test(source)) found.set('java filters', true)
+}
+const addsGuard = /\baddFilter\w*\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|security|shiro)/i
+
 /** Whether one of them sends people away who have not signed in. */
 export function areWatched({ program, found }: Tracing): boolean {
   const known = found.get('java filters') as boolean | undefined

@@ -1,5 +1,6 @@
 import type { Tracing } from '../program/natives'
 import { hole, type Module } from '../program/values'
+import { noteFilters } from './java-filters'
 import { settingNamed, withSettings } from './java-settings'
 import { joinPaths } from './routes'
 
@@ -24,10 +25,11 @@ export const notePlace = (tracer: Tracing, { path }: Module, start: string): voi
 function placesInSettings({ settings }: Tracing['program']): Place[] {
   return [...settings].flatMap(([file, text]): Place[] => {
     if (/config\.ya?ml$/.test(file)) return dropwizardPlace(file, text)
-    if (!file.endsWith('web.xml')) return []
+    if (!file.endsWith('web.xml') || file.includes('src/test/')) return []
     return [...text.matchAll(/<servlet>[\s\S]*?<\/servlet>/g)].flatMap(([servlet]) => {
       const [, name] = /<servlet-name>\s*([\w.-]+)/.exec(servlet) ?? []
-      if (!name || !/ServletContainer|HttpServletDispatcher|jaxrs/i.test(servlet)) return []
+      if (!name || !/ServletContainer|HttpServletDispatcher|jersey|resteasy|jaxrs|CXFServlet/i.test(servlet))
+        return []
       const mapped = text
         .split('<servlet-mapping>')
         .slice(1)
@@ -47,11 +49,17 @@ function dropwizardPlace(file: string, text: string): Place[] {
 }
 
 /** `new ServletContainer(config)` is put somewhere: `context.addServlet(servlet, "/api/*")`. */
-function servletPlace({ program }: Tracing, { path: file }: Module): Place[] {
+function servletPlace(tracer: Tracing, { path: file }: Module): Place[] {
+  const { program } = tracer
   const source = program.excerpt(file, 1, Number.POSITIVE_INFINITY)
-  const at = source.indexOf('new ServletContainer(')
+  noteFilters(tracer, source)
+  // `context.addServlet(HttpServletDispatcher.class, "/api/*")`
+  const [, mapped] =
+    /\b(?:HttpServlet(?:30)?Dispatcher|ServletContainer)\.class\s*,\s*"(\/[\w/-]*)\/\*"/.exec(source) ?? []
+  if (mapped !== undefined) return [{ file, start: mapped }]
+  const at = source.search(/\bnew\s+(?:[\w.]+\.)?ServletContainer\(/)
   if (at < 0) return []
-  const [, name] = /(\w+)\s*=\s*$/.exec(source.slice(0, at)) ?? []
+  const [, name] = /(\w+)\s*=\s*(?:new\s+\w+\(\s*)?$/.exec(source.slice(0, at)) ?? []
   const added = name && new RegExp(`\\(\\s*${name}\\s*,\\s*("[^"]*"|\\w+)\\s*\\)`).exec(source)?.[1]
   const constant = added && new RegExp(`\\b${added}\\s*=\\s*("[^"]*")`).exec(source)?.[1]
   const [, start] = /"(\/[\w/-]*)\/\*"/.exec(constant ?? added ?? source.slice(at, at + 300)) ?? []

@@ -54,7 +54,7 @@ function formsOf(pieces: readonly Piece[]): PathForm[] {
   const first = pieces.findIndex((piece) => typeof piece !== 'string' && piece.isOptional)
   if (first < 0) return [form(pieces)]
   const short = pieces.slice(0, first)
-  return [form(short), form(pieces)].map((one) => ({ ...one, path: one.path.replace(/(?<=.)\/$/, '') }))
+  return [form(short), form(pieces)].map((one) => ({ ...one, path: one.path.replace(/(?<=.)[/.]$/, '') }))
 }
 
 function split(path: string, variable: RegExp, piece: (match: RegExpExecArray) => Piece): Piece[] {
@@ -72,6 +72,17 @@ export const colons = (isStrict = false): PathStyle => ({
   isStrict,
   forms: (path) =>
     withAndWithout(path.replace(/\/\?(?=\*|$)/, '/'), /(?<!:\w+)\{([^{}]*[:*][^{}]*)\}/).flatMap(colonForms),
+})
+
+/** `/users/:user-id/*rest`: the name of a variable goes on to the next slash. */
+export const segments = (isStrict = false): PathStyle => ({
+  isStrict,
+  forms: (path) =>
+    braces(isStrict).forms(
+      path
+        .replace(/:([^/]+)/g, (_, name: string) => `{${name.replace(unnamed, '')}}`)
+        .replace(/\*([^/]+)$/, '{$1}'),
+    ),
 })
 
 /** What only the running program knows may be the name of a variable, too: `/:${id}`. */

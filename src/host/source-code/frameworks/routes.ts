@@ -107,6 +107,13 @@ export class Routers {
     return router
   }
 
+  /** How much has been added to all of them. */
+  get size(): number {
+    let size = 0
+    for (const { entries } of this.#all) size += entries.length
+    return size
+  }
+
   /** The code that answers, as far as we know it by now. */
   *handlers(): Generator<FunctionCode> {
     for (const { entries } of this.#all) {

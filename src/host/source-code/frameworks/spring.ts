@@ -68,7 +68,8 @@ function readController(tracer: Tracing, module: Module, marks: Marks, type: Typ
       !isApi &&
       !own.find(code, 'ResponseBody') &&
       !own.find(type, 'ResponseBody') &&
-      !/ResponseEntity/.test(JSON.stringify(code.returns ?? ''))
+      !/ResponseEntity/.test(JSON.stringify(code.returns ?? '')) &&
+      !writesItself(code)
     )
       continue
     for (const mark of code.marks) {
@@ -96,6 +97,14 @@ function readController(tracer: Tracing, module: Module, marks: Marks, type: Typ
     }
   }
 }
+
+/** `void download(HttpServletResponse response)` */
+const writesItself = ({ returns, parameters }: FunctionCode): boolean =>
+  returns?.is === 'named' &&
+  returns.name === 'void' &&
+  parameters.some(
+    ({ type }) => type?.is === 'named' && /^(?:HttpServlet|ServerHttp)Response$/.test(type.name),
+  )
 
 function inheritedMarks(tracer: Tracing, type: TypeCode, module: Module): Mark[] {
   return type.bases.flatMap((base) => {

@@ -337,11 +337,29 @@ function functionCode(node: Syntax, doc?: string): FunctionCode {
     types: typeNames(node),
     parameters: parametersOf(node.get('parameters')),
     ...(result && { returns: resultType(result) }),
-    body: block(node.get('body')),
+    body: withResults(result, block(node.get('body'))),
     ...(doc && { doc }),
     ...(owner?.is === 'named' && { receiver: { name: receiver?.get('name')?.text ?? '', type: owner.name } }),
     exported: isPublic(name),
   }
+}
+
+/** `func make() (engine *Engine, err error) { …; return }` gives back what these names hold by then. */
+function withResults(result: Syntax | undefined, body: Statement[]): Statement[] {
+  const named = (result?.type === 'parameter_list' ? result.children : []).flatMap((one) =>
+    one.all('name').map(({ text }) => ({ name: text, type: type(one.get('type')) })),
+  )
+  if (named.length === 0) return body
+  const items = named.map(({ name }): Expression => ({ is: 'name', name }))
+  const value: Expression = items.length > 1 ? { is: 'list', items } : items[0]!
+  const complete = (all: Statement[]): Statement[] =>
+    all.map((one): Statement => {
+      if (one.is === 'return') return one.value ? one : { ...one, value }
+      if (one.is === 'ways')
+        return { ...one, ways: one.ways.map((way) => ({ ...way, body: complete(way.body) })) }
+      return one.is === 'block' || one.is === 'each' ? { ...one, body: complete(one.body) } : one
+    })
+  return [...named.map(({ name, type }): Statement => ({ is: 'let', to: name, type })), ...complete(body)]
 }
 
 function resultType(node: Syntax): Type {

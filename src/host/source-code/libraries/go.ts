@@ -2,6 +2,7 @@ import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
   decided,
+  hasHole,
   hole,
   list,
   membersOf,
@@ -15,6 +16,7 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
+import { goInjection } from './go-injection'
 
 /** `fmt.Sprintf("/%s/users", base)` */
 const formatted: Native = ({ args }) => {
@@ -80,6 +82,15 @@ const without = (one: string, part: string, isAtEnd: boolean) =>
       ? one.slice(part.length)
       : one
 
+/** `strings.TrimPrefix(r.URL.Path, "/users/")` */
+const trimmed: Native = (call) => {
+  const [first, part] = call.args.map(oneOf)
+  const isAddress = first?.is === 'text' && first.isSure && hasHole(first.text)
+  if (isAddress && part?.is === 'text' && first.text.startsWith(part.text))
+    call.tracer.contract.isTakenApart = true
+  return changed((one, start) => without(one, start, false))(call)
+}
+
 /** Who looks for something at the end of an address answers there in another way. */
 const endsWith: Native = ({ tracer, args }) => {
   const one = oneOf(args[0])
@@ -99,6 +110,7 @@ const command: Native = ({ tracer, args }) => {
 
 export const goLibrary: Knowledge = {
   calls: {
+    ...goInjection,
     ...each('cobra.Command cli.Command cli.App', command),
     ...each('path.Join filepath.Join', joinedPath),
     ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
@@ -109,10 +121,13 @@ export const goLibrary: Knowledge = {
     ...each('uuid.New uuid.NewString', () => shaped(format('uuid'))),
     'time.Now': () => shaped(format('date-time')),
     'fmt.Sprintf': formatted,
-    'strings.TrimPrefix': changed((one, part) => without(one, part, false)),
+    'strings.TrimPrefix': trimmed,
     'strings.TrimSuffix': changed((one, part) => without(one, part, true)),
     'strings.ToLower': changed((one) => one.toLowerCase()),
     'strings.ToUpper': changed((one) => one.toUpperCase()),
+    'strings.Trim': changed((one, part) => without(without(one, part, false), part, true)),
+    'strings.TrimLeft': changed((one, part) => without(one, part, false)),
+    'strings.TrimRight': changed((one, part) => without(one, part, true)),
     'strings.TrimSpace': changed((one) => one.trim()),
     ...each(
       'strings.ReplaceAll strings.Replace',

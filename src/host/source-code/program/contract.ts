@@ -72,12 +72,12 @@ export class Contract {
 
   /** The address that is asked for, where the code may take it apart: what is a variable of it is a hole. */
   address: string | undefined
-  asksAddress = false
+  /** It did: whoever only reads it may write it into a log. */
+  isTakenApart = false
   /** What the code looks for at its end. */
   readonly endings = new Set<string>()
 
   get addressAsked(): Value | undefined {
-    this.asksAddress = true
     return this.address === undefined ? undefined : sure(this.address)
   }
 

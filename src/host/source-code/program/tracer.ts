@@ -168,7 +168,11 @@ export class Tracer implements Following {
   /** In Go, files may put something in its place before the program begins. */
   prepare(module: Module): void {
     const first = module.language === 'go' ? module.scope.names.get('init') : undefined
-    if (first?.is !== 'function' || !this.#addsRoutes(module, first.code)) return
+    if (first?.is !== 'function') return
+    // `func init() { routers = append(routers, addUsers) }`
+    const { line, lastLine } = first.code
+    const isListed = /\bappend\(/.test(this.program.excerpt(module.path, line, lastLine))
+    if (!isListed && !this.#addsRoutes(module, first.code)) return
     this.run(module)
     this.call(first, [], module)
   }

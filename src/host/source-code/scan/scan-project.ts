@@ -52,9 +52,9 @@ export interface ScanFindings {
 
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
-/** Code that tries the program out: its servers are none of the project's. */
+/** Code that tries the program out, or only tells editors of others: its servers are none of the project's. */
 const tests =
-  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
+  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:^|\/)_ide_helper\w*\.php$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
@@ -63,7 +63,9 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   report('analyze')
   const { paths, isCut } = await projectFiles(
     root,
-    (path) => isSettingsFile(path) || (languageOf(path) !== undefined && !tests.test(path)),
+    (path) =>
+      isSettingsFile(path) ||
+      (languageOf(path) !== undefined && (!tests.test(path) || frameworks.nextjs.places!.test(path))),
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -86,7 +88,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
-      if (serverFrameworks[id].language !== language || !(uses.test(text) || places?.test(path))) continue
+      if (serverFrameworks[id].language !== language || !(uses?.test(text) || places?.test(path))) continue
       const paths = users.get(id)
       if (paths) paths.push(path)
       else users.set(id, [path])
@@ -105,7 +107,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     found.add(
       language,
       own,
-      starts.above(language, new Set([...own.values()].flat())),
+      starts.above(language, new Set([...own].flatMap(([id, paths]) => (frameworks[id].uses ? paths : [])))),
       signingIn.has(language),
     )
   }
@@ -154,7 +156,7 @@ class Findings {
     const matters = ({ path }: Module) => leading?.has(path) ?? true
     const above = new Set([...(leading ?? [])].flatMap((path) => this.program.module(path) ?? []))
     for (const module of above) tracer.limited(20_000, () => tracer.prepare(module), matters)
-    for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
+    startAll(tracer, [...all], matters)
     tracer.limited(0, () => tracer.startCommands(2_000_000), matters)
     const using = [...users].map(([id, paths]) => ({
       framework: frameworks[id],
@@ -321,6 +323,26 @@ class Findings {
       frameworks: [...this.#frameworks],
       sources: this.#sources,
     }
+  }
+}
+
+/** What may be spent on beginnings that add no routes: a project may have a hundred examples, each a program. */
+const mostInVain = 5_000_000
+const isAside =
+  /(?:^|\/)(?:examples?|samples?|demos?|docs?|tests?|e2e|hack|tools?|scripts?|sdks?|bench\w*|load-?tests?)\//i
+
+function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: Module) => boolean): void {
+  const routers = Routers.of(tracer)
+  let left = mostInVain
+  const inOrder = modules.toSorted((one, other) => +isAside.test(one.path) - +isAside.test(other.path))
+  for (const module of inOrder) {
+    const before = routers.size
+    const follow = () => {
+      tracer.start(module)
+      return tracer.steps
+    }
+    const taken = tracer.limited(Math.min(2_000_000, Math.max(100_000, left)), follow, matters)
+    if (routers.size === before) left -= taken
   }
 }
 

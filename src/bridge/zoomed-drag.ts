@@ -1,0 +1,51 @@
+// While the window is zoomed (desktop/window-zoom.ts), the browser tells of a drag as if it were not: at other places.
+
+const zoom = () => Math.round((window.outerWidth / window.innerWidth) * 100) / 100 || 1
+const isZoomed = () => Math.abs(zoom() - 1) > 0.04
+
+/** Where the mouse is, and above what. */
+export function placeOfDrag({ target, clientX, clientY }: DragEvent) {
+  if (!isZoomed()) return { target, clientX, clientY }
+  const [x, y] = [clientX / zoom(), clientY / zoom()]
+  return { target: document.elementFromPoint(x, y) as EventTarget | null, clientX: x, clientY: y }
+}
+
+/** Tells every element of a drag that is really above it. */
+export function correctDrags(): void {
+  let above: EventTarget | null = null
+
+  function tell(type: string, event: DragEvent, to: EventTarget | null, relatedTarget?: EventTarget | null) {
+    const { clientX, clientY } = placeOfDrag(event)
+    const { dataTransfer, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
+    const told = new DragEvent(type, {
+      bubbles: true,
+      cancelable: true,
+      composed: true,
+      ...{ dataTransfer, relatedTarget, clientX, clientY, screenX, screenY },
+      ...{ ctrlKey, shiftKey, altKey, metaKey },
+    })
+    if (to && !to.dispatchEvent(told)) event.preventDefault()
+  }
+
+  function correct(event: DragEvent) {
+    if (!event.isTrusted || !isZoomed()) return
+    event.stopImmediatePropagation()
+    const { target } = placeOfDrag(event)
+    const hasCome = event.type === 'dragenter' && !event.relatedTarget
+    if (hasCome) above = null
+    // The browser's own target may change while ours stays.
+    const hasLeft = event.type === 'dragleave' && !event.relatedTarget
+    const next = hasLeft ? null : target
+    if (next !== above) {
+      const before = above
+      above = next
+      tell('dragenter', event, next, before)
+      tell('dragleave', event, before, next)
+    }
+    if (event.type === 'dragover' || event.type === 'drop') tell(event.type, event, target)
+    if (event.type === 'drop') above = null
+  }
+
+  for (const type of ['dragenter', 'dragover', 'dragleave', 'drop'] as const)
+    window.addEventListener(type, correct, { capture: true })
+}
