@@ -27,7 +27,7 @@ export function behaveAsApplication({ platform, develop, quit, zoom, toggleFulls
     const isText = (event.target as Element).closest?.('input, textarea, [contenteditable]')
     if (!isText && window.getSelection()?.isCollapsed !== false) event.preventDefault()
   })
-  window.addEventListener('keydown', (event) => {
+  const takeFromBrowser = (event: KeyboardEvent) => {
     const key = latinKey(event)
     const isCommand = platform === 'darwin' ? event.metaKey : event.ctrlKey
     const isBrowsers =
@@ -50,7 +50,10 @@ export function behaveAsApplication({ platform, develop, quit, zoom, toggleFulls
       event.preventDefault()
       if (!event.repeat) toggleFullscreen()
     }
-  })
+  }
+  // After everybody in the page: what has been taken here looks to them as if somebody had used it.
+  const asLast = () => window.addEventListener('keydown', takeFromBrowser, { once: true })
+  window.addEventListener('keydown', asLast, { capture: true })
   zoomByWheel(zoom)
   correctDrags()
   tellZoom()

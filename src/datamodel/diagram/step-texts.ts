@@ -19,6 +19,7 @@ export function migrationStepText(
       return i18n.t('database.er.alterTableText', { table, model })
     }
   }
+  if (kind === 'review_orphan_table') return i18n.t('database.er.orphanHint')
   switch (description) {
     case 'Review orphan rows and key compatibility before adding this foreign key.':
       return i18n.t('database.er.reviewForeignKeyText')

@@ -32,7 +32,11 @@ export function ResponseStatusBar({ state, statusText, timeText, sizeText, since
     <div className="kr-response-status-bar">
       {tag}
       {since !== undefined && <ElapsedTime since={since} />}
-      <span>{[since === undefined && timeText, sizeText].filter(Boolean).join(' · ')}</span>
+      <span>
+        {since === undefined && timeText && <bdi>{timeText}</bdi>}
+        {since === undefined && timeText && sizeText && ' · '}
+        {sizeText && <bdi>{sizeText}</bdi>}
+      </span>
       <Popover
         className="kr-response-details"
         placement="bottom-end"

@@ -60,8 +60,9 @@ export async function projectFiles(
       if (found.isCut) return
       const path = `${folder}${entry.name}`
       if (entry.isDirectory()) {
-        const skip =
-          entry.name.startsWith('.') || foreign.has(entry.name) || (isBuilt && built.has(entry.name))
+        // What stands there is answered like everything else.
+        const isHidden = entry.name.startsWith('.') && entry.name !== '.well-known'
+        const skip = isHidden || foreign.has(entry.name) || (isBuilt && built.has(entry.name))
         if (!skip && !ignored(`${path}/`)) await visit(`${path}/`, all)
       } else if (entry.isFile() && wanted(path) && !ignored(path)) {
         const size = await lstat(join(root, path)).then(

@@ -95,5 +95,5 @@ export function joined(change: FileChange, first: Judgement, other: Judgement): 
     return { ...finding, id }
   })
   const judged = withMarks(first.judged, change, markedLines(other.judged, change))
-  return { judged, findings: [...first.findings, ...findings] }
+  return { judged, findings: [...first.findings, ...findings].sort((a, b) => a.line - b.line) }
 }

@@ -41,6 +41,15 @@ test('an agent gets the findings with the code around them, and no secret', () =
   expect([empty.issues, empty.context, empty.files]).toEqual([[], [], []])
 })
 
+test('of a long change an agent gets what stands around each finding', () => {
+  const [old, now] = [lines(300, (line) => `old ${line}`), lines(500)]
+  const rewritten = workspaceOf(snapshotOf({ 'a.ts': now }), [change('a.ts', old, now)])
+  const text = buildAgentTaskPacket(snapshot, rewritten, [finding(100), finding(500)], false)
+  const [middle, end] = packetOf(text).issues
+  expect([middle.before.length, middle.before[40], middle.after[40]]).toEqual([81, 'old 100', 'line 100'])
+  expect([end.before.at(-1), end.after.at(-1)]).toEqual(['old 300', 'line 500'])
+})
+
 test('a report is taken as a whole or not at all', () => {
   const result = { id: 'id-2', assessment: 'confirmed', reason: 'It fails.', changedFiles: 'odd' }
   const accept = (results: object[], revision = 'r') =>

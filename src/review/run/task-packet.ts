@@ -1,10 +1,13 @@
 import { i18n } from '../../locales/i18n'
 import type { ReviewFinding } from '../model/findings'
-import { hunkAt } from '../model/lines'
+import { hunkAt, sideOf } from '../model/lines'
 import { openLinesOf, openSource } from '../model/open-source'
-import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
+import type { Hunk, ProjectSnapshot, ReviewWorkspace, Side } from '../model/records'
 import { excerptKey, type RelatedExcerpt, relatedCodeForHunk } from '../model/related-code'
 import { changeOf } from '../model/review-context'
+
+/** Lines of a long change on either side of a finding. A new file is one change: whole, it would come with each of its findings. */
+const around = 40
 
 /**
  * One text with all that a coding agent needs to judge the findings, and to notice when the code has moved on.
@@ -27,12 +30,11 @@ export function buildAgentTaskPacket(
       related.set(excerptKey(excerpt), { ...excerpt, content: openSource(excerpt.content) })
     }
     const { before, after } = openLinesOf(change)
-    const { oldStart, oldCount, newStart, newCount } = hunk
     return {
       ...finding,
       anchor: linesOf(finding.side === 'old' ? before : after, finding.line - 3, finding.line + 3),
-      before: linesOf(before, oldStart - 2, oldStart + oldCount + 2),
-      after: linesOf(after, newStart - 2, newStart + newCount + 2),
+      before: changeNear(finding, hunk, 'old', before),
+      after: changeNear(finding, hunk, 'new', after),
     }
   })
   const context = [...related.values()]
@@ -61,6 +63,13 @@ const exampleResult = {
   reason: '',
   changedFiles: [],
   tests: [{ command: '', exitCode: null, output: '' }],
+}
+
+/** What one version has of a change, and two lines beside it; on the other side, what stands as far from its beginning. */
+function changeNear(finding: ReviewFinding, hunk: Hunk, side: Side, lines: readonly string[]): string[] {
+  const { start, count } = sideOf(hunk, side)
+  const line = start + Math.min(count, finding.line - sideOf(hunk, finding.side).start)
+  return linesOf(lines, Math.max(start - 2, line - around), Math.min(start + count + 2, line + around))
 }
 
 /** Lines from one number to another, as far as the text has them. */

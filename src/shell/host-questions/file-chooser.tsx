@@ -137,7 +137,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
             >
               {filters.map(({ name, extensions }, index) => (
                 <option key={name} value={index}>
-                  {`${name} (${endingsOf(extensions)})`.trim()}
+                  {name ? `${name} (${endingsOf(extensions)})` : endingsOf(extensions)}
                 </option>
               ))}
               <option value={filters.length}>{t('fileChooser.allFiles')}</option>
@@ -191,7 +191,9 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
 }
 
 /** A list that people read, not search. */
+/** Isolated: among Arabic words its first dot would stand at the other end. */
 function endingsOf(extensions: readonly string[]): string {
   const shown = extensions.slice(0, 6).map((end) => `.${end}`)
-  return [...shown, ...(extensions.length > shown.length ? ['…'] : [])].join(', ')
+  const endings = [...shown, ...(extensions.length > shown.length ? ['…'] : [])].join(', ')
+  return `\u2068${endings}\u2069`
 }

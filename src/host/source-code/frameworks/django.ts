@@ -492,12 +492,20 @@ function readPermissions(
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
     contract.gaps.add('auth-unknown')
+  // `class Orders(LoginRequiredMixin, ListView)`
+  if (
+    view &&
+    basesOf(tracer, view).some((name) =>
+      /^(?:Access|LoginRequired|PermissionRequired|UserPassesTest)Mixin$/.test(name),
+    )
+  )
+    contract.gaps.add('auth-unknown')
   // One of several rules that are joined is not all that is asked.
   const isJoined = permissions.includes('&') || (names.length > 0 && !permissions)
-  const isOpen =
-    !permissions ||
-    /AllowAny/.test(permissions) ||
-    (/ReadOnly/.test(permissions) && contract.method === 'GET')
+  // All of them have to let somebody in.
+  const letsIn = (name: string) =>
+    /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
+  const isOpen = !permissions || names.every(letsIn)
   if (isJoined) contract.gaps.add('auth-unknown')
   if (isOpen || isJoined) return
   const how = namesIn(

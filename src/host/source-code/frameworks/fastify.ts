@@ -255,7 +255,8 @@ export const fastify: Framework = {
       register,
       addHook: (call) => {
         if (/^(?:onRequest|preValidation|preHandler)$/.test(textOf(call.args[0]) ?? '')) {
-          routerOf(call).add({ is: 'guards', guards: call.args.slice(1) })
+          // It runs before the routes that were there already, too.
+          routerOf(call).entries.unshift({ is: 'guards', guards: call.args.slice(1) })
         }
         return call.self
       },

@@ -7,8 +7,8 @@ export interface Framework extends Knowledge {
   /** Its own, by which its operations are told from those of others. */
   style: PathStyle
   /** Stands in the text of each file that uses it. */
-  uses: RegExp
-  /** Files that stand there are its own, whatever they say. */
+  uses?: RegExp
+  /** Files that stand there are its own, and nobody has to load them. */
   places?: RegExp
   /** Finds what stands in marks and names; calls are found by following the program. */
   read?(tracer: Tracing, module: Module): void

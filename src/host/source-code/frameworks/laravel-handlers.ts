@@ -26,15 +26,35 @@ import { statusOf } from './status'
 const comments = /(?:\/\/|#(?!\[)).*$/gm
 
 /** A name may stand for several guards: the program's kernel says `'api' => […]`, or since version 11 `->group('api', […])`. */
-function guardsBehind({ program, found }: Tracing, name: string): string {
-  let text = found.get('laravel kernel') as string | undefined
-  if (text === undefined) {
-    const paths = program.paths.filter((one) => /\bHttp\/Kernel\.php$|(?:^|\/)bootstrap\/app\.php$/.test(one))
-    text = paths.map((path) => program.excerpt(path, 1, 1000).replace(comments, '')).join('\n')
-    found.set('laravel kernel', text)
-  }
+function guardsBehind(tracing: Tracing, name: string): string {
+  const text = kernelOf(tracing)
   const at = text.search(new RegExp(`['"]${name.replace(/\W/g, '\\$&')}['"]\\s*(?:=>|,)\\s*\\[`))
   return at < 0 ? '' : text.slice(at, text.indexOf(']', at))
+}
+
+function kernelOf({ program, found }: Tracing): string {
+  const known = found.get('laravel kernel') as string | undefined
+  if (known !== undefined) return known
+  const paths = program.paths.filter((one) => /\bHttp\/Kernel\.php$|(?:^|\/)bootstrap\/app\.php$/.test(one))
+  const text = paths.map((path) => program.excerpt(path, 1, 1000).replace(comments, '')).join('\n')
+  found.set('laravel kernel', text)
+  return text
+}
+
+/** Whether a guard of the program's own, by its class or its name in the kernel, may send somebody away. */
+function refuses(tracing: Tracing, name: string): boolean {
+  const [, alias] =
+    new RegExp(
+      `['"]${name.replace(/:.*$/s, '').replace(/\W/g, '\\$&')}['"]\\s*=>\\s*[\\w\\\\]*?(\\w+)::class`,
+    ).exec(kernelOf(tracing)) ?? []
+  const short = alias ?? name
+  return tracing.program.defining('php', short).some(({ path, types }) => {
+    const code = types.get(short)?.code
+    return (
+      code !== undefined &&
+      /\b40[13]\b|unauthori[sz]ed/i.test(tracing.program.excerpt(path, code.line, code.lastLine))
+    )
+  })
 }
 
 const asks = /\bauth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
@@ -54,7 +74,7 @@ export function read(reading: Reading, own: readonly string[]): void {
     .flatMap((name) => [name, guardsBehind(tracer, name)])
   if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
   else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
-  else if (names.some((name) => asks.test(name))) contract.gaps.add('auth-unknown')
+  else if (names.some((name) => asks.test(name) || refuses(tracer, name))) contract.gaps.add('auth-unknown')
   const handler = oneOf(route.handlers[0])
   if (handler.is !== 'function') return
   const { module } = handler.scope

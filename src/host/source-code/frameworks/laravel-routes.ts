@@ -4,6 +4,7 @@ import type { Program } from '../program/program'
 import {
   hasHole,
   hole,
+  holes,
   type Module,
   membersOf,
   type Outside,
@@ -150,10 +151,15 @@ const gather =
     return outside('laravel.Around', { data: { ...around, ...change(around, call) } })
   }
 
+/** `['auth:' . Guard::API->value, Banned::class]`: of a name that nobody can read as a whole, its beginning. */
 const middlewareIn = (args: readonly Value[]): string[] =>
-  args.flatMap((one) =>
-    one.is === 'list' ? listOfTexts(one) : (plainTextOf(one) ?? (one.is === 'type' ? one.code.name : [])),
-  )
+  args.flatMap((one) => {
+    if (one.is === 'list') return middlewareIn(one.items)
+    if (one.is === 'type') return one.code.name
+    if (one.is === 'outside' && !one.path.endsWith('()')) return one.path
+    const said = textOf(one)
+    return said === undefined ? [] : said.replace(holes, '') || nobodyKnows
+  })
 
 const group: Native = (call) => {
   const { tracer, args, module } = call
@@ -412,6 +418,8 @@ const groupCalls: Record<string, Native> = {
 
 /** What files of routes call. */
 export const routeCalls: Record<string, Native> = {
+  // `RoutePath::for('login', '/login')` is that path, unless the settings say another.
+  'RoutePath.for': ({ args }) => args[1],
   ...methodsOf(['Route', 'laravel.Around'], groupCalls),
   ...methodsOf(['laravel.Route'], {
     middleware: (call) => {

@@ -13,6 +13,7 @@ import { each } from '../types/basics'
 import { answerWith } from './answered-value'
 import { express } from './express'
 import type { Framework } from './framework'
+import { middlewareBefore } from './nextjs-middleware'
 import type { PathStyle } from './path-styles'
 import { type Reading, Routers } from './routes'
 import { followHandlers } from './script-handlers'
@@ -40,7 +41,10 @@ function read(tracer: Tracing, module: Module): void {
     const line = handler.is === 'function' ? handler.code.line : 1
     Routers.of(tracer)
       .make(style, true)
-      .add({ is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } })
+      .add(
+        { is: 'guards', guards: middlewareBefore(tracer, module.path, `/${path}`) },
+        { is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } },
+      )
   }
   if (app !== undefined) {
     for (const method of methods) {
@@ -91,9 +95,8 @@ const body =
 
 export const nextjs: Framework = {
   style,
-  uses: /['"]next(?:\/server)?['"]|export\s+(?:async\s+)?(?:function|const)\s+(?:GET|POST|PUT|PATCH|DELETE)\b|NextApiRequest|export\s+default\s+(?:async\s+)?function\s+handler/,
-  // `export default withAuth({ GET: … })`: who wraps its handlers need not name it.
-  places: /(?:^|\/)pages\/api\/.*\.[jt]sx?$/,
+  // Whatever they say: `export default withAuth({ GET: … })` need not name it.
+  places: /(?:^|\/)(?:pages\/api\/.*|app\/(?:.*\/)?route)\.[jt]sx?$/,
   read,
   calls: {
     ...each('next/server.NextResponse.json Response.json', reply('application/json')),

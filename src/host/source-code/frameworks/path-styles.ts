@@ -54,7 +54,7 @@ function formsOf(pieces: readonly Piece[]): PathForm[] {
   const first = pieces.findIndex((piece) => typeof piece !== 'string' && piece.isOptional)
   if (first < 0) return [form(pieces)]
   const short = pieces.slice(0, first)
-  return [form(short), form(pieces)].map((one) => ({ ...one, path: one.path.replace(/(?<=.)\/$/, '') }))
+  return [form(short), form(pieces)].map((one) => ({ ...one, path: one.path.replace(/(?<=.)[/.]$/, '') }))
 }
 
 function split(path: string, variable: RegExp, piece: (match: RegExpExecArray) => Piece): Piece[] {

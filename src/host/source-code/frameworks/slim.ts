@@ -79,8 +79,9 @@ export const slim: Framework = {
   style: brackets,
   uses: /\bSlim\\(?:App|Factory|Routing|Interfaces)\b/,
   calls: {
-    ...each('AppFactory.create AppFactory.createFromContainer Bridge.create', ({ tracer }: Call) =>
-      routerValue('slim.App', Routers.of(tracer).make(brackets, true)),
+    ...each(
+      'AppFactory.create AppFactory.createFromContainer Bridge.create App \\Slim\\App',
+      ({ tracer }: Call) => routerValue('slim.App', Routers.of(tracer).make(brackets, true)),
     ),
     ...methodsOf(apps, {
       ...Object.fromEntries(
@@ -103,7 +104,10 @@ export const slim: Framework = {
         const router = Routers.of(call.tracer).make(brackets)
         routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
         const value = routerValue('slim.App', router)
-        call.tracer.call(call.args[1] ?? unknown, [value], call.module)
+        // Before version 4, `$this` was the group there.
+        const fill = call.args[1] ?? unknown
+        const isBound = fill.is === 'function' && fill.code.parameters.length === 0
+        call.tracer.call(isBound ? { ...fill, self: value } : fill, [value], call.module)
         return outside('slim.Group', { data: router })
       },
       setBasePath: (call) => {

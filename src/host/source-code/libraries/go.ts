@@ -125,6 +125,9 @@ export const goLibrary: Knowledge = {
     'strings.TrimSuffix': changed((one, part) => without(one, part, true)),
     'strings.ToLower': changed((one) => one.toLowerCase()),
     'strings.ToUpper': changed((one) => one.toUpperCase()),
+    'strings.Trim': changed((one, part) => without(without(one, part, false), part, true)),
+    'strings.TrimLeft': changed((one, part) => without(one, part, false)),
+    'strings.TrimRight': changed((one, part) => without(one, part, true)),
     'strings.TrimSpace': changed((one) => one.trim()),
     ...each(
       'strings.ReplaceAll strings.Replace',

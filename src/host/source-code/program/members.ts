@@ -250,10 +250,8 @@ export class Members {
     const own = code.methods.find(is)
     if (own) return { is: 'function', code: own, scope: module.scope, bound }
     if (typeof name === 'string' && (module.language === 'go' || module.language === 'rust')) {
-      for (const one of this.tracer.names.siblings(module)) {
-        const found = one.methods.get(`${code.name}.${name}`)
-        if (found) return { is: 'function', code: found, scope: one.scope }
-      }
+      const outer = this.tracer.names.methodOf(module, `${code.name}.${name}`)
+      if (outer) return outer
       const elsewhere = this.tracer.names.implementing(module, code.name, name)
       if (elsewhere) return elsewhere
     }

@@ -224,14 +224,16 @@ export function textOf(value: Value | undefined): string | undefined {
   return undefined
 }
 
+/** What these do with a text says nothing of what it is: `base_url.rstrip('/')`. */
+export const changesText = /^(?:[lr]?strip|trim\w*|replace\w*|to_?(?:str|lower|upper)\w*|lower|upper)$/i
+
 /** A text that is part of a path: a hole when only the running program knows it. */
 export function pathIn(value: Value | undefined): string {
   const said = textOf(value)
   if (said !== undefined || value === undefined) return said ?? ''
   const one = oneOf(value)
-  return (
-    patternIn(one) ?? hole(one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : 'path')
-  )
+  const names = one.is === 'outside' ? one.path.replaceAll('()', '').split('.') : []
+  return patternIn(one) ?? hole(names.findLast((name) => !changesText.test(name)) ?? 'path')
 }
 
 /** The path that a regular expression means, as scripts may write it. */

@@ -332,6 +332,20 @@ import io.micronaut.http.annotation.*;
 }`,
   ],
   [
+    'a filter that is named by its type',
+    'Controllers.cs',
+    `
+using Microsoft.AspNetCore.Authentication;
+using Microsoft.AspNetCore.Mvc;
+public class StaffAttribute : ActionFilterAttribute {
+  public override void OnActionExecuting(ActionExecutingContext context) { context.HttpContext.Response.StatusCode = 403; }
+}
+[ApiController] public class AlertsController : ControllerBase {
+  [TypeFilter(typeof(StaffAttribute))] [HttpGet("/alerts")] public string Alerts() => "a";
+  [HttpGet("/open")] public string Open() => "a";
+}`,
+  ],
+  [
     'a chain that a bean is given',
     'Shop.java',
     `

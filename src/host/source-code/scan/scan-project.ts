@@ -52,9 +52,9 @@ export interface ScanFindings {
 
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
-/** Code that tries the program out: its servers are none of the project's. */
+/** Code that tries the program out, or only tells editors of others: its servers are none of the project's. */
 const tests =
-  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
+  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:^|\/)_ide_helper\w*\.php$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
@@ -63,7 +63,9 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   report('analyze')
   const { paths, isCut } = await projectFiles(
     root,
-    (path) => isSettingsFile(path) || (languageOf(path) !== undefined && !tests.test(path)),
+    (path) =>
+      isSettingsFile(path) ||
+      (languageOf(path) !== undefined && (!tests.test(path) || frameworks.nextjs.places!.test(path))),
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -86,7 +88,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
-      if (serverFrameworks[id].language !== language || !(uses.test(text) || places?.test(path))) continue
+      if (serverFrameworks[id].language !== language || !(uses?.test(text) || places?.test(path))) continue
       const paths = users.get(id)
       if (paths) paths.push(path)
       else users.set(id, [path])
@@ -105,7 +107,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     found.add(
       language,
       own,
-      starts.above(language, new Set([...own.values()].flat())),
+      starts.above(language, new Set([...own].flatMap(([id, paths]) => (frameworks[id].uses ? paths : [])))),
       signingIn.has(language),
     )
   }

@@ -30,6 +30,15 @@ const comesBefore =
 /** A token for a file is handed to somebody who has signed in. */
 const isForThings = /(?:download|upload|action|file|media|device|push|share)[\w/-]*token\/*$/i
 
+/** An order or a domain may be verified, too, by somebody who has signed in. */
+const isAboutThings = /(?:verify|confirm)[^/]*\/*$/i
+const isAboutPeople =
+  /auth|account|user|mail|password|sign|regist|log_?in|otp|[2m]fa|^(?:\/(?:api|v\d+))*\/[^/]*\/*$/i
+
+/** Who looks for that, and answers 401 without it, wants somebody who is there already. */
+const readsSession =
+  /\b(?:get_?(?:server|current)?_?session|(?:get_?)?current_?user|require_?(?:auth|user|session|login)\w*)\(|\breq(?:uest)?(?:\.|->)user\b/i
+
 /** Whoever reads this is no person. The status of one thing among many is another matter. */
 const isForMachines =
   /(?:\/(?:healthz?|ready|readyz|livez?|ping|version|metrics|robots\.txt|favicon\.ico)|^(?:\/(?:api|v\d+|system))*\/status|\/\.?well-known\/.*|health[\w-]*)\/?$/i
@@ -93,7 +102,9 @@ function seemsClosed(
 ): boolean {
   if (requires.test(words)) return true
   const own = path.replace(/\{[^}]*\}/g, '')
-  if (comesBefore.test(own) && !/\badmins?\b/i.test(own) && !isForThings.test(own)) return false
+  const isElsewhere = isForThings.test(own) || (isAboutThings.test(own) && !isAboutPeople.test(own))
+  const wantsSession = responses.some(({ statusCode }) => statusCode === '401') && readsSession.test(words)
+  if (comesBefore.test(own) && !isElsewhere && !wantsSession && !/\badmins?\b/i.test(own)) return false
   // What its code calls may have refused somebody.
   if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return true
   if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return true
