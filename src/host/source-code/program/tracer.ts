@@ -108,11 +108,11 @@ export class Tracer implements Following {
     return this.#matters !== undefined
   }
 
-  aside<Result>(module: Module, isHanded: boolean, follow: () => Result): Result {
-    // Who calls must be able to go on after that. Whoever gets the request may only be wrapped around the next one.
+  aside<Result>(module: Module, part: number, follow: () => Result): Result {
+    // Who calls must be able to go on after that.
     const left = this.#most - this.#steps
     const share = !this.#matters
-      ? left * (isHanded ? 0.8 : 0.25)
+      ? left * part
       : this.#matters(module)
         ? left * 0.8
         : Math.min(mostAside, left / 2)
