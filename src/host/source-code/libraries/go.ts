@@ -1,3 +1,4 @@
+import { named } from '../code'
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
@@ -135,6 +136,9 @@ export const goLibrary: Knowledge = {
     ),
     'strings.HasSuffix': endsWith,
     ...each('fmt.Errorf errors.New', () => shaped(string)),
+    // `new(Server)`
+    new: ({ tracer, args: [type] }) =>
+      type?.is === 'type' ? tracer.instance({ type: named(type.code.name), module: type.module }) : unknown,
     append: ({ args }) => {
       const [first, ...more] = args
       const one = oneOf(first)

@@ -242,7 +242,7 @@ export class Calls {
     this.#running.push(code)
     let isOver = false
     try {
-      isOver = this.tracer.execute(code.body, scope, frame)
+      isOver = this.tracer.enter(code.body, scope, frame)
     } finally {
       this.#running.pop()
     }

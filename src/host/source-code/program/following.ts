@@ -25,6 +25,8 @@ export interface Following extends Tracing {
   readonly touches: number
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
+  /** The same for the whole of a function. */
+  enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean
   /** Whether a test holds; undefined when only the running program knows. */
   holds(test: Expression, scope: Scope): boolean | undefined
   /** Whether all that led here surely happens. */

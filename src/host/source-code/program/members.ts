@@ -171,6 +171,12 @@ export class Members {
       return { is: 'instance', typed: { type: named(code.name), module: home }, variant: name }
     }
     if (field) return this.#field(field, self, home, bound)
+    // In Go, what a struct takes over whole is a member with the name of its type.
+    const whole =
+      home.language === 'go'
+        ? code.bases.find((one) => one.is === 'named' && one.name.split('.').at(-1) === name)
+        : undefined
+    if (whole) return this.tracer.instance({ type: whole, module: home, bound })
     const inner = code.inner.find((one) => one.name === name)
     if (inner) return { is: 'type', code: inner, module: home, statics: new Map() }
     for (const base of this.tracer.meanings.bases(meaning)) {

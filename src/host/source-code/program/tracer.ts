@@ -295,6 +295,10 @@ export class Tracer implements Following {
     return this.#statements.execute(body, scope, frame)
   }
 
+  enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
+    return this.#statements.enter(body, scope, frame)
+  }
+
   holds(test: Expression, scope: Scope): boolean | undefined {
     return this.#statements.holds(test, scope)
   }
