@@ -10,6 +10,7 @@ import { cloudOrigin } from '../host/cloud-origin'
 import type { Host } from '../host/host'
 import { answerCallback } from '../host/oauth2/callback-at-page'
 import { htmlType, sendFile, sendPacked, sendPageFile, sendPlain } from '../host/send-file'
+import { entranceNotice } from './entrance-notice'
 import type { KnownBrowsers } from './known-browsers'
 import { listenOnFirst, portOf } from './loopback-port'
 import { PageLines } from './page-lines'
@@ -62,6 +63,10 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   const isCalledByName = ({ headers }: IncomingMessage) =>
     /^korrindal\.localhost(:\d+)?$/.test(headers.host ?? '')
 
+  /** A window's browser may have no language packs; the system's language is known then. */
+  const systemLanguage = flags.find((flag) => flag.startsWith('--korrindal-language='))?.split('=')[1]
+  const languagesOf = ({ headers }: IncomingMessage) => systemLanguage ?? headers['accept-language']
+
   async function answer(request: IncomingMessage, response: ServerResponse) {
     if (answerCallback(host, request, response)) return
     if (!isCalledByName(request)) {
@@ -76,13 +81,14 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
 
     if (url.pathname === '/enter') {
       response.writeHead(403, { 'content-type': htmlType, 'cache-control': 'no-store' })
-      return response.end(session.wasUsed(url.search.slice(1)) ? usedLink : url.search ? oldLink : noLink)
+      const reason = session.wasUsed(url.search.slice(1)) ? 'usedLink' : url.search ? 'oldLink' : 'noLink'
+      return response.end(entranceNotice(reason, languagesOf(request)))
     }
     if (url.pathname === '/known-browser' && browsers) return meetBrowser(request, response, browsers)
     if (url.pathname === '/seal') return sendSealKey(request, response)
     if (url.pathname === '/locked') {
       response.writeHead(503, { 'content-type': htmlType, 'cache-control': 'no-store' })
-      return response.end(lockedStore)
+      return response.end(entranceNotice('lockedStore', languagesOf(request)))
     }
     if (url.pathname.startsWith('/text/')) return sendText(request, response, url.pathname.slice(6))
     if (url.pathname === '/bridge.js') return sendFile(response, join(bridgeFolder, 'bridge.js'), send)
@@ -194,20 +200,6 @@ async function textOf(request: IncomingMessage): Promise<string> {
   }
   return text
 }
-
-const notice = (text: string) => `<!doctype html>
-<title>Korrindal</title>
-<meta name="color-scheme" content="light dark">
-<meta name="viewport" content="width=device-width">
-<style>body { display: grid; place-content: center; min-height: 90vh; font: 15px system-ui }</style>
-<p>${text}`
-const newLink = 'Start Korrindal a second time on its machine: it prints a new link.'
-const usedLink = notice(`This link has been used. ${newLink}`)
-const oldLink = notice(`This link is no longer valid. ${newLink}`)
-const noLink = notice(`This browser has not been let in yet. ${newLink}`)
-const lockedStore = notice(
-  'Korrindal can not read your drafts: the key store of this system is locked. Unlock it, then <a href="/">try again</a>.',
-)
 
 /** The bridge stands before the page's own scripts, with what the page has to know from the start. */
 function withBridge(html: string, flags: string[]): string {

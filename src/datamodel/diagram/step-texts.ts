@@ -1,4 +1,5 @@
 import { i18n } from '../../locales/i18n'
+import { said } from '../../locales/said'
 import { nameIsTaken } from '../core/reconciliation/migration-plan'
 import { reconciliationSafeguards } from '../core/reconciliation/reconcile'
 import type { MigrationStep, OpenQuestion, Reconciliation } from '../core/reconciliation/reconciliation'
@@ -30,7 +31,7 @@ export function migrationStepText(
     case nameIsTaken:
       return i18n.t('database.er.nameOfViewText')
     default:
-      return description
+      return said(description)
   }
 }
 

@@ -44,7 +44,8 @@ export interface ResponseErrorProps {
   className?: string
 }
 
-const isUndefinedVariable = (message: string): boolean => /^Variable .+ is not defined\.$/.test(message)
+const isUndefinedVariable = (message: string): boolean =>
+  /^Variables? .+ (?:is|are) not defined\.$/.test(message)
 
 const downloadPage = onOfficialSite('/download.html')
 

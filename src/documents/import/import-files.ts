@@ -1,11 +1,13 @@
 import { errorText } from '../../base/error-text'
 import { uniqueName } from '../../base/unique-name'
+import { type Task, taskText } from '../../openapi/import/warnings'
 import { hasScripts } from '../../request/model/has-scripts'
 import type { EnvironmentProfile } from '../../request/model/variables'
 import { importEnvironment } from '../environment/change-variables'
 import { isPostmanEnvironment } from '../environment/postman-environment'
 import { documentRecords } from '../records/document-records'
 import { useDocumentStore } from '../use-document-store'
+import { useVariablesStore } from '../variables/variables-store'
 import { type ConvertedImport, convertImport, type ImportErrorCode, ImportSpecError } from './convert-import'
 import {
   type DetectedImport,
@@ -48,21 +50,25 @@ const enoughToTell = 65_536
  * @param address where the only one was found
  */
 export async function importFiles(files: readonly File[], address?: string): Promise<ImportOutcome> {
+  // Several documents at once: whose loss it is.
+  const ofDocument = (name: string, text: string) => (files.length > 1 ? `${name}: ${text}` : text)
   const outcome: ImportOutcome = {
     ...{ imported: [], openedInPlace: 0, environments: [], hasScripts: false, failures: [], warnings: [] },
   }
+  const left: { name: string; task: Task }[] = []
   for (const file of files) {
     const { name } = file
     try {
       // Lets the page show first that something is going on.
       await new Promise((resolve) => setTimeout(resolve))
-      const { name, warnings = [], isInPlace, environment, isScripted } = await importFile(file, address)
+      const imported = await importFile(file, address)
+      const { name, warnings = [], tasks = [], isInPlace, environment, isScripted } = imported
       outcome.imported.push(name)
       if (isInPlace) outcome.openedInPlace++
       if (environment) outcome.environments.push(environment)
       outcome.hasScripts ||= isScripted === true
-      // Several documents at once: whose loss it is.
-      outcome.warnings.push(...warnings.map((text) => (files.length > 1 ? `${name}: ${text}` : text)))
+      outcome.warnings.push(...warnings.map((text) => ofDocument(name, text)))
+      left.push(...tasks.map((task) => ({ name, task })))
     } catch (error) {
       const code =
         error instanceof ImportFailed || error instanceof ImportSpecError ? error.code : 'unsupported'
@@ -73,7 +79,20 @@ export async function importFiles(files: readonly File[], address?: string): Pro
       outcome.failures.push({ name, code, ...(reason && { reason }), ...(refusal && { refusal }) })
     }
   }
+  // Whichever came first: an environment beside a collection has its variables.
+  const given = namesOf(outcome.environments)
+  for (const { name, task } of left) {
+    const names = task.names.filter((variable) => !given.has(variable))
+    if (names.length > 0) outcome.warnings.push(ofDocument(name, taskText({ ...task, names })))
+  }
   return outcome
+}
+
+function namesOf(environments: readonly EnvironmentProfile[]): ReadonlySet<string> {
+  const ids = environments.map(({ id }) => id)
+  const { variables } = useVariablesStore.getState()
+  const bound = variables.filter(({ enabled, serverId = '' }) => enabled && ids.includes(serverId))
+  return new Set(bound.map(({ name }) => name.trim()))
 }
 
 class ImportFailed extends Error {
@@ -90,6 +109,7 @@ interface ImportedFile {
   /** Of what has come of it. */
   name: string
   warnings?: string[]
+  tasks?: readonly Task[]
   /** It was opened where it lies. */
   isInPlace?: boolean
   environment?: EnvironmentProfile
@@ -152,7 +172,7 @@ async function importFile(file: File, address?: string): Promise<ImportedFile> {
   const isScripted = converted?.beside.requests.some(
     ({ source }) => source.scripts && hasScripts(source.scripts),
   )
-  return { name, warnings, isScripted }
+  return { name, warnings, tasks: converted?.beside.tasks, isScripted }
 }
 
 /** "Shop 2.yaml" beside "Shop.yaml": who brings the same twice can tell them apart. */

@@ -73,6 +73,11 @@ test('the narrowest scope wins, and an unknown name keeps the request at home', 
 
   const lost = await send(url, { ...scopes, values: { header: { 'X-A': '{{ nobody}}' } } })
   expect(lost.error).toBe('Variable nobody is not defined.')
+  const both = await send(url, {
+    ...scopes,
+    values: { header: { 'X-A': '{{user}}' }, body: '{"password": "{{password}}", "count": {{count}}}' },
+  })
+  expect(both.error).toBe('Variables user, password, count are not defined.')
   const literal = await send(url, { values: { header: { 'X-A': '{{a}}' } } })
   expect(JSON.parse(literal.result.response!.body).headers['x-a']).toBe('{{a}}')
 })

@@ -61,6 +61,8 @@ export class OpenProject {
   readonly #sinceCommit = new ChangeReader()
   readonly #sinceRound = new ChangeReader()
   #head: Commit | undefined
+  /** What only git's index knew, beside the changes on view; undefined where they don't tell. */
+  #inIndex: { listed: ReadonlySet<string>; found: string } | undefined
   #revisions: { of: string; revisions: ProjectRevision[] } | undefined
   #rounds: Rounds | undefined
   #readingSymbols: Promise<void> | undefined
@@ -211,6 +213,7 @@ export class OpenProject {
   }
 
   async #shown(scope: ReviewScope, roundId: string, rounds: Rounds, options: ReadOptions) {
+    this.#inIndex = undefined
     if (roundId) {
       const { baseline, ...round } = await rounds.read(roundId)
       return { ...round, roundId, source: 'round', baseline: baseline.id, baselineAt: baseline.at }
@@ -264,16 +267,21 @@ export class OpenProject {
 
   /** Git lists more than differs on the disk. */
   async #withIndex(found: Changes): Promise<Changes> {
-    const commit = await this.project.repository!.stateAt(this.#head?.id)
-    const known = new Set([...found.omitted, ...found.changes.map(({ path }) => path)])
-    const others = Object.entries(await changedInIndexOnly(this.project, commit)).filter(
-      ([path]) => !known.has(path),
-    )
+    const listed = new Set([...found.omitted, ...found.changes.map(({ path }) => path)])
+    const others = await this.#onlyInIndex(listed)
+    this.#inIndex = { listed, found: JSON.stringify(others) }
     return {
       ...found,
       omitted: [...found.omitted, ...others.map(([path]) => path)],
       omissions: { ...found.omissions, ...Object.fromEntries(others) },
     }
+  }
+
+  async #onlyInIndex(listed: ReadonlySet<string>): Promise<[path: string, Omission][]> {
+    const commit = await this.project.repository!.stateAt(this.#head?.id)
+    return Object.entries(await changedInIndexOnly(this.project, commit)).filter(
+      ([path]) => !listed.has(path),
+    )
   }
 
   #reporting({ signal, onProgress, patienceMs }: ReadOptions) {
@@ -401,8 +409,13 @@ export class OpenProject {
 
   async #hasChanged(): Promise<boolean> {
     const { project } = this
+    const inIndex = this.#inIndex
     try {
-      return (await project.hasChanged()) || (await project.repository?.head())?.id !== this.#head?.id
+      return (
+        (await project.hasChanged()) ||
+        (await project.repository?.head())?.id !== this.#head?.id ||
+        (inIndex !== undefined && JSON.stringify(await this.#onlyInIndex(inIndex.listed)) !== inIndex.found)
+      )
     } catch {
       // The folder is gone, or git is in the middle of something: the next reading tells.
       return true

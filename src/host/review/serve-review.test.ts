@@ -360,7 +360,7 @@ test('secrets of a project are neither shown nor kept', async () => {
 test('a window hears of changes, and of nothing else', async () => {
   const { root, git, write, commit } = projectOf({ '.gitignore': 'out/\n', 'src/a.ts': 'a\n', 'out/x': '' })
   commit()
-  const { choose, scan, heard } = reviewer(program)
+  const { choose, scan, reviewWorkspace, heard } = reviewer(program)
   granted(await choose(root))
   const changed = () => heard('quality:workspace-changed')
   // Git writes its index anew, somebody builds, and saves without a change.
@@ -381,6 +381,14 @@ test('a window hears of changes, and of nothing else', async () => {
   git('add', '.')
   git('commit', '--message', 'Next')
   await vi.waitFor(() => expect(changed().length).toBeGreaterThan(known), 30_000)
+
+  // What only git's index knows is listed, too.
+  const omitted = async () => granted(await reviewWorkspace({ scope: 'git' })).reviewWorkspace.omitted
+  expect(await omitted()).toEqual([])
+  const before = changed().length
+  git('rm', '--quiet', '--cached', 'src/a.ts')
+  await vi.waitFor(() => expect(changed().length).toBeGreaterThan(before), 30_000)
+  expect(await omitted()).toEqual(['src/a.ts'])
 })
 
 test('the first changes are there before all else', async () => {

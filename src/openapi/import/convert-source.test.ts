@@ -282,8 +282,9 @@ test('a request keeps what its document has no place for', () => {
     { name: 'token', value: '', secret: true },
     { name: 'password', value: 's3cret', secret: true },
   ])
-  expect(beside.warnings).toEqual([
-    'Define these variables in an environment before you send requests: count.',
+  expect(beside.warnings).toEqual([])
+  expect(beside.tasks).toEqual([
+    { text: 'Define these variables in an environment before you send requests', names: ['count'] },
   ])
   // Whoever takes the document alone hears of the rest, too.
   expect(warnings).toEqual([

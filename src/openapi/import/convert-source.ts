@@ -5,7 +5,7 @@ import { readCurl } from './curl/read-curl'
 import type { KeptRequest } from './kept-request'
 import { readCollection } from './postman/read-collection'
 import type { SourceVariable } from './source-api'
-import { Warnings } from './warnings'
+import { type Task, Warnings } from './warnings'
 
 export interface ConvertedSource {
   document: OpenApiDocument
@@ -21,6 +21,8 @@ export interface KeptBeside {
   variables: SourceVariable[]
   /** What is lost all the same, one sentence each. */
   warnings: string[]
+  /** An environment may do them. */
+  tasks: Task[]
 }
 
 /** An OpenAPI 3.2 document from curl commands or a Postman collection (format 2). */
@@ -47,6 +49,7 @@ export function convertSource(kind: 'curl' | 'postman', text: string): Converted
       requests,
       variables,
       warnings: warnings.list(true),
+      tasks: warnings.tasks(),
     },
   }
 }

@@ -1,5 +1,13 @@
 const mostNames = 5
 
+/** Variables that somebody still has to give a value. */
+export interface Task {
+  text: string
+  names: string[]
+}
+
+export const taskText = ({ text, names }: Task): string => `${text}: ${names.join(', ')}.`
+
 /** Collects what could not be carried over, with the requests that it concerns. */
 export class Warnings {
   /** By text, then by subject: whether a request keeps it beside the document. */
@@ -17,9 +25,18 @@ export class Warnings {
     this.add(text, subject, isKept)
   }
 
-  /** @param keepsRequests leaves out what only the document alone can't hold */
+  /** Those that nothing beside the document has settled. */
+  tasks(): Task[] {
+    return [...this.#tasks].flatMap((text) => {
+      const names = [...this.#found.get(text)!].flatMap(([name, isKept]) => (isKept ? [] : [name]))
+      return names.length > 0 ? [{ text, names }] : []
+    })
+  }
+
+  /** @param keepsRequests leaves out tasks, and what only the document alone can't hold */
   list(keepsRequests = false): string[] {
     return [...this.#found].flatMap(([text, found]) => {
+      if (keepsRequests && this.#tasks.has(text)) return []
       const subjects = [...found].flatMap(([subject, isKept]) => (keepsRequests && isKept ? [] : [subject]))
       if (subjects.length === 0) return []
       // What is lost for good is told in full.

@@ -49,8 +49,22 @@ export function clashesIn(document: JsonObject) {
     }
   }
 
+  function* tagIssues(): Generator<ValidationIssue> {
+    if (!Array.isArray(document.tags)) return
+    const seen = new Set<unknown>()
+    for (const [at, tag] of document.tags.entries()) {
+      const name = textOf(recordOf(tag).name)
+      if (name && seen.has(name))
+        yield { path: ['tags', String(at), 'name'], message: `The tag "${name}" is declared twice` }
+      seen.add(name)
+    }
+  }
+
   return {
-    ofDocument: () => securityIssues(document.security, ['security']),
+    *ofDocument() {
+      yield* securityIssues(document.security, ['security'])
+      yield* tagIssues()
+    },
 
     *ofPathItem(root: string, template: string, value: unknown): Generator<ValidationIssue> {
       const place = [root, template]

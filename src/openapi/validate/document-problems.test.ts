@@ -11,6 +11,7 @@ const problemsOf = (text: string) =>
 test('what breaks generated programs is named at its place', () => {
   const text = `openapi: 3.1.0
 security: [{none: []}]
+tags: [{name: pets}, {name: shops}, {name: pets, description: All}]
 paths:
   /pets/{id}:
     parameters:
@@ -34,6 +35,7 @@ components:
 `
   expect(problemsOf(text)).toEqual([
     'security 0 none: The security scheme "none" is not declared in this document',
+    'tags 2 name: The tag "pets" is declared twice',
     'paths /pets/{id} get parameters 0 schema default: The default is a string, but the type is integer',
     'paths /pets/{id} get security 1 kye: The security scheme "kye" is not declared in this document',
     'paths /pets/{id} get parameters 1: The query parameter "q" stands in this list twice',

@@ -93,8 +93,7 @@ export const substituteVariables = (
   baseUrl = '',
   generated?: ValueFor,
 ): string =>
-  fillBraces(
-    text,
+  fillAll(
     valuesOfScopes(
       {
         globals: scopeValues(variables, 'globals'),
@@ -105,6 +104,7 @@ export const substituteVariables = (
       baseUrl,
       generated,
     ),
+    (valueFor) => fillBraces(text, valueFor),
   )
 
 /** The value of every name; narrower scopes win. */
@@ -125,14 +125,41 @@ export function valuesOfScopes(
   return nestedValues(defined((name) => values.get(name) ?? generated?.(name)))
 }
 
+class UndefinedVariables extends Error {
+  constructor(readonly names: readonly string[]) {
+    super(
+      names.length > 1
+        ? `Variables ${names.join(', ')} are not defined.`
+        : `Variable ${names[0]} is not defined.`,
+    )
+  }
+}
+
 /** Fails for a name that nobody has given a value: its braces would go out, and a server may well take them. */
 export const defined =
   (valueFor: ValueFor): ValueFor =>
   (name) => {
     const value = valueFor(name)
-    if (value === undefined) throw new Error(`Variable ${name} is not defined.`)
+    if (value === undefined) throw new UndefinedVariables([name])
     return value
   }
+
+/** Fails with all names at once that nobody has given a value: one at a time, each would cost another try. */
+export function fillAll<Filled>(valueFor: ValueFor, fill: (valueFor: ValueFor) => Filled): Filled {
+  const missing = new Set<string>()
+  const filled = fill((name) => {
+    try {
+      return valueFor(name)
+    } catch (error) {
+      if (!(error instanceof UndefinedVariables)) throw error
+      for (const each of error.names) missing.add(each)
+      // Fits into a text as well as into JSON.
+      return '0'
+    }
+  })
+  if (missing.size > 0) throw new UndefinedVariables([...missing])
+  return filled
+}
 
 /**
  * The variables after a request's scripts have run. What the user changed while the request was under way stays as

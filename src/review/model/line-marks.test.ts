@@ -121,21 +121,21 @@ test.each([
 
 test.each([
   ['edited in many places', (line: number) => line],
-  ['sorted and edited', (line: number) => (line * 7919) % 20_000],
+  ['sorted and edited', (line: number) => (line * 7919) % 30_000],
 ])(
   'a long file that was %s is followed in good time',
   (_, numberOf) => {
     const first = change(
       'a',
       '',
-      lines(20_000, (line) => `line ${numberOf(line)}`),
+      lines(30_000, (line) => `line ${numberOf(line)}`),
     )
     const second = change(
       'a',
       '',
-      lines(20_000, (line) => (line % 5 ? `line ${line}` : `edited ${line}`)),
+      lines(30_000, (line) => (line % 2 ? `line ${line}` : `edited ${line}`)),
     )
-    expect(openLines(followLines(everyLine(first), second).marks, second)).toHaveLength(4000)
+    expect(openLines(followLines(everyLine(first), second).marks, second)).toHaveLength(15_000)
   },
-  5000,
+  30_000,
 )

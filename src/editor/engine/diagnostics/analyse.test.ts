@@ -112,6 +112,10 @@ test.each([
     ['Value must be one of: array, boolean, integer, number, object, string.'],
   ],
   ['$ref: 1', ['Value must be of type string.']],
+  [
+    'name: b\n        in: query\n        schema: { required: [a, c, a] }\n        example: 1\n        examples: {}',
+    ['"example" and "examples" can\'t stand side by side.', 'This entry stands in the list twice.'],
+  ],
 ])('of several alternatives only the one that was meant is reported: %j', (parameter, messages) => {
   const text = openApi('3.0.3', parameter)
   const { diagnostics } = analyse({ text, mode: 'yaml', schema: metaSchemaOf(text), check: 'schema' })

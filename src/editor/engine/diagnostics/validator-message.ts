@@ -1,5 +1,5 @@
 import type { ErrorObject } from 'ajv'
-import { textOf } from '../../../base/record'
+import { recordOf, textOf } from '../../../base/record'
 import { pointerKeys, valueAt } from '../../../openapi/json-pointer'
 import { type DocumentPath, pathText } from '../document-path'
 import type { Finding } from './diagnostic'
@@ -73,6 +73,18 @@ export function describeValidatorError(
         message: `Value must match pattern ${params.pattern}.`,
         fix: 'Adjust the value so that it matches the required pattern.',
       }
+    case 'uniqueItems':
+      return {
+        path: [...path, Math.max(params.i, params.j)],
+        message: 'This entry stands in the list twice.',
+      }
+    case 'not': {
+      const owner = recordOf(valueAt(value, pointerKeys(instancePath)))
+      const pair = exclusive.find((keys) => keys.every((key) => Object.hasOwn(owner, key)))
+      if (!pair) return { path, message: sentence(message ?? keyword) }
+      const [one, other] = pair
+      return { path: [...path, other], message: `"${one}" and "${other}" can't stand side by side.` }
+    }
     default:
       if (keyword.startsWith('min') && params.limit === 1 && sizes[keyword])
         return { path, message: 'Value must not be empty.' }
@@ -80,6 +92,13 @@ export function describeValidatorError(
       return { path, message: message ? sentence(message) : `Schema violation (${keyword}).` }
   }
 }
+
+/** Keys that OpenAPI lets nobody write together. */
+const exclusive = [
+  ['example', 'examples'],
+  ['schema', 'content'],
+  ['operationRef', 'operationId'],
+] as const
 
 const entriesAtLeast = (limit: number) => `The number of entries must be at least ${limit}.`
 const entriesAtMost = (limit: number) => `The number of entries must be at most ${limit}.`

@@ -14,7 +14,7 @@ import { isWrittenMedia, viewedMediaType } from '../../../request/model/response
 import { largestResponse } from '../../../request/model/runner-settings'
 import type { SentRequest } from '../../../request/model/sent-request'
 import type { Routed } from '../../../request/model/transport-options'
-import { valuesOfScopes } from '../../../request/model/variables'
+import { fillAll, valuesOfScopes } from '../../../request/model/variables'
 import { unlessAborted } from '../../abort-signals'
 import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
@@ -114,7 +114,7 @@ export async function runRequest(
     const scopes = scripts?.scopes ?? scopesOf(order)
     const generated = isOpen ? await generatedFor([draft, order.auth, scopes]) : undefined
     const valueFor = valuesOfScopes(scopes, order.baseUrl, generated)
-    const filled = isOpen ? fillDraft(draft, valueFor) : draft
+    const filled = isOpen ? fillAll(valueFor, (value) => fillDraft(draft, value)) : draft
     const fill = (text: string) => (isOpen ? fillBraces(text, valueFor) : text)
     const credentials = order.auth && credentialsOf(order.auth, fill)
 

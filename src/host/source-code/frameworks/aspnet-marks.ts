@@ -37,7 +37,12 @@ const typeOf = (tracer: Tracing, module: Module, name: string): Value | undefine
   tracer.names.find(module, `${name}Attribute`, 'type') ?? tracer.names.find(module, name, 'type')
 
 /** A filter of the program's own that sends some away, or `class AdminAttribute : AuthorizeAttribute`. */
-export function refuses(tracer: Tracing, module: Module, { name }: Mark): boolean {
+export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
+  // `[TypeFilter(typeof(SignedInAttribute))]`
+  const [given] = /^(?:Type|Service)Filter$/.test(mark.name) ? mark.args : []
+  const filter =
+    given?.value.is === 'type' && given.value.type.is === 'named' ? given.value.type.name : undefined
+  const name = filter ?? mark.name
   const type = typeOf(tracer, module, name)
   if (type?.is === 'type' && foreignBase(tracer, type, /^Authorize(?:Attribute)?$/)) return true
   if (type?.is !== 'type' || !type.code.methods.some((one) => /^On\w+Execut|^OnAuthoriz/.test(one.name)))

@@ -502,10 +502,10 @@ function readPermissions(
     contract.gaps.add('auth-unknown')
   // One of several rules that are joined is not all that is asked.
   const isJoined = permissions.includes('&') || (names.length > 0 && !permissions)
-  const isOpen =
-    !permissions ||
-    /AllowAny/.test(permissions) ||
-    (/ReadOnly/.test(permissions) && contract.method === 'GET')
+  // All of them have to let somebody in.
+  const letsIn = (name: string) =>
+    /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
+  const isOpen = !permissions || names.every(letsIn)
   if (isJoined) contract.gaps.add('auth-unknown')
   if (isOpen || isJoined) return
   const how = namesIn(

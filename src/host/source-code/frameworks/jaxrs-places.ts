@@ -25,10 +25,11 @@ export const notePlace = (tracer: Tracing, { path }: Module, start: string): voi
 function placesInSettings({ settings }: Tracing['program']): Place[] {
   return [...settings].flatMap(([file, text]): Place[] => {
     if (/config\.ya?ml$/.test(file)) return dropwizardPlace(file, text)
-    if (!file.endsWith('web.xml')) return []
+    if (!file.endsWith('web.xml') || file.includes('src/test/')) return []
     return [...text.matchAll(/<servlet>[\s\S]*?<\/servlet>/g)].flatMap(([servlet]) => {
       const [, name] = /<servlet-name>\s*([\w.-]+)/.exec(servlet) ?? []
-      if (!name || !/ServletContainer|HttpServletDispatcher|jaxrs/i.test(servlet)) return []
+      if (!name || !/ServletContainer|HttpServletDispatcher|jersey|resteasy|jaxrs|CXFServlet/i.test(servlet))
+        return []
       const mapped = text
         .split('<servlet-mapping>')
         .slice(1)

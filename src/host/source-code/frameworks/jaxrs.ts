@@ -161,7 +161,7 @@ const begin =
 
 export const jaxrs: Framework = {
   style,
-  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.glassfish\.jersey\.servlet\b|\borg\.jboss\.resteasy\.plugins\.server\b/,
+  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.glassfish\.jersey\.servlet\b|\borg\.jboss\.resteasy\.plugins\.server\b|\.jersey\(\)/,
   read,
   readAll,
   calls: {

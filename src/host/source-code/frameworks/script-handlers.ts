@@ -88,7 +88,9 @@ export function followHandlers(
     // Who stands before it hands the request on to it.
     if (!isLast) contract.isHandedOn = false
     // What looks at the body of every request does not mean that this one has any.
-    if (!isLast && !/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
+    // In Go, what checks a body is no handler of its own.
+    const mayCheck = /^(?:POST|PUT|PATCH)$/.test(contract.method) && route.module.language !== 'go'
+    if (!isLast && !mayCheck) contract.bodyTypes.clear()
     contract.endStatus()
     if (isLast) {
       if (one.is === 'function') contract.isFollowed = true

@@ -1,3 +1,4 @@
+import { named } from '../code'
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
@@ -125,6 +126,9 @@ export const goLibrary: Knowledge = {
     'strings.TrimSuffix': changed((one, part) => without(one, part, true)),
     'strings.ToLower': changed((one) => one.toLowerCase()),
     'strings.ToUpper': changed((one) => one.toUpperCase()),
+    'strings.Trim': changed((one, part) => without(without(one, part, false), part, true)),
+    'strings.TrimLeft': changed((one, part) => without(one, part, false)),
+    'strings.TrimRight': changed((one, part) => without(one, part, true)),
     'strings.TrimSpace': changed((one) => one.trim()),
     ...each(
       'strings.ReplaceAll strings.Replace',
@@ -132,6 +136,9 @@ export const goLibrary: Knowledge = {
     ),
     'strings.HasSuffix': endsWith,
     ...each('fmt.Errorf errors.New', () => shaped(string)),
+    // `new(Server)`
+    new: ({ tracer, args: [type] }) =>
+      type?.is === 'type' ? tracer.instance({ type: named(type.code.name), module: type.module }) : unknown,
     append: ({ args }) => {
       const [first, ...more] = args
       const one = oneOf(first)

@@ -179,11 +179,10 @@ export class Calls {
     }
     const { steps, touches, contract, thrown } = this.tracer
     const [replies, errors] = [contract.replies.length, thrown.length]
-    // A function within another one has at hand whatever that has.
+    // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
-    const value = this.tracer.aside(to.scope.module, isInner || call.args.some(isHanded), () =>
-      this.#runThrough(to, call),
-    )
+    const part = isInner ? 0.8 : call.args.some(isHanded) ? 0.5 : 0.25
+    const value = this.tracer.aside(to.scope.module, part, () => this.#runThrough(to, call))
     const isPure =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
@@ -243,7 +242,7 @@ export class Calls {
     this.#running.push(code)
     let isOver = false
     try {
-      isOver = this.tracer.execute(code.body, scope, frame)
+      isOver = this.tracer.enter(code.body, scope, frame)
     } finally {
       this.#running.pop()
     }

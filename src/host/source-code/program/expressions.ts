@@ -391,8 +391,11 @@ const nameOf = (one: Expression | undefined): string => {
     // `os.Getenv("BASE")`
     const [first] = one.args
     const name = nameOf(one.to)
-    // `base_url.rstrip('/')`
-    if (one.to.is === 'member' && changesText.test(name)) return nameOf(one.to.of)
+    // `base_url.rstrip('/')`, `strings.Trim(options.BaseURL, "/")`
+    if (one.to.is === 'member' && changesText.test(name)) {
+      const isHanded = one.to.of.is === 'name' && one.to.of.name === 'strings'
+      return nameOf(isHanded ? first?.value : one.to.of)
+    }
     return /env|config/i.test(name) && first?.value.is === 'text' ? first.value.value : name
   }
   return one?.is === 'choice' ? nameOf(one.of[0]) : 'value'

@@ -15,8 +15,8 @@ export interface Following extends Tracing {
   readonly isSpent: boolean
   /** Notes that we could not follow something there. */
   fail(module: Module, error: unknown): void
-  /** Follows a call into a file, with less patience where that file does not matter now. */
-  aside<Result>(module: Module, isHanded: boolean, follow: () => Result): Result
+  /** Follows a call with a part of what is left, and with less patience where its file does not matter now. */
+  aside<Result>(module: Module, part: number, follow: () => Result): Result
   /** Whether we look for what the program is made of, and not for what one part of it does. */
   readonly isStarting: boolean
   /** Steps so far. */
@@ -25,6 +25,8 @@ export interface Following extends Tracing {
   readonly touches: number
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
+  /** The same for the whole of a function. */
+  enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean
   /** Whether a test holds; undefined when only the running program knows. */
   holds(test: Expression, scope: Scope): boolean | undefined
   /** Whether all that led here surely happens. */

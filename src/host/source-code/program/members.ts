@@ -171,6 +171,12 @@ export class Members {
       return { is: 'instance', typed: { type: named(code.name), module: home }, variant: name }
     }
     if (field) return this.#field(field, self, home, bound)
+    // In Go, what a struct takes over whole is a member with the name of its type.
+    const whole =
+      home.language === 'go'
+        ? code.bases.find((one) => one.is === 'named' && one.name.split('.').at(-1) === name)
+        : undefined
+    if (whole) return this.tracer.instance({ type: whole, module: home, bound })
     const inner = code.inner.find((one) => one.name === name)
     if (inner) return { is: 'type', code: inner, module: home, statics: new Map() }
     for (const base of this.tracer.meanings.bases(meaning)) {
@@ -250,10 +256,8 @@ export class Members {
     const own = code.methods.find(is)
     if (own) return { is: 'function', code: own, scope: module.scope, bound }
     if (typeof name === 'string' && (module.language === 'go' || module.language === 'rust')) {
-      for (const one of this.tracer.names.siblings(module)) {
-        const found = one.methods.get(`${code.name}.${name}`)
-        if (found) return { is: 'function', code: found, scope: one.scope }
-      }
+      const outer = this.tracer.names.methodOf(module, `${code.name}.${name}`)
+      if (outer) return outer
       const elsewhere = this.tracer.names.implementing(module, code.name, name)
       if (elsewhere) return elsewhere
     }

@@ -20,6 +20,7 @@ export class Names {
   readonly #values = new WeakMap<Expression, Value>()
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
   readonly #files = new Map<string, Module | undefined>()
+  readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
   readonly #packages = new Map<string, readonly Module[]>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
@@ -253,6 +254,27 @@ export class Names {
   /** Files that share their names with this one. */
   siblings(module: Module): readonly Module[] {
     return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
+  }
+
+  /** A method that stands outside of its type, as `Type.method`. */
+  methodOf(module: Module, name: string): Located<'function'> | undefined {
+    const [first] = this.siblings(module)
+    const found = first && this.#outerMethods(first, module).get(name)
+    return found && { ...found }
+  }
+
+  /** Those of a whole package are looked up again and again. */
+  #outerMethods(first: Module, module: Module): ReadonlyMap<string, Located<'function'>> {
+    const known = this.#methods.get(first)
+    if (known) return known
+    const methods = new Map<string, Located<'function'>>()
+    for (const { methods: own, scope } of this.siblings(module)) {
+      for (const [name, code] of own) {
+        if (!methods.has(name)) methods.set(name, { is: 'function', code, scope })
+      }
+    }
+    this.#methods.set(first, methods)
+    return methods
   }
 
   /** Methods of Rust may stand in another file of the crate than their type, or be those of all types that fit. */

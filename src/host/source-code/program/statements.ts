@@ -38,6 +38,20 @@ export class Statements {
     private readonly members: Members,
   ) {}
 
+  /** Those since the function began that we are in: its own names know nothing of the others. */
+  #ownDoubts = 0
+
+  /** The whole of a function. */
+  enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
+    const before = this.#ownDoubts
+    this.#ownDoubts = 0
+    try {
+      return this.execute(body, scope, frame)
+    } finally {
+      this.#ownDoubts = before
+    }
+  }
+
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
     // Functions can be called above the line that defines them.
@@ -67,9 +81,12 @@ export class Statements {
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
-        if (!holds) this.doubts++
+        const doubt = holds ? 0 : 1
+        this.doubts += doubt
+        this.#ownDoubts += doubt
         const ends = this.execute(body, inner, frame)
-        if (!holds) this.doubts--
+        this.doubts -= doubt
+        this.#ownDoubts -= doubt
         if (!ends) taken.push(inner)
         isOver &&= ends
         if (holds) return isOver
@@ -249,7 +266,7 @@ export class Statements {
       if (home) home.scope.names.set(to.name, value)
       else if (owner?.is === 'object') owner.members.set(to.name, value)
       // It may hold what it held before.
-      else scope.set(to.name, this.doubts > 0 ? eitherOf([value, scope.find(to.name)]) : value)
+      else scope.set(to.name, this.#ownDoubts > 0 ? eitherOf([value, scope.find(to.name)]) : value)
     }
     if (to.is !== 'member' && to.is !== 'item') return
     const owner = oneOf(this.tracer.evaluate(to.of, scope))

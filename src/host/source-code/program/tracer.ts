@@ -108,11 +108,11 @@ export class Tracer implements Following {
     return this.#matters !== undefined
   }
 
-  aside<Result>(module: Module, isHanded: boolean, follow: () => Result): Result {
-    // Who calls must be able to go on after that. Whoever gets the request may only be wrapped around the next one.
+  aside<Result>(module: Module, part: number, follow: () => Result): Result {
+    // Who calls must be able to go on after that.
     const left = this.#most - this.#steps
     const share = !this.#matters
-      ? left * (isHanded ? 0.8 : 0.25)
+      ? left * part
       : this.#matters(module)
         ? left * 0.8
         : Math.min(mostAside, left / 2)
@@ -168,7 +168,11 @@ export class Tracer implements Following {
   /** In Go, files may put something in its place before the program begins. */
   prepare(module: Module): void {
     const first = module.language === 'go' ? module.scope.names.get('init') : undefined
-    if (first?.is !== 'function' || !this.#addsRoutes(module, first.code)) return
+    if (first?.is !== 'function') return
+    // `func init() { routers = append(routers, addUsers) }`
+    const { line, lastLine } = first.code
+    const isListed = /\bappend\(/.test(this.program.excerpt(module.path, line, lastLine))
+    if (!isListed && !this.#addsRoutes(module, first.code)) return
     this.run(module)
     this.call(first, [], module)
   }
@@ -289,6 +293,10 @@ export class Tracer implements Following {
 
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
     return this.#statements.execute(body, scope, frame)
+  }
+
+  enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
+    return this.#statements.enter(body, scope, frame)
   }
 
   holds(test: Expression, scope: Scope): boolean | undefined {

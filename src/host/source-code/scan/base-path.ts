@@ -32,17 +32,19 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
   const starts = routes.map(({ path }) => leading.exec(path))
   const counts = new Map<string, number>()
   for (const start of starts) if (start) counts.set(start[1]!, (counts.get(start[1]!) ?? 0) + 1)
-  const adrift = routes.filter(isAdrift)
-  // Nobody says where any of these stands: somebody puts them there who can't be followed.
-  if (adrift.length >= 5 && adrift.length > routes.length / 2) {
-    return routes.map((route) => (isAdrift(route) ? { ...route, base: 'basePath' } : route))
-  }
   const [name, count] = [...counts].sort(([, one], [, other]) => other - one)[0] ?? ['', 0]
-  if (count < 5 || count < routes.length / 2) return routes
+  const isShared = count >= 5 && count >= routes.length / 2
   const base = name.replace(/\W/g, '') || 'basePath'
-  return routes.map((route, index) =>
-    starts[index]?.[1] === name ? { ...route, path: starts[index][2]!.replace(/^(?!\/)/, '/'), base } : route,
-  )
+  const rest = routes.map((route, index): BasedRoute => {
+    const start = isShared && starts[index]?.[1] === name ? starts[index] : undefined
+    return start ? { ...route, path: start[2]!.replace(/^(?!\/)/, '/'), base } : route
+  })
+  const adrift = rest.filter((one) => !one.base && isAdrift(one))
+  // Nobody says where any of these stands: somebody puts them there who can't be followed.
+  const areAdrift = adrift.length >= 5 && adrift.length > routes.length / 2
+  return areAdrift
+    ? rest.map((one) => (!one.base && isAdrift(one) ? { ...one, base: 'basePath' } : one))
+    : rest
 }
 
 /** Nothing stands before these. */

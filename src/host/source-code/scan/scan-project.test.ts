@@ -332,6 +332,20 @@ import io.micronaut.http.annotation.*;
 }`,
   ],
   [
+    'a filter that is named by its type',
+    'Controllers.cs',
+    `
+using Microsoft.AspNetCore.Authentication;
+using Microsoft.AspNetCore.Mvc;
+public class StaffAttribute : ActionFilterAttribute {
+  public override void OnActionExecuting(ActionExecutingContext context) { context.HttpContext.Response.StatusCode = 403; }
+}
+[ApiController] public class AlertsController : ControllerBase {
+  [TypeFilter(typeof(StaffAttribute))] [HttpGet("/alerts")] public string Alerts() => "a";
+  [HttpGet("/open")] public string Open() => "a";
+}`,
+  ],
+  [
     'a chain that a bean is given',
     'Shop.java',
     `
@@ -460,6 +474,14 @@ test('routes that a macro of the program makes are a finding', async () => {
   expect(project.unresolved).toMatchObject([
     { reason: 'not-followed', origin: { file: 'tasks.rs', line: 3 } },
   ])
+})
+
+test('a program of which no route could be read is a finding', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const page = `<?php\nuse Symfony\\Bundle\\FrameworkBundle\\Controller\\AbstractController;\nclass Page extends AbstractController { public function show() { return []; } }`
+  writeFileSync(join(root, 'Page.php'), page)
+  const { project } = await scanProject(root, () => {})
+  expect(project.unresolved).toMatchObject([{ reason: 'not-followed', origin: { file: 'Page.php' } }])
 })
 
 test.each([

@@ -28,7 +28,7 @@ const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
 /** A token for a file is handed to somebody who has signed in. */
-const isForThings = /(?:download|upload|action|file|media|device|push|share)[\w/-]*token\/*$/i
+const isForThings = /(?:download|upload|action|file|media|device|push|share|event|task|job)[\w/-]*token\/*$/i
 
 /** An order or a domain may be verified, too, by somebody who has signed in. */
 const isAboutThings = /(?:verify|confirm)[^/]*\/*$/i
