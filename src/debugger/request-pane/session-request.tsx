@@ -2,9 +2,11 @@ import { useShallow } from 'zustand/react/shallow'
 import { noBody } from '../../request/body/body-formats'
 import { HttpRequest, type HttpRequestProps } from '../../request/editor/http-request'
 import { pruneParameterValues } from '../../request/model/sending/request-values'
+import { unknownQueryNames } from '../../request/model/unknown-query'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
 import { bodyHistoryOf } from '../session/session-registry'
+import { isQuickSession } from '../session/session-target'
 import { NamedRequestsBar } from './named-requests-bar'
 import './session-request.css'
 import { SignInBar } from './sign-in-bar'
@@ -46,6 +48,11 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
       onSettingsChange: state.setSettings,
     })),
   )
+  const isDescribed = protocol === 'http' && !isQuickSession(session.key)
+  const unknownQuery = useDebugSessionStore(
+    store,
+    useShallow(({ url, parameters }) => (isDescribed ? unknownQueryNames(url, parameters, parsed.doc) : [])),
+  )
   return (
     <div className="kr-session-request">
       <SignInBar session={session} />
@@ -55,6 +62,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
         {...panels}
         protocol={protocol}
         document={parsed.doc}
+        unknownQuery={unknownQuery}
         historyId={bodyHistoryOf(session.key)}
         onParametersChange={(parameters) =>
           store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))

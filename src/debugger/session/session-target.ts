@@ -10,6 +10,8 @@ export const sessionKeyOf = (target: SessionTarget): string =>
     ? `scratch:${target.scratchId}`
     : `${target.documentId}::${target.path}::${target.method.toLowerCase()}`
 
+export const isQuickSession = (key: string): boolean => key.startsWith('scratch:')
+
 /** What its document knows it by. */
 const nameOf = (target: SessionTarget): string =>
   'scratchId' in target ? `scratch:${target.scratchId}` : `${target.path}:${target.method.toLowerCase()}`

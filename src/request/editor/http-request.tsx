@@ -40,6 +40,8 @@ export interface HttpRequestProps {
   readOnly?: boolean
 
   parameters?: readonly Parameter[]
+  /** Names in the address that its specification lacks. */
+  unknownQuery?: readonly string[]
   onParametersChange?: (parameters: Parameter[]) => void
   values?: ParameterValues
   onValuesChange?: (values: ParameterValues) => void
@@ -81,6 +83,7 @@ export function HttpRequest({
   historyId,
   readOnly = false,
   parameters = noParameters,
+  unknownQuery = [],
   onParametersChange = ignore,
   values = noValues,
   onValuesChange = ignore,
@@ -123,12 +126,16 @@ export function HttpRequest({
     })
   const issues = useParameterIssues(parameters, values, document)
   const bodyProblems = useBodyProblems(bodyPanel || !tabs.includes('Body') ? '' : body, contentType)
+  const slips = unknownQuery.map((name) => `${name}: ${t('debug.diagnostic.unknown')}`)
   const problemsOf = (tab: RequestTab) =>
     tab === 'Body'
       ? bodyProblems
-      : issues
-          .filter(({ key }) => locationsOf[tab]?.includes(parameters[keys.indexOf(key)]?.in ?? ''))
-          .map(({ line }) => line)
+      : [
+          ...issues
+            .filter(({ key }) => locationsOf[tab]?.includes(parameters[keys.indexOf(key)]?.in ?? ''))
+            .map(({ line }) => line),
+          ...(tab === 'Params' ? slips : []),
+        ]
   const { target } = useContext(SettingFocusContext)
   const [followed, setFollowed] = useState(target)
   if (target !== followed) {
@@ -224,6 +231,7 @@ export function HttpRequest({
       values={values}
       onValuesChange={onValuesChange}
       issues={issues}
+      slips={tab === 'Params' ? slips : []}
     />
   )
 

@@ -33,6 +33,8 @@ export interface ParameterPaneProps {
   onValuesChange: (values: ParameterValues) => void
   /** Of all parameters. */
   issues: readonly ParameterIssue[]
+  /** What is wrong without being a row. */
+  slips: readonly string[]
 }
 
 export function ParameterPane({
@@ -47,6 +49,7 @@ export function ParameterPane({
   values,
   onValuesChange,
   issues,
+  slips,
 }: ParameterPaneProps) {
   const { t } = useTranslation()
   const variables = useServerVariables(serverId)
@@ -55,7 +58,7 @@ export function ParameterPane({
   const rows = useSameList(shown.filter((parameter) => parameter.in !== 'path'))
   const rowKeys = parameterKeys(rows)
   // Those of the path say below their field what is wrong.
-  const others = issues.filter(({ key }) => rowKeys.includes(key))
+  const others = [...issues.filter(({ key }) => rowKeys.includes(key)).map(({ line }) => line), ...slips]
   const problems = useMemo(() => new Map(issues.map(({ key, line }) => [key, line])), [issues])
   const isRefused = tab === 'Headers' && protocol === 'websocket' && !window.sessionApi
 
@@ -106,7 +109,7 @@ export function ParameterPane({
       {others.length > 0 && (
         <Notice variant="warning">
           <ul>
-            {others.map(({ line }, place) => (
+            {others.map((line, place) => (
               <li key={place}>{line}</li>
             ))}
           </ul>

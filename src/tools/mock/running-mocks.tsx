@@ -32,7 +32,7 @@ export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: Runnin
   return (
     <ToolCard
       title={t('mockServer.runningTitle', { count: mocks.length })}
-      description={mocks.length > 0 && t('mockServer.envHint')}
+      description={mocks.some((mock) => !hasMockEnvironment(mock, servers)) && t('mockServer.envHint')}
     >
       {mocks.length === 0 && (
         <EmptyState

@@ -4,6 +4,8 @@ import type { Program } from '../program/program'
 import { hole } from '../program/values'
 
 const isFile = /(?:^|\/)application\.(?:properties|ya?ml)$/
+/** What holds for one way of running it is asked after what holds for all. */
+const isProfile = /(?:^|\/)application-(?!\w*test)\w+\.(?:properties|ya?ml)$/i
 
 /** The folder of the program that a file of settings belongs to. */
 const homeOf = (path: string) => path.replace(/(?:^|\/)(?:src\/main\/resources\/|config\/)?[^/]*$/, '')
@@ -14,7 +16,7 @@ const isWithin = (path: string, folder: string) => !folder || path.startsWith(`$
  * @param near a file of that program: its neighbours have settings of their own
  */
 export function settingNamed({ settings }: Program, name: string, near = ''): string | undefined {
-  const all = [...settings].filter(([path]) => isFile.test(path))
+  const all = [isFile, isProfile].flatMap((kind) => [...settings].filter(([path]) => kind.test(path)))
   const own = near ? all.filter(([path]) => isWithin(near, homeOf(path))) : []
   for (const [path, text] of own.length > 0 ? own : all) {
     const found = path.endsWith('.properties')

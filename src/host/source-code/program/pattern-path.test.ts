@@ -8,7 +8,7 @@ test.each([
   [String.raw`/^\/static\/.*/`, '/static/*'],
   // These are more than one path, or no whole one.
   [String.raw`/^\/(?:a|b)$/`, undefined],
-  [String.raw`/.*fly$/`, undefined],
+  ['/.*fly$/', undefined],
   [String.raw`/^\/(?!api).*/`, undefined],
 ])('%s is the path %s', (pattern, path) => {
   expect(pathOfPattern(pattern)).toBe(path)

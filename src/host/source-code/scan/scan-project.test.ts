@@ -476,6 +476,14 @@ test('routes that a macro of the program makes are a finding', async () => {
   ])
 })
 
+test('a program of which no route could be read is a finding', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const page = `<?php\nuse Symfony\\Bundle\\FrameworkBundle\\Controller\\AbstractController;\nclass Page extends AbstractController { public function show() { return []; } }`
+  writeFileSync(join(root, 'Page.php'), page)
+  const { project } = await scanProject(root, () => {})
+  expect(project.unresolved).toMatchObject([{ reason: 'not-followed', origin: { file: 'Page.php' } }])
+})
+
 test.each([
   [
     'a program moves its resources',

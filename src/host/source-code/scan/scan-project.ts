@@ -111,6 +111,13 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       signingIn.has(language),
     )
   }
+  // A program may add its routes in a way of its own.
+  if (found.isEmpty) {
+    for (const [id, [file]] of users) {
+      const message = `This program uses ${serverFrameworks[id].label}, but none of its routes could be read.`
+      if (file) found.fail({ file }, message)
+    }
+  }
   return found.result(titleOf(program, root), sources.length)
 }
 
@@ -193,6 +200,11 @@ class Findings {
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
+  }
+
+  /** Nothing was found, and nothing says why. */
+  get isEmpty(): boolean {
+    return this.#operations.size === 0 && this.#unresolved.size === 0
   }
 
   /** A macro of the program's own may make routes of what only it understands. */
