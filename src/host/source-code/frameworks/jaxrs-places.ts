@@ -27,13 +27,13 @@ function placesInSettings({ settings }: Tracing['program']): Place[] {
     if (/config\.ya?ml$/.test(file)) return dropwizardPlace(file, text)
     if (!file.endsWith('web.xml') || file.includes('src/test/')) return []
     return [...text.matchAll(/<servlet>[\s\S]*?<\/servlet>/g)].flatMap(([servlet]) => {
-      const [, name] = /<servlet-name>\s*([\w.-]+)/.exec(servlet) ?? []
+      const [, name] = /<servlet-name>\s*([^<]*[^<\s])/.exec(servlet) ?? []
       if (!name || !/ServletContainer|HttpServletDispatcher|jersey|resteasy|jaxrs|CXFServlet/i.test(servlet))
         return []
       const mapped = text
         .split('<servlet-mapping>')
         .slice(1)
-        .find((one) => one.includes(`<servlet-name>${name}<`))
+        .find((one) => /<servlet-name>\s*([^<]*[^<\s])/.exec(one)?.[1] === name)
       const [, start] = /<url-pattern>\s*([\w/-]*)\/\*/.exec(mapped ?? '') ?? []
       return start === undefined ? [] : [{ file, start }]
     })
