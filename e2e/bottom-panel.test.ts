@@ -81,4 +81,18 @@ test('a shell opens in the folder of a document, and anew after it has ended', a
   await pressWithControl('Slash')
   await type('')
   await expect.poll(screen).toContain('\n^_\n^_\n')
+
+  // Its menu copies and pastes without a key for the running program, the second time as well.
+  const word = await app.page.waitForSelector(
+    '::-p-xpath(//*[contains(@class, "xterm-rows")]/*[normalize-space()="ready"])',
+  )
+  const offset = { x: 12, y: 8 }
+  await word!.click({ offset, count: 2 })
+  for (const command of ['Copy', 'Paste']) {
+    await word!.click({ offset, button: 'right' })
+    await app.page.locator(`::-p-aria([name="${command}"][role="menuitem"])`).click()
+  }
+  await expect.poll(screen).toContain('\n^_\nready')
+  await type('')
+  await expect.poll(screen).toContain('\n^_\nready\nready\n')
 })

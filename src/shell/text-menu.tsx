@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import type { EditingKey } from '../bridge/services/desktop'
 import { isOwnWindow } from '../platform/is-desktop'
@@ -8,6 +9,8 @@ import { textFields } from '../ui-kit/text-fields'
 interface Place {
   x: number
   y: number
+  /** A modal dialog leaves no mouse to what lies outside of it. */
+  layer: Element
   /** Where people write; else the text can only be read. */
   field: HTMLElement | null
   isSelected: boolean
@@ -34,7 +37,7 @@ export function TextMenu() {
   }, [])
 
   if (!place) return null
-  const { x, y, field, isSelected, isReadOnly } = place
+  const { x, y, layer, field, isSelected, isReadOnly } = place
   const entry = (label: string, key: EditingKey, isPossible = true) => ({
     label,
     disabled: !isPossible,
@@ -54,16 +57,22 @@ export function TextMenu() {
         { ...entry(t('common.text.selectAll'), 'a'), separator: true },
       ]
     : [copy]
-  return <ContextMenu open onOpenChange={(open) => !open && setPlace(undefined)} x={x} y={y} items={items} />
+  return createPortal(
+    <ContextMenu open onOpenChange={(open) => !open && setPlace(undefined)} x={x} y={y} items={items} />,
+    layer,
+  )
 }
 
 function placeOf({ target, clientX: x, clientY: y }: MouseEvent): Place | undefined {
+  const layer = (target as Element).closest('[aria-modal="true"]') ?? document.body
   const field = (target as Element).closest<HTMLElement>(textFields)
   const isInput = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
-  const isSelected = isInput
-    ? field.selectionStart !== field.selectionEnd
-    : window.getSelection()?.isCollapsed === false
+  const isSelected = isInput ? canCopyFrom(field) : window.getSelection()?.isCollapsed === false
   return field || isSelected
-    ? { x, y, field, isSelected, isReadOnly: isInput && (field.readOnly || field.disabled) }
+    ? { x, y, layer, field, isSelected, isReadOnly: isInput && (field.readOnly || field.disabled) }
     : undefined
 }
+
+/** Passwords are never copied, and of numbers a field doesn't tell whether any are selected. */
+const canCopyFrom = ({ type, selectionStart, selectionEnd }: HTMLInputElement | HTMLTextAreaElement) =>
+  type !== 'password' && (selectionStart === null || selectionStart !== selectionEnd)

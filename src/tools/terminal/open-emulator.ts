@@ -1,8 +1,10 @@
 import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal as Emulator } from '@xterm/xterm'
+import { isOwnWindow } from '../../platform/is-desktop'
 import { openExternal } from '../../platform/open-external'
 import { copyText } from '../../ui-kit/copy-text'
+import type { TerminalMenuPlace } from './terminal-menu'
 import { terminalTheme } from './terminal-theme'
 import '@xterm/xterm/css/xterm.css'
 
@@ -13,7 +15,11 @@ const fonts = "ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, 'Liberatio
  *
  * @param onExit learns whether the shell has failed by itself: then the user has to read why
  */
-export function openEmulator(frame: HTMLElement, onExit: (hasFailed: boolean) => void): () => void {
+export function openEmulator(
+  frame: HTMLElement,
+  onExit: (hasFailed: boolean) => void,
+  onMenu: (place: TerminalMenuPlace) => void,
+): () => void {
   const terminal = window.terminalApi!
   const emulator = new Emulator({
     fontFamily: fonts,
@@ -46,6 +52,15 @@ export function openEmulator(frame: HTMLElement, onExit: (hasFailed: boolean) =>
     if (event.type === 'keydown' && emulator.hasSelection()) void copyText(emulator.getSelection())
     return false
   })
+  // In a browser's tab the emulator makes the browser's own menu copy and paste.
+  if (isOwnWindow())
+    emulator.element!.addEventListener('contextmenu', (event) => {
+      event.preventDefault()
+      // Programs that hear of the mouse answer it themselves.
+      if (emulator.modes.mouseTrackingMode !== 'none') return
+      const { clientX: x, clientY: y } = event
+      onMenu({ x, y, selected: emulator.getSelection(), paste: (text) => emulator.paste(text) })
+    })
 
   let isOpen = true
   let nextFit = 0

@@ -1,23 +1,29 @@
-import { type RefObject, useCallback, useEffect, useRef } from 'react'
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import { openEmulator } from './open-emulator'
 import { runCommand } from './run-command'
 import { SnippetList } from './snippet-list'
+import { TerminalMenu, type TerminalMenuPlace } from './terminal-menu'
 import './terminal.css'
 
 /** The user's shell, beside the commands that they keep at hand. */
 export function Terminal() {
   const frame = useRef<HTMLDivElement>(null)
   const hasEnded = useRef(false)
+  const [menu, setMenu] = useState<TerminalMenuPlace>()
   const { isCollapsed, setCollapsed, pendingCommand, consumeTerminalCommand } = useBottomPanelStore()
 
   useEffect(
     () =>
-      openEmulator(frame.current!, (hasFailed) => {
-        hasEnded.current = true
-        if (!hasFailed) setCollapsed(true)
-      }),
+      openEmulator(
+        frame.current!,
+        (hasFailed) => {
+          hasEnded.current = true
+          if (!hasFailed) setCollapsed(true)
+        },
+        setMenu,
+      ),
     [setCollapsed],
   )
   useEffect(() => {
@@ -51,6 +57,7 @@ export function Terminal() {
     <div className="kr-terminal">
       <div ref={frame} data-control-keys />
       <SnippetList onRun={(command) => void run(command, true)} />
+      {menu && <TerminalMenu {...menu} close={() => setMenu(undefined)} />}
     </div>
   )
 }
