@@ -60,8 +60,23 @@ export function clashesIn(document: JsonObject) {
     }
   }
 
+  function* serverIssues(servers: unknown, path: string[]): Generator<ValidationIssue> {
+    if (!Array.isArray(servers)) return
+    for (const [at, server] of servers.entries()) {
+      const { url, variables } = recordOf(server)
+      for (const [, name = ''] of textOf(url).matchAll(/\{([^{}]+)\}/g)) {
+        if (Object.hasOwn(recordOf(variables), name)) continue
+        yield {
+          path: [...path, String(at), 'url'],
+          message: `The variable "${name}" of this address is not declared`,
+        }
+      }
+    }
+  }
+
   return {
     *ofDocument() {
+      yield* serverIssues(document.servers, ['servers'])
       yield* securityIssues(document.security, ['security'])
       yield* tagIssues()
     },
@@ -76,9 +91,11 @@ export function clashesIn(document: JsonObject) {
       }
       const pathItem = dereferencePath(value, document)
       if (!isRecord(pathItem)) return
+      yield* serverIssues(pathItem.servers, [...place, 'servers'])
       yield* parameterIssues(pathItem.parameters, [...place, 'parameters'])
       for (const [method, operation] of listOperations(pathItem)) {
         const path = [...place, ...operationKeyPath(method, pathItem)]
+        yield* serverIssues(operation.servers, [...path, 'servers'])
         yield* securityIssues(operation.security, [...path, 'security'])
         yield* parameterIssues(operation.parameters, [...path, 'parameters'])
         const id = textOf(operation.operationId)

@@ -10,6 +10,7 @@ const problemsOf = (text: string) =>
 
 test('what breaks generated programs is named at its place', () => {
   const text = `openapi: 3.1.0
+servers: [{url: 'https://{region}.shop.test/{stage}', variables: {region: {default: eu}}}]
 security: [{none: []}]
 tags: [{name: pets}, {name: shops}, {name: pets, description: All}]
 paths:
@@ -34,6 +35,7 @@ components:
     key: {type: apiKey, in: header, name: X-Key}
 `
   expect(problemsOf(text)).toEqual([
+    'servers 0 url: The variable "stage" of this address is not declared',
     'security 0 none: The security scheme "none" is not declared in this document',
     'tags 2 name: The tag "pets" is declared twice',
     'paths /pets/{id} get parameters 0 schema default: The default is a string, but the type is integer',
@@ -42,6 +44,14 @@ components:
     'paths /pets/{name}: "/pets/{name}" and "/pets/{id}" are the same path',
     'paths /pets/{name} get operationId: GET /pets/{id} has the operationId "pet", too',
   ])
+})
+
+test('a list says what it holds, until 3.1', () => {
+  const text = (version: string) => `openapi: ${version}\ncomponents: {schemas: {Names: {type: array}}}`
+  expect(problemsOf(text('3.0.3'))).toEqual([
+    'components schemas Names type: An array needs "items" before OpenAPI 3.1',
+  ])
+  expect(problemsOf(text('3.1.0'))).toEqual([])
 })
 
 test('a sound document has no problems', () => {

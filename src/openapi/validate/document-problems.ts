@@ -2,8 +2,9 @@ import type { JsonObject } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { type ReferenceContext, referenceContext } from '../references/context'
 import { type Resolution, resolveReference } from '../references/resolve-reference'
+import { detectVersion } from '../version'
 import { clashesIn } from './clashes'
-import { defaultIssues } from './default-issues'
+import { forbiddenInSchemas } from './forbidden-schemas'
 import type { ValidationIssue } from './issue'
 import { pathItemIssues } from './path-parameters'
 import { walkReferences } from './reference-issues'
@@ -33,6 +34,7 @@ export function* documentProblems(document: JsonObject): Steps<DocumentProblem[]
   }
   const note = ({ message, path = [] }: ValidationIssue, outer: string[] = []) =>
     problems.push({ message, keys: [...outer, ...path] })
+  const isOlder = /^(2|3\.0)/.test(detectVersion(document) ?? '')
   const clashes = clashesIn(document)
   for (const issue of clashes.ofDocument()) note(issue)
   for (const { value, context, keys } of partsOf(document, 'document', [])) {
@@ -43,7 +45,7 @@ export function* documentProblems(document: JsonObject): Steps<DocumentProblem[]
         if (issue) problems.push({ ...issue, keys: [...keys, ...inner] })
       })
     }
-    for (const issue of defaultIssues(value, context)) note(issue, keys)
+    for (const issue of forbiddenInSchemas(value, context)) if (isOlder || !issue.isOlder) note(issue, keys)
     const [kind, template] = keys
     if (template !== undefined && (kind === 'paths' || kind === 'webhooks')) {
       if (kind === 'paths') for (const issue of pathItemIssues(template, value, document)) note(issue)

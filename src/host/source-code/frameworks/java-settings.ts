@@ -48,7 +48,9 @@ function within(settings: unknown, name: string): string | undefined {
 function tryYaml(text: string): unknown {
   try {
     // Only the first document holds for all profiles.
-    return load(text.split(/^---\s*$/m).find((part) => part.trim()) ?? '')
+    const first = text.split(/^---\s*$/m).find((part) => part.trim()) ?? ''
+    // What the build fills in, `@project.version@`, is no YAML before that.
+    return load(first.replace(/@([\w.-]+)@/g, '$1'))
   } catch {
     return undefined // somebody is writing it
   }

@@ -2,17 +2,24 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { type ReferenceContext, referenceContext } from '../references/context'
 import type { ValidationIssue } from './issue'
 
-const known = new WeakMap<object, readonly ValidationIssue[]>()
+interface SchemaIssue extends ValidationIssue {
+  /** Allowed since OpenAPI 3.1. */
+  isOlder?: true
+}
 
-/** Defaults in the schemas of a part that are not of the type that stands beside them; paths begin in the part. */
-export function defaultIssues(part: object, context: ReferenceContext): readonly ValidationIssue[] {
+const known = new WeakMap<object, readonly SchemaIssue[]>()
+
+/** What OpenAPI forbids in the schemas of a part, though each member is sound by itself; paths begin in the part. */
+export function forbiddenInSchemas(part: object, context: ReferenceContext): readonly SchemaIssue[] {
   const issues = known.get(part) ?? [...issuesIn(part, context, [])]
   known.set(part, issues)
   return issues
 }
 
-function* issuesIn(value: unknown, context: ReferenceContext, path: string[]): Generator<ValidationIssue> {
+function* issuesIn(value: unknown, context: ReferenceContext, path: string[]): Generator<SchemaIssue> {
   if (context === 'literal' || typeof value !== 'object' || value === null) return
+  if (context === 'schema' && isRecord(value) && value.type === 'array' && value.items === undefined)
+    yield { path: [...path, 'type'], message: 'An array needs "items" before OpenAPI 3.1', isOlder: true }
   if (context === 'schema' && isRecord(value) && value.default !== undefined && !fits(value)) {
     yield {
       path: [...path, 'default'],
