@@ -465,6 +465,27 @@ add([('/open', Ping)])`,
   expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
 })
 
+// Whoever asks in a large program may stand where we don't look.
+test('a large program where people sign in is open only where it says so', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const actions = Array.from({ length: 40 }, (_, at) => `[HttpGet("/items${at}")] public string A${at}() => "a";`)
+  const code = `
+using Microsoft.AspNetCore.Authorization;
+using Microsoft.AspNetCore.Mvc;
+[ApiController] public class ItemsController : ControllerBase {
+  [Authorize] [HttpGet("/mine")] public string Mine() => "a";
+  [AllowAnonymous] [HttpGet("/open")] public string Open() => "a";
+  [HttpPost("/login")] public string Login() => "a";
+  [HttpPost("/counters/{id}/reset")] public string Reset(int id) => "a";
+  ${actions.join('\n  ')}
+}`
+  writeFileSync(join(root, 'Items.cs'), code)
+  const { project } = await scanProject(root, () => {})
+  const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
+  expect(project.operations).toHaveLength(44)
+  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open', '/login'])
+})
+
 // What can't be read is said.
 test('routes that a macro of the program makes are a finding', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))

@@ -38,7 +38,7 @@ import {
   withoutNumbered,
 } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
-import { isHidden, openSignIns, signsIn } from './sign-in'
+import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
 
@@ -128,11 +128,8 @@ class Findings {
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
-  /** The code that adds each operation, the code that answers it, and what that calls. */
-  readonly #words = new Map<string, string>()
   readonly #frameworks = new Set<string>()
-  /** Those before which somebody may stand whom we don't know. */
-  readonly #hidden = new Set<ScanOperation>()
+  readonly #surroundings = new Map<ScanOperation, Surroundings>()
   #fresh: { method: string; path: string }[] = []
 
   constructor(
@@ -190,12 +187,11 @@ class Findings {
       this.#alone({ file: module.path, line }, () => this.#route(one, tracer, schemas, steps))
       for (const id of users.keys()) if (frameworks[id].style === one.style) this.#frameworks.add(id)
     }
-    const added = [...this.#operations].slice(before)
     if (peopleSignIn) {
-      const words = new Map(added.map(([reference, one]) => [one, this.#words.get(reference) ?? '']))
+      const added = [...this.#operations.values()].slice(before)
       // One program may be closed, and its neighbour open to all.
-      const programs = groupBy([...words.keys()], ({ origin }) => programAround(this.program, origin!.file))
-      for (const own of programs.values()) openSignIns(own, (one) => words.get(one)!, this.#hidden)
+      const programs = groupBy(added, ({ origin }) => programAround(this.program, origin!.file))
+      for (const own of programs.values()) openSignIns(own, (one) => this.#surroundings.get(one)!)
     }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
@@ -273,7 +269,6 @@ class Findings {
   #operation(operation: ScanOperation, found: FoundRoute, contract: Contract): void {
     const { method, path } = operation
     const { route } = found
-    if (isHidden(found, contract)) this.#hidden.add(operation)
     const reference = formatOperationRef(method, path)
     // With a slash at its end or without one, it is the same for people.
     const other = path.endsWith('/') ? path.slice(0, -1) : `${path}/`
@@ -295,7 +290,11 @@ class Findings {
     const marks =
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, this.#sources[reference] ?? '', ...contract.called]
-    this.#words.set(reference, words.join('\n'))
+    this.#surroundings.set(operation, {
+      words: words.join('\n'),
+      isHidden: isHidden(found, contract),
+      isOpen: contract.isOpen,
+    })
   }
 
   /** Two programs in one folder may answer the same address: whoever wants both has to scan them one by one. */
