@@ -187,12 +187,11 @@ class Findings {
       this.#alone({ file: module.path, line }, () => this.#route(one, tracer, schemas, steps))
       for (const id of users.keys()) if (frameworks[id].style === one.style) this.#frameworks.add(id)
     }
-    if (peopleSignIn) {
-      const added = [...this.#operations.values()].slice(before)
-      // One program may be closed, and its neighbour open to all.
-      const programs = groupBy(added, ({ origin }) => programAround(this.program, origin!.file))
-      for (const own of programs.values()) openSignIns(own, (one) => this.#surroundings.get(one)!)
-    }
+    const added = [...this.#operations.values()].slice(before)
+    // One program may be closed, and its neighbour open to all.
+    const programs = groupBy(added, ({ origin }) => programAround(this.program, origin!.file))
+    for (const own of programs.values())
+      openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })

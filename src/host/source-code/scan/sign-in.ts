@@ -93,19 +93,18 @@ const mostSeenWhole = 30
  * That nobody is seen to ask is no proof. An operation is called public where the program says so, where people come
  * to sign in, and where a small program has nobody on the way whom we don't know.
  * @param operations those of one program
+ * @param peopleSignIn whether its language speaks of it somewhere in the project
  */
 export function openSignIns(
   operations: readonly ScanOperation[],
   around: (operation: ScanOperation) => Surroundings,
+  peopleSignIn: boolean,
 ): void {
   const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
   const isUnderstood = operations.some(isSettled)
+  if (!isUnderstood && !peopleSignIn) return
   const isSeenWhole = operations.length <= mostSeenWhole
-  const isPublic = (one: ScanOperation) => {
-    const { isOpen, words } = around(one)
-    const kind = kindOf(one, around(one))
-    return kind === 'open' || (kind !== 'closed' && (isSeenWhole || isOpen || saysOpen.test(words)))
-  }
+  const isPublic = (one: ScanOperation) => (kindOf(one, around(one)) ?? (isSeenWhole && 'open')) === 'open'
   for (const operation of operations) {
     if (isSettled(operation) || (isUnderstood && isPublic(operation))) continue
     operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
@@ -119,7 +118,7 @@ const showsWho = /authori[sz]ation|signature|api-?key|secret|(?<!csrf.*)token/i
 /** What an operation seems to be by itself, if it is nothing that somebody has to choose. */
 function kindOf(
   { method, path, responses, parameters }: ScanOperation,
-  { words, isHidden }: Surroundings,
+  { words, isHidden, isOpen }: Surroundings,
 ): 'open' | 'closed' | undefined {
   if (requires.test(words)) return 'closed'
   const own = path.replace(/\{[^}]*\}/g, '')
@@ -134,5 +133,7 @@ function kindOf(
   if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return 'closed'
   // The version of one thing among many is another matter, too.
   if (method === 'GET' && isForMachines.test(own) && (own === path || own.includes('well-known'))) return 'open'
-  return isHidden || speaksOfIt.test(words.replace(lenient, '')) ? 'closed' : undefined
+  if (isHidden) return 'closed'
+  if (isOpen || saysOpen.test(words)) return 'open'
+  return speaksOfIt.test(words.replace(lenient, '')) ? 'closed' : undefined
 }
