@@ -263,6 +263,9 @@ export function expression(node: Syntax | undefined): Expression {
         ? { is: 'typed', of: expression(value), type: type(as) }
         : expression(value)
     }
+    // `<Router>found`
+    case 'type_assertion':
+      return expression(node.children.at(-1))
     case 'await_expression':
     case 'parenthesized_expression':
     case 'non_null_expression':
