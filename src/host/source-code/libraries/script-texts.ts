@@ -43,7 +43,9 @@ const asks =
   (test: (whole: string, part: string) => boolean): Native =>
   ({ self, args }) => {
     const [whole, part] = [self, args[0]].map((one) => (one?.is === 'text' ? plainTextOf(one) : undefined))
-    return whole === undefined || part === undefined ? shaped({ type: 'boolean' }) : decided(test(whole, part))
+    return whole === undefined || part === undefined
+      ? shaped({ type: 'boolean' })
+      : decided(test(whole, part))
   }
 
 const fits = (pattern: Value | undefined, value: Value | undefined): Value => {
@@ -91,5 +93,7 @@ export const scriptTexts: Record<string, Native> = {
 /** `''.length` is the way to ask whether there is anything. */
 export const lengthOfText = (value: Value): Value => {
   const whole = value.is === 'text' ? plainTextOf(value) : undefined
-  return whole === undefined ? shaped({ type: 'integer' }) : { is: 'constant', value: whole.length, isSure: true }
+  return whole === undefined
+    ? shaped({ type: 'integer' })
+    : { is: 'constant', value: whole.length, isSure: true }
 }

@@ -237,7 +237,11 @@ export class Calls {
     const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
     const times = this.#running.filter((one) => one === code).length
     const isWalk = this.#isWalk(call)
-    if (times > Math.min(1 + this.#walks + Number(isWalk), deepestFolder) || this.#running.length > deepest || this.tracer.isSpent) {
+    if (
+      times > Math.min(1 + this.#walks + Number(isWalk), deepestFolder) ||
+      this.#running.length > deepest ||
+      this.tracer.isSpent
+    ) {
       return typed && !isVague(typed.type) ? this.tracer.instance(typed) : unknown
     }
     const self = to.self ?? (code.receiver ? call.self : undefined)
@@ -270,7 +274,7 @@ export class Calls {
   #isWalk({ args }: Call): boolean {
     const texts = args.flatMap((one) => [one, ...membersOf(one).values()]).map(plainTextOf)
     return texts.some(
-      (one) => one?.startsWith('/') && this.tracer.program.isFolder(one.replace(/^\/|\/$/g, '')),
+      (one) => /^\/\w/.test(one ?? '') && this.tracer.program.isFolder(one!.replace(/^\/|\/$/g, '')),
     )
   }
 

@@ -28,7 +28,8 @@ const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
 /** A token for a file is handed to somebody who has signed in. */
-const isForThings = /(?:download|upload|action|file|media|device|push|share|event|task|job|machine)[\w/-]*token\/*$/i
+const isForThings =
+  /(?:download|upload|action|file|media|device|push|share|event|task|job|machine)[\w/-]*token\/*$/i
 
 /** An order or a domain may be verified, and a counter reset, by somebody who has signed in. */
 const isAboutThings = /(?:verify|confirm|reset)[^/]*\/*$/i
@@ -124,7 +125,8 @@ function kindOf(
   const own = path.replace(/\{[^}]*\}/g, '')
   const isElsewhere = isForThings.test(own) || (isAboutThings.test(own) && !isAboutPeople.test(own))
   // Who removes a token, or looks at one of many, has one already.
-  const isOfSomebody = method === 'DELETE' || (/tokens?\/*$/i.test(own) && (method !== 'POST' || own !== path))
+  const isOfSomebody =
+    method === 'DELETE' || (/tokens?\/*$/i.test(own) && (method !== 'POST' || own !== path))
   const wantsSession = responses.some(({ statusCode }) => statusCode === '401') && readsSession.test(words)
   if (comesBefore.test(own) && !isElsewhere && !isOfSomebody && !wantsSession && !/\badmins?\b/i.test(own))
     return 'open'
@@ -132,7 +134,8 @@ function kindOf(
   if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return 'closed'
   if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return 'closed'
   // The version of one thing among many is another matter, too.
-  if (method === 'GET' && isForMachines.test(own) && (own === path || own.includes('well-known'))) return 'open'
+  if (method === 'GET' && isForMachines.test(own) && (own === path || own.includes('well-known')))
+    return 'open'
   if (isHidden) return 'closed'
   if (isOpen || saysOpen.test(words)) return 'open'
   return speaksOfIt.test(words.replace(lenient, '')) ? 'closed' : undefined
