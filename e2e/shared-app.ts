@@ -33,18 +33,24 @@ async function beginAnew({ page, home }: App, path: string): Promise<void> {
   const { origin } = new URL(page.url())
   // A page that does not leave by itself is closed, and with it the program.
   await leave(page, () => location.assign('/bridge.js'))
-  const secret = await page.evaluate(() => localStorage.getItem('korrindal.session')!)
-  const session = await page.createCDPSession()
-  await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'local_storage,indexeddb' })
-  await session.detach()
+  // By the page itself: asked for the same, the browser sometimes never answers.
+  await page.evaluate(async (key) => {
+    // Without it the host would not let the page in again.
+    const secret = localStorage.getItem(key)!
+    localStorage.clear()
+    localStorage.setItem(key, secret)
+    for (const { name } of await indexedDB.databases()) {
+      await new Promise((deleted) => {
+        indexedDB.deleteDatabase(name!).onsuccess = deleted
+      })
+    }
+  }, 'korrindal.session')
   // The host may still be writing what the old page has sent it last.
   const records = join(home, 'records')
   do {
     rmSync(records, { recursive: true, force: true })
     await new Promise((resolve) => setTimeout(resolve, 100))
   } while (existsSync(records))
-  // Without it the host would not let the page in again.
-  await page.evaluate((kept) => localStorage.setItem('korrindal.session', kept), secret)
   await page.goto(`${origin}/#${path}`)
   await page.setViewport({ width: 1280, height: 800 })
   await page.waitForFunction(() => document.querySelector('#root > *'))

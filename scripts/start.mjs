@@ -7,8 +7,11 @@ import { prepare, root } from './setup.mjs'
 
 // Whoever ends npm means us; it ends, and its signal reaches no further than the shell between us.
 const parent = process.ppid
-setInterval(() => {
-  if (process.ppid !== parent) process.kill(process.pid, 'SIGTERM')
+const watch = setInterval(() => {
+  if (process.ppid === parent) return
+  // Once: who then sees that something is not saved may go back to it.
+  clearInterval(watch)
+  process.kill(process.pid, 'SIGTERM')
 }, 500).unref()
 
 // First of all: nobody should hear of it after minutes of installing.

@@ -35,8 +35,5 @@ const [checked, built] = await Promise.all([
   // In a process of its own: the bundler declares a production environment, and tests want another.
   run('scripts/build.mjs'),
 ])
-// Tests in a browser wait more than they work: the others have the processors meanwhile.
-const runs = given.length > 0 ? [given] : [['--project=e2e'], ['--project=unit', '--project=alone']]
-const runner = join(root, 'node_modules/vitest/vitest.mjs')
-const tested = built ? [built] : await Promise.all(runs.map((args) => run(runner, 'run', ...args)))
-process.exitCode = checked || Math.max(...tested)
+const tested = built || (await run(join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...given))
+process.exitCode = checked || tested

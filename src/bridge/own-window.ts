@@ -1,4 +1,5 @@
 import { latinKey } from '../base/latin-key'
+import { zoomSinceStart } from './own-zoom'
 import type { ZoomStep } from './services/desktop'
 import { zoomByWheel, zoomOf } from './zoom-keys'
 import { correctDrags } from './zoomed-drag'
@@ -77,8 +78,7 @@ function askBeforeClosing() {
 /** For what is drawn beside the page. */
 function tellZoom() {
   const tell = () => {
-    const zoom = (window.outerWidth / window.innerWidth || 1).toFixed(2)
-    document.documentElement.style.setProperty('--window-zoom', zoom)
+    document.documentElement.style.setProperty('--window-zoom', String(zoomSinceStart()))
   }
   // At the start it may grow before anybody hears of it.
   for (const type of ['resize', 'focusin']) window.addEventListener(type, tell)

@@ -4,6 +4,7 @@ import { latinKey } from '../base/latin-key'
 import { learnFilePaths } from './file-paths'
 import { fetchMissingCode } from './missing-code'
 import { behaveAsApplication } from './own-window'
+import { beginZoomed } from './own-zoom'
 import { sealWith } from './page-seal'
 import { fetchSeal, fetchTexts, openSocket, pageName, storageKey, takeNoMoreCode } from './page-session'
 import { answerQuitRequests } from './quit'
@@ -17,6 +18,9 @@ const { platform = '', arguments: given = '' } = document.currentScript?.dataset
 const flags = given.split(' ')
 const chatStorage = flags.includes('--korrindal-chat-storage-v2')
 const isOwnWindow = flags.includes('--korrindal-own-window')
+const flagValue = (name: string) =>
+  flags.find((flag) => flag.startsWith(`--korrindal-${name}=`))?.split('=')[1]
+beginZoomed(Number(flagValue('zoom')) || 1)
 
 const key = fetchSeal()
 const seal = key && sealWith(key)
@@ -37,7 +41,7 @@ const quit = answerQuitRequests(line, chatStorage)
 
 const services = createServices(line, {
   platform,
-  language: flags.find((flag) => flag.startsWith('--korrindal-language='))?.split('=')[1],
+  language: flagValue('language'),
   isPackaged: flags.includes('--korrindal-packaged'),
   seesFilePaths: isOwnWindow,
   getPathForFile: learnFilePaths(line),

@@ -1,6 +1,7 @@
-// While the window is zoomed (desktop/window-zoom.ts), the browser tells of a drag as if it were not: at other places.
+import { zoomSinceStart as zoom } from './own-zoom'
 
-const zoom = () => Math.round((window.outerWidth / window.innerWidth) * 100) / 100 || 1
+// While the window is zoomed without its browser's knowledge, that tells of a drag as if it were not: at other places.
+
 const isZoomed = () => Math.abs(zoom() - 1) > 0.04
 
 /** Where the mouse is, and above what. */

@@ -35,6 +35,8 @@ export class AppWindow {
   #closing = false
   #place: WindowPlace | undefined
   #zoom: number
+  /** The browser itself draws what was zoomed when it started. */
+  readonly #zoomAtStart: number
 
   private constructor(
     private readonly process: BrowserProcess,
@@ -45,6 +47,7 @@ export class AppWindow {
   ) {
     this.#place = place
     this.#zoom = place?.zoom ?? 1
+    this.#zoomAtStart = this.#zoom
   }
 
   /** Where it is, or was before it closed. */
@@ -79,7 +82,6 @@ export class AppWindow {
     })
     // On its command line the browser takes either a size or this.
     if (options.place?.isMaximized) await window.#setState('maximized')
-    if (window.#zoom !== 1) await zoomTo(window.protocol, window.#zoom)
     if (options.onChooseFiles) await chooseFiles(window.protocol, options.onChooseFiles)
     await window.#catchDownloads(options.folder, options.onDownload)
     return window
@@ -184,7 +186,7 @@ export class AppWindow {
 
   async zoom(step: ZoomStep) {
     this.#zoom = zoomAfter(this.#zoom, step)
-    await zoomTo(this.protocol, this.#zoom)
+    await zoomTo(this.protocol, this.#zoom / this.#zoomAtStart)
   }
 
   async toggleFullscreen() {

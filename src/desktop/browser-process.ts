@@ -104,7 +104,7 @@ export class BrowserProcess {
   constructor({ path, folder, address, port, key, headless, place, develop }: BrowserOptions) {
     this.path = path
     const profile = profileFolder(folder)
-    writePreferences(profile)
+    writePreferences(profile, place?.zoom)
     const args = [
       ...flags,
       `--app=${address}`,

@@ -107,6 +107,7 @@ From another machine, run this there first. The same link then works in its brow
   }
 
   try {
+    const place = await readPlace(folder)
     server = await servePage({
       host,
       services,
@@ -121,6 +122,7 @@ From another machine, run this there first. The same link then works in its brow
         ...(hasDisplay ? ['--korrindal-own-window'] : []),
         ...(develop ? ['--korrindal-develop'] : []),
         ...(hasDisplay && language ? [`--korrindal-language=${language}`] : []),
+        ...(hasDisplay && place?.zoom ? [`--korrindal-zoom=${place.zoom}`] : []),
       ],
       // Any port does for the window, but it has to be free on both loopback addresses.
       ports: hasDisplay ? [0, 0, 0] : await portsOf(folder),
@@ -138,7 +140,6 @@ From another machine, run this there first. The same link then works in its brow
       throw new Error(
         'There is no Chromium, Chrome, Edge or Brave on this machine. Install one, or name yours in KORRINDAL_BROWSER.',
       )
-    const place = await readPlace(folder)
     const browser = new BrowserProcess({
       path: browserPath,
       folder,

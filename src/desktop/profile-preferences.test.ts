@@ -23,4 +23,6 @@ test("a profile keeps the browser's own memory, but neither its zoom nor its off
     spellcheck: used.spellcheck,
   })
   expect(read().partition.per_host_zoom_levels).toEqual({})
+  writePreferences(profile, 1.44)
+  expect(read().partition.per_host_zoom_levels.x['korrindal.localhost'].zoom_level).toBeCloseTo(2)
 })

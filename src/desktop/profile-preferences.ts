@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../base/record'
+import { hostname } from './page-server'
 
 /** A browser offers to keep passwords, addresses and links to a text, and lists downloads; an application does not. */
 const preferences = {
@@ -8,17 +9,21 @@ const preferences = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   scroll_to_text_fragment_enabled: false,
-  // Before our page listens the browser zooms by itself, and would do so for ever: our own zoom knows nothing of it.
-  partition: { per_host_zoom_levels: {} },
 }
 
+/** The browser's own zoom. An empty record takes away what it did by itself before our page listened. */
+const zoomed = (factor: number) =>
+  factor === 1 ? {} : { x: { [hostname]: { zoom_level: Math.log(factor) / Math.log(1.2) } } }
+
 /** Before its browser starts. */
-export function writePreferences(profile: string): void {
+export function writePreferences(profile: string, zoom = 1): void {
   const folder = join(profile, 'Default')
   const path = join(folder, 'Preferences')
   const draft = `${path}.korrindal`
+  const partition = { per_host_zoom_levels: zoomed(zoom) }
+  const next = within(readPreferences(path), { ...preferences, partition })
   mkdirSync(folder, { recursive: true })
-  writeFileSync(draft, JSON.stringify(within(readPreferences(path), preferences)))
+  writeFileSync(draft, JSON.stringify(next))
   renameSync(draft, path)
 }
 

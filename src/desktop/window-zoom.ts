@@ -13,7 +13,8 @@ export function zoomAfter(factor: number, step: ZoomStep): number {
 
 /**
  * Makes everything in the window larger or smaller. The page is told of a window with less room or more, and so measures
- * all as it would in a browser that zooms; but a browser shows a bubble of its own whenever it does.
+ * all as it would in a browser that zooms; but a browser shows a bubble of its own whenever it does. It doesn't at its
+ * start (profile-preferences.ts), and knows then where the mouse is beyond the edges of the smaller page.
  */
 export const zoomTo = (window: CDPSession, factor: number): Promise<void> =>
   window.send('Emulation.setDeviceMetricsOverride', {

@@ -73,7 +73,11 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     // Who enters it and chooses it at once is not kept waiting for its list.
     if (isSecondTime && kind === 'open-folder' && answer.success) return finish([answer.listing.path], path)
     const isFile = answer.code === 'ENOTDIR'
-    if (isFile && kind === 'save-file' && !replacing) return setReplacing(true)
+    if (isFile && kind === 'save-file' && !replacing) {
+      // What failed before would stand where the warning belongs.
+      setError(undefined)
+      return setReplacing(true)
+    }
     if (isFile ? kind !== 'open-folder' : kind === 'save-file' && answer.code === 'ENOENT')
       return finish([path], parentPath(path))
     if (answer.success) setName('')

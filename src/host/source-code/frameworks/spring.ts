@@ -222,7 +222,7 @@ const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
   style,
-  uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b/,
+  uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bShiroFilter/,
   read,
   readAll,
   calls: {
