@@ -465,6 +465,54 @@ add([('/open', Ping)])`,
   expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
 })
 
+// Whoever asks in a large program may stand where we don't look.
+test('a large program where people sign in is open only where it says so', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const actions = Array.from(
+    { length: 40 },
+    (_, at) => `[HttpGet("/items${at}")] public string A${at}() => "a";`,
+  )
+  const code = `
+using Microsoft.AspNetCore.Authorization;
+using Microsoft.AspNetCore.Mvc;
+[ApiController] public class ItemsController : ControllerBase {
+  [Authorize] [HttpGet("/mine")] public string Mine() => "a";
+  [AllowAnonymous] [HttpGet("/open")] public string Open() => "a";
+  [HttpPost("/login")] public string Login() => "a";
+  [HttpPost("/counters/{id}/reset")] public string Reset(int id) => "a";
+  ${actions.join('\n  ')}
+}`
+  writeFileSync(join(root, 'Items.cs'), code)
+  const { project } = await scanProject(root, () => {})
+  const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
+  expect(project.operations).toHaveLength(44)
+  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open', '/login'])
+})
+
+test('a long table of routes is read where its file knows nothing of the framework', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const entry = (at: number) =>
+    `'get /items${at}': { signedIn: true, scope: 'items', handler: items.list(${at}) },`
+  const routes = Array.from({ length: 300 }, (_, at) => entry(at))
+  const files = {
+    'items.js': 'exports.list = (at) => (req, res) => res.json([at])',
+    'routes.js': `const items = require('./items')\nmodule.exports = () => ({\n${routes.join('\n')}\n})`,
+    'app.js': `
+const express = require('express')
+const routesOf = require('./routes')
+const app = express()
+const routes = routesOf()
+Object.keys(routes).forEach((key) => {
+  const [method, path] = key.split(' ')
+  app[method](path, routes[key].handler)
+})
+app.listen(3000)`,
+  }
+  for (const [path, code] of Object.entries(files)) writeFileSync(join(root, path), code)
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations).toHaveLength(300)
+})
+
 // What can't be read is said.
 test('routes that a macro of the program makes are a finding', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
