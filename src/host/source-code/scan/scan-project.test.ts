@@ -561,3 +561,41 @@ test.each([
   expect(project.servers).toEqual([{ url: '{basePath}', variables: { basePath: { default: '' } } }])
   expect(project.operations.map(({ path }) => path)).toEqual(['/a', '/b', '/c', '/d', '/e'])
 })
+
+test.each([
+  [
+    'a package that nobody here knows',
+    {
+      'app.ts': `import { initServer } from '@ts-rest/express'\nexport default initServer().router(contract, { list })`,
+    },
+    /@ts-rest\/express/,
+  ],
+  [
+    'a file that the program finds in its own way',
+    {
+      'app.js': `const express = require('express')\nconst app = express()\napp.get('/users', (req, res) => res.json([]))\nfor (const one of plugins()) one.load(app)`,
+      'plugins/orders.js': `const express = require('express')\nexports.load = (context) => context.router.get('/orders', express.json(), context.list)`,
+    },
+    /could not be followed/,
+  ],
+])('routes that come by %s are a finding', async (_, files, message) => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  for (const [path, code] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), code)
+  }
+  const { project } = await scanProject(root, () => {})
+  expect(project.unresolved.map((one) => one.message).join()).toMatch(message)
+})
+
+test('what git keeps is read, though a later rule would leave it out', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const code = express('')
+  for (const folder of ['.git', 'server', 'old']) mkdirSync(join(root, folder))
+  writeFileSync(join(root, '.gitignore'), '/server/\n/old/')
+  writeFileSync(join(root, '.git/index'), 'DIRC\0\0server/app.ts\0')
+  writeFileSync(join(root, 'server/app.ts'), code)
+  writeFileSync(join(root, 'old/app.ts'), code.replace('/last', '/old'))
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map((one) => one.path)).toEqual(['/last'])
+})

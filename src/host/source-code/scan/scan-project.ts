@@ -80,12 +80,15 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
   const users = new Map<FrameworkId, string[]>()
   const signingIn = new Set<LanguageId>()
+  const makers = new Map<string, string>()
   for (const path of sources) {
     const text = read(path) ?? ''
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
+    const maker = makesRoutes.exec(text)?.slice(1).find(Boolean)
+    if (maker && !makers.has(maker)) makers.set(maker, path)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
       if (serverFrameworks[id].language !== language || !(uses?.test(text) || places?.test(path))) continue
@@ -111,6 +114,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       signingIn.has(language),
     )
   }
+  for (const [maker, file] of makers)
+    found.fail({ file }, `This program makes routes with ${maker}. They are not read, and missing here.`)
   // A program may add its routes in a way of its own.
   if (found.isEmpty) {
     for (const [id, [file]] of users) {
@@ -214,10 +219,10 @@ class Findings {
     const adrift = found
       .filter((one) => one.isAdrift)
       .map(({ route }) => ({ file: route.module.path, line: route.line }))
-    this.#failOnce(lost, 'add routes that could not be followed. They are missing here.')
+    this.#failOnce(lost, 'Routes that are added here could not be followed, and are missing.')
     this.#failOnce(
       adrift.filter((one, at) => adrift.findIndex(({ file }) => file === one.file) === at),
-      'add routes to something that nobody in sight puts in its place. Their addresses may lack a beginning.',
+      'Nobody in sight says where the routes that are added here stand. Their addresses may lack a beginning.',
     )
   }
 
@@ -226,8 +231,8 @@ class Findings {
     if (!first) return
     const named = others.slice(0, 5).map(({ file }) => file)
     const rest = others.length - named.length
-    const names = [first.file, ...named, ...(rest > 0 ? [`${rest} more`] : [])]
-    this.fail(first, `These files ${fault} ${names.join(', ')}`)
+    const names = [...named, ...(rest > 0 ? [`${rest} more`] : [])].join(', ')
+    this.fail(first, names ? `${fault} The same holds for ${names}.` : fault)
   }
 
   /** A macro of the program's own may make routes of what only it understands. */
@@ -383,6 +388,10 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
     if (routers.size === before) left -= taken
   }
 }
+
+/** Packages that make routes in a way that nobody here knows. */
+const makesRoutes =
+  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:express|fastify|nest)|tsoa|routing-controllers|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|^from (ninja)(?:\.\w+)* import|@(RepositoryRestResource)\b/m
 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
