@@ -42,6 +42,8 @@ export async function projectFiles(
   most = 50_000,
 ): Promise<ProjectFiles> {
   const found: ProjectFiles = { paths: [], tooLarge: [] }
+  // What git keeps is the project's own, though a rule of later days would leave it out.
+  const kept = await readFile(join(root, '.git/index')).catch(() => undefined)
   const visit = async (folder: string, rules: { at: string; ignore: Ignore }[]): Promise<void> => {
     // A folder without the right to read it says nothing about its neighbours; the root has to be readable.
     const entries = await readdir(join(root, folder), { withFileTypes: true }).catch((error) => {
@@ -53,7 +55,8 @@ export async function projectFiles(
     // One that can't be read leaves out nothing.
     const own = hasOwn ? await readFile(join(root, folder, '.gitignore'), 'utf8').catch(() => '') : ''
     const all = own ? [...rules, { at: folder, ignore: ignore().add(own) }] : rules
-    const ignored = (path: string) => all.some(({ at, ignore }) => ignore.ignores(path.slice(at.length)))
+    const ignored = (path: string) =>
+      all.some(({ at, ignore }) => ignore.ignores(path.slice(at.length))) && !kept?.includes(path)
     const isBuilt = entries.some(({ name }) => /\.(?:cs|fs|vb)proj$/.test(name))
     entries.sort((a, b) => (a.name < b.name ? -1 : 1))
     for (const entry of entries) {

@@ -358,6 +358,7 @@ function notePromises({ contract, tracer }: Reading, marks: Marks, code: Functio
 
 /** `[Authorize]` and its like, on a method, its class or the route. */
 export function noteSignIn({ contract, tracer }: Reading, isAsked: boolean, isOpen = false): void {
+  contract.isOpen = isOpen
   if (isOpen || !(isAsked || tracer.found.has(closed))) return
   const how = tracer.found.get('aspnet sign-in') as 'bearerAuth' | 'basicAuth' | undefined
   if (how) contract.signedIn(how)

@@ -174,7 +174,8 @@ export const axum: Framework = {
         const one = oneOf(call.args[0])
         const held =
           one.is === 'outside' && one.path === resource ? (one.data as { router: Router }).router : undefined
-        const inner = held ?? (one.is === 'outside' && one.data instanceof Router ? one.data : undefined)
+        const isRouter = one.is === 'outside' && (one.data instanceof Router || one.path.endsWith('()'))
+        const inner = held ?? (isRouter ? Routers.of(call.tracer).behind(one, style) : undefined)
         if (inner) routerOf(call).add({ is: 'router', path: '', router: inner })
         return call.self
       },

@@ -507,6 +507,7 @@ function readPermissions(
     /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
   const isOpen = !permissions || names.every(letsIn)
   if (isJoined) contract.gaps.add('auth-unknown')
+  contract.isOpen = isOpen && names.length > 0
   if (isOpen || isJoined) return
   const how = namesIn(
     (view && attribute(tracer, view, 'authentication_classes')) ??

@@ -1,5 +1,5 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { outside, pathIn, plainTextOf, unknown } from '../program/values'
+import { outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { httpKnowledge, readHandler, routerIn } from './go-handlers'
@@ -15,6 +15,8 @@ const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, sty
 interface Waiting {
   routes: Route[]
   path: string
+  /** Answers all below that path. */
+  handler?: Value
 }
 
 const handle: Native = (call) => {
@@ -61,6 +63,15 @@ const setMethods: Native = (call) => {
   const [first, ...more] = call.args
     .flatMap((one) => plainTextOf(one)?.toUpperCase() ?? [])
     .filter((one) => one !== 'OPTIONS')
+  // `r.PathPrefix("/files").Handler(files).Methods("GET")`; without a method it is mostly a folder of files.
+  if (data?.handler && first) {
+    const handlers = [data.handler]
+    const { module, line } = call
+    const route = { method: first, path: data.path, module, line, handlers, read: readHandler }
+    Routers.of(call.tracer).behind(ownerOf(call), style).add({ is: 'route', route })
+    data.routes.push(route)
+    delete data.handler
+  }
   const route = data?.routes[0]
   if (!route || !first) return call.self
   route.method = first
@@ -82,6 +93,7 @@ const setHandler: Native = (call) => {
     Routers.of(call.tracer)
       .behind(ownerOf(call), style)
       .add({ is: 'router', path: data.path, router: mounted })
+  if (data && !mounted && data.routes.length === 0 && call.args[0]) data.handler = call.args[0]
   for (const route of data?.routes ?? []) {
     route.handlers = [call.args[0] ?? unknown]
     if (data?.isNew) Routers.of(call.tracer).behind(ownerOf(call), style).add({ is: 'route', route })

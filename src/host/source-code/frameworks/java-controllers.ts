@@ -132,8 +132,8 @@ function noteWords({ contract }: Reading, marks: Marks, type: TypeCode, code: Fu
   contract.deprecated = marks.find(code, 'Deprecated') !== undefined
   const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])
-  if (guard && !/permitAll|IS_ANONYMOUS/.test(said) && !code.marks.some(opensToAll))
-    contract.gaps.add('auth-unknown')
+  contract.isOpen = /permitAll|IS_ANONYMOUS/.test(said) || code.marks.some(opensToAll)
+  if (guard && !contract.isOpen) contract.gaps.add('auth-unknown')
   const scheme = marks.text(
     marks.find(code, 'SecurityRequirement') ?? marks.find(type, 'SecurityRequirement'),
     'name',

@@ -277,8 +277,10 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: TypeCode,
   if (
     marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'IsPublic') ??
     marks.find(type, 'Public', 'SkipAuth')
-  )
+  ) {
+    contract.isOpen = true
     return
+  }
   const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
   const { guard } = settingsOf(tracer)
   const names =

@@ -93,6 +93,9 @@ export class Routers {
   behind(value: Value | undefined, style: PathStyle): Router {
     const one = oneOf(value)
     if (one.is === 'outside' && one.data instanceof Router) return one.data
+    // `router.with_limits(…)`: what somebody of the program's own puts around a router leaves it one.
+    const inner = one.is === 'outside' && one.path.endsWith('()') ? oneOf(one.self) : undefined
+    if (inner && isRouter(inner)) return inner.data
     const held = one.is === 'object' ? [...one.members.values()].find(isRouter) : undefined
     // A type that builds on a router is one.
     if (held) {

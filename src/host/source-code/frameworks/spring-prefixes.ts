@@ -53,8 +53,12 @@ function holding(test: Value | undefined, { tracer }: Call): Prefix['holds'] {
   const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
   const [, annotation] =
     /\b(?:isAnnotationPresent|hasAnnotation|getAnnotation)\(\s*(?:\w+,\s*)?(\w+)\.class/.exec(source) ?? []
-  if (!annotation || /&&|\|\|/.test(source)) return () => undefined
-  return ({ marks }) => marks.some(({ name }) => name === annotation)
+  // `&& type.getPackageName().startsWith("org.shop")`
+  const inSpace = /&&\s*\w+\.getPackage(?:Name\(\)|\(\)\.getName\(\))\.startsWith\("([\w.]+)"\)/.exec(source)
+  const rest = inSpace ? source.replace(inSpace[0], '') : source
+  if (!annotation || /&&|\|\|/.test(rest)) return () => undefined
+  return ({ marks }, { code: { space } }) =>
+    marks.some(({ name }) => name === annotation) && (!inSpace || space.startsWith(inSpace[1]!))
 }
 
 const add: Native = (call) => {

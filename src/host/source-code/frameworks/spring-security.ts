@@ -61,6 +61,7 @@ export function noteSecurity({ tracer, contract, route }: Reading): void {
   const meant = chains.flatMap(({ rules }) => rules.find(isMeant) ?? [])
   // Who says whom it lets in says more than what stands before all.
   if (meant.length > 0) contract.isWatched = false
+  contract.isOpen ||= meant.length > 0 && !meant.some(({ asks }) => asks)
   if (!meant.some(({ asks }) => asks) && !contract.gaps.has('auth-unknown')) return
   const isSure = meant.every(({ asks }) => asks)
   const how = isSure ? chains.find((one) => one.how)?.how : undefined

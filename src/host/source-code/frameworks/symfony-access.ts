@@ -14,14 +14,14 @@ interface Rule {
 const isSecurity = /(?:^|\/)config\/(?:[\w-]+\/)*security\.ya?ml$/
 const everybody = /PUBLIC_ACCESS|ANONYMOUSLY/
 
-/** Whether those who ask for this path have to sign in, as far as the settings say it. */
-export function isClosed(tracing: Tracing, path: string): boolean {
+/** Whether those who ask for this path have to sign in, where the settings say it. */
+export function isClosed(tracing: Tracing, path: string): boolean | undefined {
   const { found } = tracing
   const rules = (found.get('symfony access') as Rule[] | undefined) ?? rulesIn(tracing)
   found.set('symfony access', rules)
   const fits = ({ starts, isWhole }: Rule) =>
     starts.some((start) => (isWhole ? path === start : path.startsWith(start)))
-  return rules.find(fits)?.asks ?? false
+  return rules.find(fits)?.asks
 }
 
 const rulesIn = (tracing: Tracing): Rule[] =>

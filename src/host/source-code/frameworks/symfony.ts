@@ -161,6 +161,7 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, handler: Loc
   const guard = marks.find(code, 'IsGranted', 'Security') ?? marks.find(type, 'IsGranted', 'Security')
   const isGuarded = guard ? !/PUBLIC_ACCESS/.test(JSON.stringify(guard.args)) : isClosed(tracer, reading.path)
   if (isGuarded) contract.gaps.add('auth-unknown')
+  contract.isOpen = isGuarded === false
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )

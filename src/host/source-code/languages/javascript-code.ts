@@ -252,6 +252,8 @@ export function expression(node: Syntax | undefined): Expression {
       const of = expression(node.get('argument'))
       const operator = node.get('operator')?.text ?? ''
       if (operator === '!') return { is: 'not', of }
+      if (operator === '-' && of.is === 'constant' && typeof of.value === 'number')
+        return { is: 'constant', value: -of.value }
       return { is: 'other', parts: [of], ...(/^[+~-]$/.test(operator) && { gives: 'number' }) }
     }
     case 'as_expression':
@@ -261,6 +263,9 @@ export function expression(node: Syntax | undefined): Expression {
         ? { is: 'typed', of: expression(value), type: type(as) }
         : expression(value)
     }
+    // `<Router>found`
+    case 'type_assertion':
+      return expression(node.children.at(-1))
     case 'await_expression':
     case 'parenthesized_expression':
     case 'non_null_expression':

@@ -15,6 +15,7 @@ import {
   unknown,
 } from '../program/values'
 import { each } from '../types/basics'
+import { lengthOfText, scriptTexts } from './script-texts'
 
 const required: Native = ({ tracer, args, module }) => {
   const name = plainTextOf(args[0])
@@ -35,6 +36,22 @@ const listed: Native = ({ tracer, args }) => {
   return list([...new Set(names)].map(text))
 }
 
+/** Whether a path leads to a file or to a folder of the project. */
+const about: Native = ({ tracer, args }) => {
+  const said = plainTextOf(args[0])
+  const path = said === undefined ? undefined : joined('', said)
+  if (path === undefined) return unknown
+  const isFile = tracer.program.has(path)
+  return outside('fs.Stats', { data: isFile })
+}
+
+const isOfKind =
+  (isFile: boolean): Native =>
+  ({ self }) => {
+    const one = oneOf(self)
+    return one.is === 'outside' && typeof one.data === 'boolean' ? decided(one.data === isFile) : unknown
+  }
+
 const joinedPath: Native = ({ args }) => {
   const parts = args.map(plainTextOf)
   return parts.includes(undefined) ? unknown : text(parts.join('/').replace(/\/{2,}/g, '/'))
@@ -52,6 +69,7 @@ const assigned: Native = ({ args }) => {
 
 export const scriptLibrary: Knowledge = {
   calls: {
+    ...scriptTexts,
     require: required,
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
@@ -95,6 +113,12 @@ export const scriptLibrary: Knowledge = {
     'JSON.stringify': ({ args }) => args[0],
     'JSON.parse': ({ args }) => (isKnown(args[0]) ? args[0] : unknown),
     ...each('fs.readdirSync fs.promises.readdir node:fs.readdirSync', listed),
+    ...each(
+      'fs.lstatSync fs.statSync fs.promises.stat fs.promises.lstat node:fs.lstatSync node:fs.statSync',
+      about,
+    ),
+    'fs.Stats.isFile': isOfKind(true),
+    'fs.Stats.isDirectory': isOfKind(false),
     ...each('path.join path.resolve node:path.join node:path.resolve', joinedPath),
     ...each('path.dirname node:path.dirname', (({ args }) => {
       const path = plainTextOf(args[0])
@@ -116,4 +140,5 @@ export const scriptLibrary: Knowledge = {
     }) as Native),
     'Date.now': () => shaped({ type: 'integer' }),
   },
+  members: { 'text.length': lengthOfText },
 }

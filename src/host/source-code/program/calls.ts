@@ -12,10 +12,12 @@ import {
   type Located,
   list,
   type Module,
+  membersOf,
   type Outside,
   object,
   oneOf,
   outside,
+  plainTextOf,
   Scope,
   type Typed,
   typedIn,
@@ -24,6 +26,8 @@ import {
 } from './values'
 
 const deepest = 30
+/** So many folders stand in each other. */
+const deepestFolder = 10
 /** What is called deeper than this says little of who may ask. */
 const near = 5
 /** Steps of a call whose result is worth to be shared, though somebody may add to it. */
@@ -34,6 +38,8 @@ const mostOfOne = 20_000
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: FunctionCode[] = []
+  /** How many of those were given a folder. */
+  #walks = 0
   readonly followed = new Set<FunctionCode>()
   readonly #results = new Results()
   /** What makes no part of the program will not do so the next time. */
@@ -171,7 +177,7 @@ export class Calls {
     this.#tellCalled(to)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
-    const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object')
+    const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object') && !this.#isWalk(call)
     const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
@@ -182,7 +188,10 @@ export class Calls {
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
     const part = isInner ? 0.8 : call.args.some(isHanded) ? 0.5 : 0.25
-    const value = this.tracer.aside(to.scope.module, part, () => this.#runThrough(to, call))
+    const follow = () => this.#runThrough(to, call)
+    // What a walk through folders finds there is what it is for.
+    const isWalk = this.#walks > 0 || this.#isWalk(call)
+    const value = isWalk ? follow() : this.tracer.aside(to.scope.module, part, follow)
     const isPure =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
@@ -226,8 +235,13 @@ export class Calls {
     const { code } = to
     const bound = boundBy(code, call, to.bound, to.scope.module)
     const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
-    const isAgain = this.#running.filter((one) => one === code).length > 1
-    if (isAgain || this.#running.length > deepest || this.tracer.isSpent) {
+    const times = this.#running.filter((one) => one === code).length
+    const isWalk = this.#isWalk(call)
+    if (
+      times > Math.min(1 + this.#walks + Number(isWalk), deepestFolder) ||
+      this.#running.length > deepest ||
+      this.tracer.isSpent
+    ) {
       return typed && !isVague(typed.type) ? this.tracer.instance(typed) : unknown
     }
     const self = to.self ?? (code.receiver ? call.self : undefined)
@@ -240,11 +254,13 @@ export class Calls {
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
     this.#running.push(code)
+    if (isWalk) this.#walks++
     let isOver = false
     try {
       isOver = this.tracer.enter(code.body, scope, frame)
     } finally {
       this.#running.pop()
+      if (isWalk) this.#walks--
     }
     // Who comes to its end without a word gives nothing back.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
@@ -252,6 +268,14 @@ export class Calls {
     // What a function makes is known by that function.
     if (value.is === 'function' && !value.code.name) value.name ??= code.name
     return typed ? this.tracer.typed(value, typed) : value
+  }
+
+  /** Who walks through the folders of the project comes to an end, and finds something else in each. */
+  #isWalk({ args }: Call): boolean {
+    const texts = args.flatMap((one) => [one, ...membersOf(one).values()]).map(plainTextOf)
+    return texts.some(
+      (one) => /^\/\w/.test(one ?? '') && this.tracer.program.isFolder(one!.replace(/^\/|\/$/g, '')),
+    )
   }
 
   /** @param open the names of its types that nobody has said */

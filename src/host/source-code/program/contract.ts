@@ -45,6 +45,9 @@ export class Contract {
   /** Somebody stands before the whole program who sends some people away. */
   isWatched = false
 
+  /** The program says that nobody has to sign in here. */
+  isOpen = false
+
   constructor(readonly method = 'GET') {}
 
   /** Two texts are compared; one of them may be the method. */

@@ -225,12 +225,16 @@ export class Expressions {
 
   /** One of several values; that it may be null is part of what is known of it. */
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
-    const parts = one.of.map((part) => this.evaluate(part, scope))
+    const [first, ...others] = one.of
+    const start = first && this.evaluate(first, scope)
+    // `to ?? app`: what was handed over is there.
+    if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
+    const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
     const found = eitherOf(parts)
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
     if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
-    const [first = unknown, ...rest] = allOf(found)
-    return { is: 'either', of: [first, ...rest, nothing] }
+    const [known = unknown, ...rest] = allOf(found)
+    return { is: 'either', of: [known, ...rest, nothing] }
   }
 
   #join(parts: Value[], from: readonly Expression[]): Value {

@@ -3,7 +3,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import type { SourceCode, TypeCode } from '../code'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { readCode } from '../read-source'
-import { folderOf } from './links/paths'
+import { folderOf, foldersAbove } from './links/paths'
 import type { Module } from './values'
 import { Scope } from './values'
 
@@ -29,6 +29,7 @@ export class Program {
   readonly #modules = new Map<string, Module | undefined>()
   readonly #files: ReadonlySet<string>
   #folders: ReadonlyMap<string, readonly string[]> | undefined
+  #above: ReadonlySet<string> | undefined
   /** Which files define a name, in languages that import by name and not by file. */
   readonly #defined = new Map<string, string[]>()
   readonly #brackets = new Map<string, Set<number>>()
@@ -50,6 +51,12 @@ export class Program {
   filesIn(folder: string): readonly string[] {
     this.#folders ??= groupBy(this.paths, folderOf)
     return this.#folders.get(folder) ?? []
+  }
+
+  /** Whether any file stands in it or below it. */
+  isFolder(path: string): boolean {
+    this.#above ??= new Set(this.paths.flatMap((one) => [...foldersAbove(one)]))
+    return this.#above.has(path)
   }
 
   has(path: string): boolean {

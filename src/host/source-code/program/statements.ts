@@ -106,7 +106,7 @@ export class Statements {
     }
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
-    if (one.is === 'constant' && one.isSure) return one.value === true
+    if (one.is === 'constant' && one.isSure) return Boolean(one.value)
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }

@@ -29,8 +29,8 @@ import {
 
 type Matters = (module: Module) => boolean
 
-/** Enough to put a text together, or to read a table. */
-const mostAside = 3000
+/** Enough to put a text together, or to read a table of some hundred routes. */
+const mostAside = 10_000
 const mostOfFile = 20_000
 /** What nobody calls gets little, and more with each thing that it does with a framework. */
 const mostAlone = 2000

@@ -465,6 +465,54 @@ add([('/open', Ping)])`,
   expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
 })
 
+// Whoever asks in a large program may stand where we don't look.
+test('a large program where people sign in is open only where it says so', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const actions = Array.from(
+    { length: 40 },
+    (_, at) => `[HttpGet("/items${at}")] public string A${at}() => "a";`,
+  )
+  const code = `
+using Microsoft.AspNetCore.Authorization;
+using Microsoft.AspNetCore.Mvc;
+[ApiController] public class ItemsController : ControllerBase {
+  [Authorize] [HttpGet("/mine")] public string Mine() => "a";
+  [AllowAnonymous] [HttpGet("/open")] public string Open() => "a";
+  [HttpPost("/login")] public string Login() => "a";
+  [HttpPost("/counters/{id}/reset")] public string Reset(int id) => "a";
+  ${actions.join('\n  ')}
+}`
+  writeFileSync(join(root, 'Items.cs'), code)
+  const { project } = await scanProject(root, () => {})
+  const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
+  expect(project.operations).toHaveLength(44)
+  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open', '/login'])
+})
+
+test('a long table of routes is read where its file knows nothing of the framework', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const entry = (at: number) =>
+    `'get /items${at}': { signedIn: true, scope: 'items', handler: items.list(${at}) },`
+  const routes = Array.from({ length: 300 }, (_, at) => entry(at))
+  const files = {
+    'items.js': 'exports.list = (at) => (req, res) => res.json([at])',
+    'routes.js': `const items = require('./items')\nmodule.exports = () => ({\n${routes.join('\n')}\n})`,
+    'app.js': `
+const express = require('express')
+const routesOf = require('./routes')
+const app = express()
+const routes = routesOf()
+Object.keys(routes).forEach((key) => {
+  const [method, path] = key.split(' ')
+  app[method](path, routes[key].handler)
+})
+app.listen(3000)`,
+  }
+  for (const [path, code] of Object.entries(files)) writeFileSync(join(root, path), code)
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations).toHaveLength(300)
+})
+
 // What can't be read is said.
 test('routes that a macro of the program makes are a finding', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
@@ -512,4 +560,42 @@ test.each([
   const { project } = await scanProject(root, () => {})
   expect(project.servers).toEqual([{ url: '{basePath}', variables: { basePath: { default: '' } } }])
   expect(project.operations.map(({ path }) => path)).toEqual(['/a', '/b', '/c', '/d', '/e'])
+})
+
+test.each([
+  [
+    'a package that nobody here knows',
+    {
+      'app.ts': `import { initServer } from '@ts-rest/express'\nexport default initServer().router(contract, { list })`,
+    },
+    /@ts-rest\/express/,
+  ],
+  [
+    'a file that the program finds in its own way',
+    {
+      'app.js': `const express = require('express')\nconst app = express()\napp.get('/users', (req, res) => res.json([]))\nfor (const one of plugins()) one.load(app)`,
+      'plugins/orders.js': `const express = require('express')\nexports.load = (context) => context.router.get('/orders', express.json(), context.list)`,
+    },
+    /could not be followed/,
+  ],
+])('routes that come by %s are a finding', async (_, files, message) => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  for (const [path, code] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), code)
+  }
+  const { project } = await scanProject(root, () => {})
+  expect(project.unresolved.map((one) => one.message).join()).toMatch(message)
+})
+
+test('what git keeps is read, though a later rule would leave it out', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const code = express('')
+  for (const folder of ['.git', 'server', 'old']) mkdirSync(join(root, folder))
+  writeFileSync(join(root, '.gitignore'), '/server/\n/old/')
+  writeFileSync(join(root, '.git/index'), 'DIRC\0\0server/app.ts\0')
+  writeFileSync(join(root, 'server/app.ts'), code)
+  writeFileSync(join(root, 'old/app.ts'), code.replace('/last', '/old'))
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map((one) => one.path)).toEqual(['/last'])
 })

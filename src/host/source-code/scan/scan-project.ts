@@ -38,7 +38,7 @@ import {
   withoutNumbered,
 } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
-import { isHidden, openSignIns, signsIn } from './sign-in'
+import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
 
@@ -80,12 +80,15 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
   const users = new Map<FrameworkId, string[]>()
   const signingIn = new Set<LanguageId>()
+  const makers = new Map<string, string>()
   for (const path of sources) {
     const text = read(path) ?? ''
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
+    const maker = makesRoutes.exec(text)?.slice(1).find(Boolean)
+    if (maker && !makers.has(maker)) makers.set(maker, path)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
       if (serverFrameworks[id].language !== language || !(uses?.test(text) || places?.test(path))) continue
@@ -111,6 +114,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       signingIn.has(language),
     )
   }
+  for (const [maker, file] of makers)
+    found.fail({ file }, `This program makes routes with ${maker}. They are not read, and missing here.`)
   // A program may add its routes in a way of its own.
   if (found.isEmpty) {
     for (const [id, [file]] of users) {
@@ -128,11 +133,8 @@ class Findings {
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
-  /** The code that adds each operation, the code that answers it, and what that calls. */
-  readonly #words = new Map<string, string>()
   readonly #frameworks = new Set<string>()
-  /** Those before which somebody may stand whom we don't know. */
-  readonly #hidden = new Set<ScanOperation>()
+  readonly #surroundings = new Map<ScanOperation, Surroundings>()
   #fresh: { method: string; path: string }[] = []
 
   constructor(
@@ -183,6 +185,7 @@ class Findings {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
     const found = withoutBase(withoutTwins(routers.routes()))
+    this.#tellLeft(modules, found)
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {
@@ -190,13 +193,10 @@ class Findings {
       this.#alone({ file: module.path, line }, () => this.#route(one, tracer, schemas, steps))
       for (const id of users.keys()) if (frameworks[id].style === one.style) this.#frameworks.add(id)
     }
-    const added = [...this.#operations].slice(before)
-    if (peopleSignIn) {
-      const words = new Map(added.map(([reference, one]) => [one, this.#words.get(reference) ?? '']))
-      // One program may be closed, and its neighbour open to all.
-      const programs = groupBy([...words.keys()], ({ origin }) => programAround(this.program, origin!.file))
-      for (const own of programs.values()) openSignIns(own, (one) => words.get(one)!, this.#hidden)
-    }
+    const added = [...this.#operations.values()].slice(before)
+    // One program may be closed, and its neighbour open to all.
+    const programs = groupBy(added, ({ origin }) => programAround(this.program, origin!.file))
+    for (const own of programs.values()) openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
@@ -205,6 +205,34 @@ class Findings {
   /** Nothing was found, and nothing says why. */
   get isEmpty(): boolean {
     return this.#operations.size === 0 && this.#unresolved.size === 0
+  }
+
+  /** Files that add routes of which none was found, and those whose place nobody in sight says. */
+  #tellLeft(modules: ReadonlySet<Module>, found: readonly FoundRoute[]): void {
+    const read = new Set(found.flatMap((one) => [one.route.module.path, this.#origin(one)?.file]))
+    const lost = [...modules].flatMap(({ path }) => {
+      if (read.has(path) || isAside.test(path)) return []
+      const source = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+      const at = isOfClient.test(source) ? -1 : source.search(addsRoute)
+      return at < 0 ? [] : [{ file: path, line: source.slice(0, at).split('\n').length }]
+    })
+    const adrift = found
+      .filter((one) => one.isAdrift)
+      .map(({ route }) => ({ file: route.module.path, line: route.line }))
+    this.#failOnce(lost, 'Routes that are added here could not be followed, and are missing.')
+    this.#failOnce(
+      adrift.filter((one, at) => adrift.findIndex(({ file }) => file === one.file) === at),
+      'Nobody in sight says where the routes that are added here stand. Their addresses may lack a beginning.',
+    )
+  }
+
+  /** One finding for all files that have the same fault. */
+  #failOnce([first, ...others]: readonly CodePlace[], fault: string): void {
+    if (!first) return
+    const named = others.slice(0, 5).map(({ file }) => file)
+    const rest = others.length - named.length
+    const names = [...named, ...(rest > 0 ? [`${rest} more`] : [])].join(', ')
+    this.fail(first, names ? `${fault} The same holds for ${names}.` : fault)
   }
 
   /** A macro of the program's own may make routes of what only it understands. */
@@ -273,7 +301,6 @@ class Findings {
   #operation(operation: ScanOperation, found: FoundRoute, contract: Contract): void {
     const { method, path } = operation
     const { route } = found
-    if (isHidden(found, contract)) this.#hidden.add(operation)
     const reference = formatOperationRef(method, path)
     // With a slash at its end or without one, it is the same for people.
     const other = path.endsWith('/') ? path.slice(0, -1) : `${path}/`
@@ -295,7 +322,11 @@ class Findings {
     const marks =
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, this.#sources[reference] ?? '', ...contract.called]
-    this.#words.set(reference, words.join('\n'))
+    this.#surroundings.set(operation, {
+      words: words.join('\n'),
+      isHidden: isHidden(found, contract),
+      isOpen: contract.isOpen,
+    })
   }
 
   /** Two programs in one folder may answer the same address: whoever wants both has to scan them one by one. */
@@ -357,6 +388,16 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
     if (routers.size === before) left -= taken
   }
 }
+
+/** Packages that make routes in a way that nobody here knows. */
+const makesRoutes =
+  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:express|fastify|nest)|tsoa|routing-controllers|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|^from (ninja)(?:\.\w+)* import|@(RepositoryRestResource)\b/m
+
+/** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
+const addsRoute =
+  /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
+/** Who calls others writes their addresses in the same way. */
+const isOfClient = /FeignClient|HttpExchange|supertest|axios\.create/
 
 /** `"/users" => get(list)` */
 const ofMacro = /"[^"\n]*"\s*=>\s*\[?\s*(?:get|post|put|patch|delete)\(/

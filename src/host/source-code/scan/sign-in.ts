@@ -28,10 +28,11 @@ const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
 /** A token for a file is handed to somebody who has signed in. */
-const isForThings = /(?:download|upload|action|file|media|device|push|share|event|task|job)[\w/-]*token\/*$/i
+const isForThings =
+  /(?:download|upload|action|file|media|device|push|share|event|task|job|machine)[\w/-]*token\/*$/i
 
-/** An order or a domain may be verified, too, by somebody who has signed in. */
-const isAboutThings = /(?:verify|confirm)[^/]*\/*$/i
+/** An order or a domain may be verified, and a counter reset, by somebody who has signed in. */
+const isAboutThings = /(?:verify|confirm|reset)[^/]*\/*$/i
 const isAboutPeople =
   /auth|account|user|mail|password|sign|regist|log_?in|otp|[2m]fa|^(?:\/(?:api|v\d+))*\/[^/]*\/*$/i
 
@@ -41,7 +42,7 @@ const readsSession =
 
 /** Whoever reads this is no person. The status of one thing among many is another matter. */
 const isForMachines =
-  /(?:\/(?:healthz?|ready|readyz|livez?|ping|version|metrics|robots\.txt|favicon\.ico)|^(?:\/(?:api|v\d+|system))*\/status|\/\.?well-known\/.*|health[\w-]*)\/?$/i
+  /(?:\/(?:healthz?|ready|readyz|livez?|ping|version|metrics|robots\.txt|favicon\.ico)|^(?:\/(?:api|v\d+|system))*\/status|\/\.?well-known\/.*|health[-_]?(?:checks?|status|info))\/?$/i
 
 /** What packages put before operations besides, and asks nobody who they are. */
 const serves =
@@ -72,21 +73,41 @@ function isStranger(guard: Value): boolean {
   return guard.data === undefined && guard.path !== 'unless' && !prepares.test(name) && !serves.test(name)
 }
 
+/** What stands around an operation in the code. */
+export interface Surroundings {
+  /** Those of the code that adds it, of the code that answers it, and of what that calls. */
+  words: string
+  /** Somebody may stand before it whom we don't know. */
+  isHidden: boolean
+  /** The program says that it is open to all. */
+  isOpen: boolean
+}
+
+/** `AllowAnonymous`, `->withoutMiddleware('auth')` */
+const saysOpen =
+  /\b(?:allow_?any(?:one)?|allow_?anonymous|permit_?all|public_?access|(?:skip|no|without)_?(?:auth\w*|login|middleware)|login_not_required)\b/i
+
+/** So few operations lie open before us; in a larger program, who asks may stand where we don't look. */
+const mostSeenWhole = 30
+
 /**
+ * That nobody is seen to ask is no proof. An operation is called public where the program says so, where people come
+ * to sign in, and where a small program has nobody on the way whom we don't know.
  * @param operations those of one program
- * @param wordsOf the code that adds an operation, the code that answers it, and what that calls
- * @param hidden those before which somebody may stand whom we don't know
+ * @param peopleSignIn whether its language speaks of it somewhere in the project
  */
 export function openSignIns(
   operations: readonly ScanOperation[],
-  wordsOf: (operation: ScanOperation) => string,
-  hidden: ReadonlySet<ScanOperation>,
+  around: (operation: ScanOperation) => Surroundings,
+  peopleSignIn: boolean,
 ): void {
   const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
   const isUnderstood = operations.some(isSettled)
+  if (!isUnderstood && !peopleSignIn) return
+  const isSeenWhole = operations.length <= mostSeenWhole
+  const isPublic = (one: ScanOperation) => (kindOf(one, around(one)) ?? (isSeenWhole && 'open')) === 'open'
   for (const operation of operations) {
-    if (isSettled(operation)) continue
-    if (isUnderstood && !seemsClosed(operation, wordsOf(operation), hidden.has(operation))) continue
+    if (isSettled(operation) || (isUnderstood && isPublic(operation))) continue
     operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
     if (operation.confidence === 'high') operation.confidence = 'medium'
   }
@@ -95,20 +116,27 @@ export function openSignIns(
 /** Who sends these shows who they are. */
 const showsWho = /authori[sz]ation|signature|api-?key|secret|(?<!csrf.*)token/i
 
-function seemsClosed(
+/** What an operation seems to be by itself, if it is nothing that somebody has to choose. */
+function kindOf(
   { method, path, responses, parameters }: ScanOperation,
-  words: string,
-  isHidden: boolean,
-): boolean {
-  if (requires.test(words)) return true
+  { words, isHidden, isOpen }: Surroundings,
+): 'open' | 'closed' | undefined {
+  if (requires.test(words)) return 'closed'
   const own = path.replace(/\{[^}]*\}/g, '')
   const isElsewhere = isForThings.test(own) || (isAboutThings.test(own) && !isAboutPeople.test(own))
+  // Who removes a token, or looks at one of many, has one already.
+  const isOfSomebody =
+    method === 'DELETE' || (/tokens?\/*$/i.test(own) && (method !== 'POST' || own !== path))
   const wantsSession = responses.some(({ statusCode }) => statusCode === '401') && readsSession.test(words)
-  if (comesBefore.test(own) && !isElsewhere && !wantsSession && !/\badmins?\b/i.test(own)) return false
+  if (comesBefore.test(own) && !isElsewhere && !isOfSomebody && !wantsSession && !/\badmins?\b/i.test(own))
+    return 'open'
   // What its code calls may have refused somebody.
-  if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return true
-  if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return true
-  if (method === 'GET' && isForMachines.test(own)) return false
-  if (isHidden) return true
-  return speaksOfIt.test(words.replace(lenient, ''))
+  if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return 'closed'
+  if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return 'closed'
+  // The version of one thing among many is another matter, too.
+  if (method === 'GET' && isForMachines.test(own) && (own === path || own.includes('well-known')))
+    return 'open'
+  if (isHidden) return 'closed'
+  if (isOpen || saysOpen.test(words)) return 'open'
+  return speaksOfIt.test(words.replace(lenient, '')) ? 'closed' : undefined
 }

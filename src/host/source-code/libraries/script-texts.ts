@@ -1,0 +1,99 @@
+import { type Call, methodsOf, type Native } from '../program/natives'
+import {
+  decided,
+  itemsOf,
+  list,
+  oneOf,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each } from '../types/basics'
+
+// Programs make addresses of the names of files; what is known of a name stays known while they do.
+
+/** An expression of the project that ends soon whatever it is tried on: one without repetitions. */
+function patternOf(value: Value | undefined): RegExp | undefined {
+  const one = oneOf(value)
+  const written = one.is === 'outside' && one.path === 'pattern' ? plainTextOf(one.args?.[0]) : undefined
+  const [, source, flags] = /^\/(.*)\/([a-z]*)$/s.exec(written ?? '') ?? []
+  if (source === undefined || /[*+{]/.test(source)) return undefined
+  try {
+    return new RegExp(source, flags?.replace(/[^gimsu]/g, ''))
+  } catch {
+    return undefined
+  }
+}
+
+const numberOf = (value: Value | undefined): number | undefined => {
+  const one = oneOf(value)
+  return one.is === 'constant' && typeof one.value === 'number' ? one.value : undefined
+}
+
+/** From where to where, if the code says it. */
+function rangeOf({ args }: Call): [number, number | undefined] | undefined {
+  const [from, to] = args.map(numberOf)
+  return from === undefined || (args.length > 1 && to === undefined) ? undefined : [from, to]
+}
+
+const asks =
+  (test: (whole: string, part: string) => boolean): Native =>
+  ({ self, args }) => {
+    const [whole, part] = [self, args[0]].map((one) => (one?.is === 'text' ? plainTextOf(one) : undefined))
+    return whole === undefined || part === undefined
+      ? shaped({ type: 'boolean' })
+      : decided(test(whole, part))
+  }
+
+const fits = (pattern: Value | undefined, value: Value | undefined): Value => {
+  const expression = patternOf(pattern)
+  const whole = value?.is === 'text' ? plainTextOf(value) : undefined
+  return expression && whole !== undefined ? decided(expression.test(whole)) : shaped({ type: 'boolean' })
+}
+
+const replaced =
+  (all: boolean): Native =>
+  ({ self, args }) => {
+    const whole = textOf(self)
+    const to = textOf(args[1])
+    const from = patternOf(args[0]) ?? textOf(args[0])
+    if (whole === undefined) return self ?? unknown
+    if (from === undefined || to === undefined) return text(whole)
+    return text(all ? whole.replaceAll(from, to) : whole.replace(from, to))
+  }
+
+export const scriptTexts: Record<string, Native> = {
+  ...methodsOf(['text'], {
+    replace: replaced(false),
+    replaceAll: replaced(true),
+    endsWith: asks((whole, part) => whole.endsWith(part)),
+    startsWith: asks((whole, part) => whole.startsWith(part)),
+    match: ({ self, args }) => {
+      const found = fits(args[0], self)
+      return found.is === 'constant' ? found : unknown
+    },
+    ...each('slice substring', ((call) => {
+      const whole = textOf(call.self)
+      const range = rangeOf(call)
+      return whole === undefined || !range ? (call.self ?? unknown) : text(whole.slice(...range))
+    }) as Native),
+  }),
+  'pattern.test': ({ self, args }) => fits(self, args[0]),
+  'list.slice': (call) => {
+    const range = rangeOf(call)
+    const whole = oneOf(call.self)
+    const isWhole = whole.is === 'list' && !whole.open && range
+    return isWhole ? list(itemsOf(whole).slice(...range)) : (call.self ?? unknown)
+  },
+}
+
+/** `''.length` is the way to ask whether there is anything. */
+export const lengthOfText = (value: Value): Value => {
+  const whole = value.is === 'text' ? plainTextOf(value) : undefined
+  return whole === undefined
+    ? shaped({ type: 'integer' })
+    : { is: 'constant', value: whole.length, isSure: true }
+}
