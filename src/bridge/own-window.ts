@@ -20,13 +20,15 @@ const browserLetters = [...'efgkpr']
 /** With Ctrl and Shift they open its tools, on a Mac with Option, which changes their letters. */
 const toolKeys = ['KeyC', 'KeyI', 'KeyJ']
 
+const isInText = ({ target }: Event): boolean =>
+  Boolean((target as Element).closest?.('input, textarea, [contenteditable]'))
+
 /** Makes of a browser's window an application's: no menu, key or link of a browser's, and an X that asks. */
 export function behaveAsApplication({ platform, develop, quit, zoom, toggleFullscreen }: OwnWindow): void {
   askBeforeClosing()
   window.addEventListener('contextmenu', (event) => {
     // There the browser's menu has the commands that one looks for.
-    const isText = (event.target as Element).closest?.('input, textarea, [contenteditable]')
-    if (!isText && window.getSelection()?.isCollapsed !== false) event.preventDefault()
+    if (!isInText(event) && window.getSelection()?.isCollapsed !== false) event.preventDefault()
   })
   const takeFromBrowser = (event: KeyboardEvent) => {
     const key = latinKey(event)
@@ -34,9 +36,11 @@ export function behaveAsApplication({ platform, develop, quit, zoom, toggleFulls
     const isBrowsers =
       browserKeys.includes(key) ||
       (isCommand ? browserLetters.includes(key) : key === 'escape' && event.shiftKey)
+    // It would mark everything in the window, menus and buttons too.
+    const marksAll = isCommand && key === 'a' && !isInText(event)
     const opensTools =
       isCommand && toolKeys.includes(event.code) && (platform === 'darwin' ? event.altKey : event.shiftKey)
-    if ((isBrowsers && !event.altKey) || (opensTools && !develop)) event.preventDefault()
+    if (((isBrowsers || marksAll) && !event.altKey) || (opensTools && !develop)) event.preventDefault()
     if (isCommand && !event.altKey && !event.shiftKey && key === 'q') {
       event.preventDefault()
       quit()
