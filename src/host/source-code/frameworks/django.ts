@@ -30,9 +30,9 @@ import { answering, methodsOfForeign } from './django-packages'
 import { settingNamed } from './django-settings'
 import { included, type Listed, style, urlCalls, type ViewSets, viewSetsOf } from './django-urls'
 import type { Framework } from './framework'
-import { methodOf } from './marks'
+import { allMethods } from './marks'
 import { type MadeResponse, responseIn } from './python-responses'
-import { joinPaths, type Reading, Router, Routers } from './routes'
+import { joinPaths, type Reading, type Router, Routers, routerIn } from './routes'
 import { demandsSomebody, followHandlers, replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 
@@ -82,9 +82,9 @@ function addPaths(
       const whole = joinPaths(before, path)
       const inner = oneOf(handler)
       // `path('api/', api.urls)`, where others have put their routes.
-      const placed = inner.is === 'outside' && inner.path.endsWith('.urls') ? oneOf(inner.self) : inner
-      if (placed.is === 'outside' && placed.data instanceof Router) {
-        router.add({ is: 'router', path: whole, router: placed.data })
+      const placed = routerIn(inner.is === 'outside' && inner.path.endsWith('.urls') ? inner.self : inner)
+      if (placed) {
+        router.add({ is: 'router', path: whole, router: placed })
         continue
       }
       const isInclude = inner.is === 'outside' && inner.path === 'django.include'
@@ -198,19 +198,8 @@ const basesOf = (tracer: Tracing, { code, module }: { code: TypeCode; module: Mo
     return meaning.is === 'foreign' ? [meaning.name.split('.').at(-1)!] : []
   })
 
-/** What a view does itself, or one of the project that it builds on. */
-function methodsIn(tracer: Tracing, { code, module }: Pick<View, 'code' | 'module'>): Located<'function'>[] {
-  const own = code.methods.map((one) => methodOf(one, code, module))
-  const known = new Set(code.methods.map(({ name }) => name))
-  const inherited = code.bases.flatMap((type) => {
-    const meaning = tracer.meanings.of({ type, module })
-    return meaning.is === 'defined' && meaning.code !== code ? methodsIn(tracer, meaning) : []
-  })
-  return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
-}
-
 const methodNamed = (tracer: Tracing, view: View, name: string): Located<'function'> | undefined =>
-  methodsIn(tracer, view).find((one) => one.code.name === name)
+  allMethods(tracer, view).find((one) => one.code.name === name)
 
 /** `@api_view(['GET'])`, `@require_POST`, `@require_http_methods(['GET', 'PUT'])`; others take all. */
 function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>): string[] {
@@ -343,7 +332,7 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries,
       if (!own && !inherited.has(name)) continue
       add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
     }
-    for (const method of methodsIn(tracer, view)) {
+    for (const method of allMethods(tracer, view)) {
       const { code } = method
       const mark = code.marks.find(({ name }) => /^(?:action|(?:detail|list)_route)$/.test(name))
       if (!mark) continue
@@ -356,7 +345,7 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries,
         add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method))
       }
       // `@password.mapping.delete` adds a method to the action of that name.
-      for (const other of methodsIn(tracer, view)) {
+      for (const other of allMethods(tracer, view)) {
         for (const { name: said } of other.code.marks) {
           const [owner, , verb] = said.split('.')
           if (owner !== code.name || !said.startsWith(`${owner}.mapping.`) || !verb) continue

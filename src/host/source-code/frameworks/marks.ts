@@ -75,6 +75,20 @@ export const methodOf = (
   bound,
 })
 
+/** The methods of a class, and those of others in the project that it builds on, where names alone tell them apart. */
+export function allMethods(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+): Located<'function'>[] {
+  const own = code.methods.map((one) => methodOf(one, code, module))
+  const known = new Set(code.methods.map(({ name }) => name))
+  const inherited = code.bases.flatMap((type) => {
+    const meaning = tracer.meanings.of({ type, module })
+    return meaning.is === 'defined' && meaning.code !== code ? allMethods(tracer, meaning) : []
+  })
+  return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
+}
+
 /** The methods of a class with those that it inherits; an interface may carry the marks. */
 export function* methodsOfType(
   tracer: Tracing,

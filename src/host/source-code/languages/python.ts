@@ -234,6 +234,16 @@ function expression(node: Syntax | undefined): Expression {
     case 'attribute':
       return { is: 'member', of: expression(node.get('object')), name: node.get('attribute')?.text ?? '' }
     case 'subscript': {
+      const [first] = node.all('subscript')
+      // `name[:-3]` is a part of it.
+      if (first?.type === 'slice') {
+        const bounds = first.text.split(':', 2).map((one) => numberOf(one.trim() || '0'))
+        const isOpen = !first.text.split(':')[1]?.trim()
+        const args = [expression(node.get('value')), ...bounds.slice(0, isOpen ? 1 : 2)].map((value) => ({
+          value,
+        }))
+        return { is: 'call', to: { is: 'name', name: '[:]' }, args, line: node.line }
+      }
       const [at = nothing, ...more] = node.all('subscript').map(expression)
       return {
         is: 'item',
@@ -268,17 +278,17 @@ function expression(node: Syntax | undefined): Expression {
     case 'generator_expression':
     case 'set_comprehension': {
       // [shown(user) for user in users]: as many as there are, each like the first.
-      const loop = node.first('for_in_clause')
-      const each = { to: pattern(loop?.get('left')), over: expression(loop?.get('right')) }
-      return {
-        is: 'list',
-        items: [
-          {
-            is: 'block',
-            body: [{ is: 'each', ...each, body: [{ is: 'give', value: expression(node.get('body')) }] }],
-          },
-        ],
-      }
+      const inner: Statement = { is: 'give', value: expression(node.get('body')) }
+      const loops = node.every('for_in_clause').reduceRight(
+        (body: Statement, loop): Statement => ({
+          is: 'each',
+          to: pattern(loop.get('left')),
+          over: expression(loop.get('right')),
+          body: [body],
+        }),
+        inner,
+      )
+      return { is: 'block', body: [loops], gives: 'all' }
     }
     case 'lambda': {
       const code = emptyFunction(node, '')
@@ -293,6 +303,11 @@ function expression(node: Syntax | undefined): Expression {
       const [left, right] = [expression(node.get('left')), expression(node.get('right'))]
       const operator = node.get('operator')?.text ?? ''
       if (operator === '%' && left.is === 'text') return filled(left.value, right)
+      // Numbers, or `Path(__file__).parent / 'plugins'`
+      if (operator === '/') {
+        const args = [{ value: left }, { value: right }]
+        return { is: 'call', to: { is: 'name', name: operator }, args, line: node.line }
+      }
       // Rules are joined like that: `IsGuest & IsReadOnly`.
       return operator === '&' ? { is: 'choice', of: [left, right] } : binary(operator, left, right)
     }
@@ -382,7 +397,9 @@ function parameter(node: Syntax): Parameter[] {
   if (node.type === 'identifier') return [{ name: node.text, marks: [] }]
   if (!/parameter$|splat_pattern$/.test(node.type)) return []
   const inner = node.type.startsWith('typed') ? (node.get('name') ?? node.children[0]) : node.get('name')
-  const rest = /splat_pattern/.test(node.type) || /splat_pattern/.test(inner?.type ?? '')
+  const rest = /^(list|dictionary)_splat_pattern$/.exec(
+    /splat_pattern/.test(node.type) ? node.type : (inner?.type ?? ''),
+  )?.[1]
   const noted = node.get('type')
   const value = node.get('value')
   return [
@@ -390,7 +407,7 @@ function parameter(node: Syntax): Parameter[] {
       name: (inner ?? node).text.replace(/^\*+/, ''),
       ...(noted && { type: type(noted) }),
       ...(value && { value: expression(value), optional: true }),
-      ...(rest && { rest }),
+      ...(rest && { rest: rest === 'list' || 'named' }),
       marks: [],
     },
   ]

@@ -9,12 +9,14 @@ import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
 import { pythonLibrary } from './python'
+import { pythonFiles } from './python-files'
+import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { prismaLibrary, scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
   javascript: [scriptLibrary, checkerLibrary, requestChecks, scriptStores],
-  python: [pythonLibrary],
+  python: [pythonLibrary, pythonTexts, pythonFiles],
   go: [goLibrary],
   java: [javaLibrary],
   csharp: [csharpLibrary],

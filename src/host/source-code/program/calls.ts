@@ -105,9 +105,9 @@ export class Calls {
         .map((base) => this.tracer.meanings.of(base))
         .find((base) => base.is === 'defined')
       if (isHere) {
-        if (next?.is !== 'defined') return name ? undefined : this.#builtOn(meaning, object, call)
-        const method = this.members.method(next, wanted)
-        return method && object ? this.#follow({ ...method, self: object }, call) : undefined
+        const method = next?.is === 'defined' ? this.members.method(next, wanted) : undefined
+        if (method && object) return this.#follow({ ...method, self: object }, call)
+        return typeof wanted === 'string' ? undefined : this.#builtOn(meaning, object, call)
       }
       meaning = next
     }
@@ -116,9 +116,15 @@ export class Calls {
 
   /** `super({ prefix: '/users' })` makes a thing of a package, which the object is from now on. */
   #builtOn(meaning: Meaning & { is: 'defined' }, object: Value | undefined, call: Call): Value | undefined {
-    for (const base of this.tracer.meanings.bases(meaning)) {
-      const { is, name } = { name: '', ...this.tracer.meanings.of(base) }
-      const made = is === 'foreign' ? this.native(name, { ...call, self: undefined }) : undefined
+    for (const typed of this.tracer.meanings.bases(meaning)) {
+      const base = this.tracer.meanings.of(typed)
+      if (base.is === 'defined' && base.code !== meaning.code) {
+        const made = this.#builtOn(base, object, call)
+        if (made) return made
+      }
+      // In Python, `str` and `dict` stand above types, too: they are things of no package.
+      const isPart = base.is === 'foreign' && (call.module.language !== 'python' || base.name.includes('.'))
+      const made = isPart ? this.native(base.name, { ...call, self: undefined }) : undefined
       if (made && object?.is === 'object') object.members.set('super', made)
       if (made) return made
     }
@@ -248,8 +254,9 @@ export class Calls {
     const scope = new Scope(to.scope.module, to.scope, self, bound)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
     const open = (code.types ?? []).filter((name) => !bound?.has(name))
+    const names = new Set(code.parameters.map(({ name }) => name))
     code.parameters.forEach((parameter, index) => {
-      this.#parameter(parameter, index, call, scope, open)
+      this.#parameter(parameter, index, call, scope, open, names)
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
@@ -278,10 +285,25 @@ export class Calls {
     )
   }
 
-  /** @param open the names of its types that nobody has said */
-  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope, open: readonly string[]): void {
+  /**
+   * @param open the names of its types that nobody has said
+   * @param others all that has a name of its own
+   */
+  #parameter(
+    parameter: Parameter,
+    index: number,
+    call: Call,
+    scope: Scope,
+    open: readonly string[],
+    others: ReadonlySet<string>,
+  ): void {
     const { name, to = name, type, value: usual, rest } = parameter
-    let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
+    let value =
+      rest === 'named'
+        ? object([...call.named].filter(([key]) => !others.has(key)))
+        : rest
+          ? list(call.args.slice(index))
+          : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
@@ -338,6 +360,9 @@ export class Calls {
         if (value) made.members.set(field.name, value)
       })
     }
+    // `class Users(APIRouter)` is made like one, whether it says so or not.
+    const isMade = to.module.language !== 'python' || made.members.has('super')
+    if (!isMade && meaning.is === 'defined') this.#builtOn(meaning, made, call)
     return made
   }
 }

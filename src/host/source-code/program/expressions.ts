@@ -152,6 +152,8 @@ export class Expressions {
       case 'block': {
         const frame: Frame = { returned: [], given: [] }
         this.tracer.execute(one.body, new Scope(scope.module, scope), frame)
+        // A single one stands for any number of them.
+        if (one.gives === 'all') return list(frame.given, frame.given.length === 1)
         return eitherOf(frame.given)
       }
       case 'other': {

@@ -16,6 +16,7 @@ import { Statements } from './statements'
 import {
   eitherOf,
   type Located,
+  list,
   type Module,
   object,
   oneOf,
@@ -145,6 +146,15 @@ export class Tracer implements Following {
       scope.names.set('__dirname', folder)
       const about = { dirname: folder, filename: file, url: file }
       scope.names.set('import.meta', object(Object.entries(about)))
+    }
+    if (module.language === 'python') {
+      const dotted = module.path.replace(/(?:\/__init__)?\.py$/, '').replaceAll('/', '.')
+      const folder = folderOf(module.path)
+      const isPackage = module.path.endsWith('__init__.py')
+      scope.names.set('__file__', text(`/${module.path}`))
+      scope.names.set('__name__', text(dotted))
+      scope.names.set('__package__', text(folder.replaceAll('/', '.')))
+      if (isPackage) scope.names.set('__path__', list([text(`/${folder}`)]))
     }
     if (module.language === 'php') {
       scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
