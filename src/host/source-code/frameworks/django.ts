@@ -78,8 +78,17 @@ function addPaths(
     else if (one.path === 'django.include')
       addPaths(tracer, router, before, one.data as Value, [...within, paths])
     else if (one.path === 'django.path') {
-      const { path, handler, line, module } = one.data as Listed
+      const { path, handler, extra, line, module } = one.data as Listed
       const whole = joinPaths(before, path)
+      const own = [...membersOf(extra)].filter(([name]) => verbs.includes(name.toLowerCase()))
+      // `path('users', dispatch, {'GET': get_users, 'POST': (add_user, {'anonymous'})})`
+      if (own.length > 0) {
+        for (const [method, said] of own) {
+          const view = oneOf(itemsOf(said)[0] ?? said)
+          addView(tracer, router, whole, view, line, module, method.toUpperCase())
+        }
+        continue
+      }
       const inner = oneOf(handler)
       // `path('api/', api.urls)`, where others have put their routes.
       const placed = routerIn(inner.is === 'outside' && inner.path.endsWith('.urls') ? inner.self : inner)
@@ -240,6 +249,7 @@ function addView(
   given: Value,
   line: number,
   module: Module,
+  only?: string,
 ): void {
   const { view, around, actions } = opened(given)
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
@@ -261,7 +271,7 @@ function addView(
   }
   const own = new Set<string>()
   if (view.is === 'function') {
-    for (const method of methodsOfFunction(tracer, view)) {
+    for (const method of only ? [only] : methodsOfFunction(tracer, view)) {
       add(method, view, (reading) => {
         readPermissions(reading, view.code, undefined)
         followView(reading)
@@ -598,6 +608,20 @@ const pages = {
   ServerError: '500',
 }
 
+/** All applications of a project, each as its `apps.py` describes it. */
+const installed: Native = ({ tracer, module }) =>
+  list(
+    tracer.program.paths.flatMap((path) => {
+      const home = path.endsWith('apps.py') ? tracer.program.module(path) : undefined
+      if (home) tracer.run(home)
+      return [...(home?.types.values() ?? [])].flatMap((type) =>
+        basesOf(tracer, type).includes('AppConfig') && type.code.fields.some(({ name }) => name === 'name')
+          ? tracer.call(type, [], module)
+          : [],
+      )
+    }),
+  )
+
 const body = (_: Value, { contract }: { contract: Contract }): Value => ({
   is: 'input',
   input: contract.bodyAs('application/json'),
@@ -622,6 +646,7 @@ export const djangoRest: Framework = {
     ...Object.fromEntries(
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
     ),
+    'django.apps.apps.get_app_configs': installed,
     'django.shortcuts.render': () =>
       outside('response', { data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } }),
     'django.shortcuts.get_object_or_404': ({ tracer, args }) => {

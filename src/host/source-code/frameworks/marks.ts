@@ -56,7 +56,9 @@ export class Marks {
   /** Paths and their like may be one or several; without any there is the empty one. */
   paths(mark: Mark | undefined, ...names: string[]): string[] {
     const value = this.value(mark, ...names)
-    const all = value?.is === 'list' ? value.items : allOf(value)
+    // Symfony has one for each language: `['en' => '/about', 'nl' => '/over-ons']`.
+    const all =
+      value?.is === 'list' ? value.items : value?.is === 'object' ? [...value.members.values()] : allOf(value)
     return all.length > 0 ? all.map(pathIn) : ['']
   }
 }

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { Mark, Parameter, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import { moduleOf } from '../program/program'
 import {
   allOf,
   decided,
@@ -27,73 +28,73 @@ import { joinPaths, type Reading, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 import { isClosed } from './symfony-access'
+import { addResources, operationCalls } from './symfony-api-platform'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
-import { settingsIn, withParameters } from './symfony-parameters'
+import { routeFiles } from './symfony-files'
+import { withParameters } from './symfony-parameters'
 
 const style = braces(true)
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
-const isRoutes = /(?:^|\/)config\/(?:[\w-]+\/)*[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?\.ya?ml$/
-
 /** The settings name the folders of controllers, and may put a path before them. */
-function prefixFor({ program }: Tracing, module: Module): string {
-  const found = [...program.settings].flatMap(([path, text]) =>
-    isRoutes.test(path) ? Object.values(settingsIn(text)).flatMap((one) => placeIn(one, module)) : [],
+function prefixFor(tracer: Tracing, { path }: Module): string {
+  const found = routeFiles(tracer).folders.filter(
+    ({ type, folder }) => /^(?:attribute|annotation)s?$/.test(type) && `/${path}`.includes(`/${folder}`),
   )
   // Who names the nearest folder means these controllers.
   return found.sort((one, other) => other.folder.length - one.folder.length)[0]?.prefix ?? ''
 }
 
-function placeIn(entry: unknown, { path }: Module): { folder: string; prefix: string }[] {
-  const { resource, prefix, type = 'attribute' } = recordOf(entry)
-  const said = typeof resource === 'string' ? resource : recordOf(resource).path
-  if (typeof said !== 'string' || !/^(?:attribute|annotation)s?$/.test(String(type))) return []
-  const folder = said.replace(/^(?:\.\.?\/)+/, '').replace(/\/\**$/, '')
-  return path.includes(folder) ? [{ folder, prefix: typeof prefix === 'string' ? prefix : '' }] : []
+/** `App\\Controller\\PingController::ping`, a class that can be called, or `ShopBundle:Cart:show` */
+function controllerNamed(
+  { program }: Tracing,
+  said: string,
+): [Located<'type'>, Located<'function'>] | undefined {
+  const [, bundle, short, action] = /^(\w+?)(?:Bundle)?:([\w\\/]+):(\w+)$/.exec(said) ?? []
+  const [, whole = '', own = '__invoke'] = /^([\w\\]+?)(?:::?(\w+))?$/.exec(said) ?? []
+  const parts = (bundle ? `${short}Controller` : whole).split(/[\\/]/)
+  const name = parts.pop()!
+  const isMeant = ({ code }: Module) =>
+    bundle
+      ? code.space.replaceAll('\\', '').includes(bundle)
+      : code.space === parts.join('\\').replace(/^\\/, '')
+  const homes = program.defining('php', name)
+  const type = (homes.find(isMeant) ?? homes[0])?.types.get(name)
+  const code = type?.code.methods.find((one) => one.name === (bundle ? `${action}Action` : own))
+  return type && code ? [type, methodOf(code, type.code, type.module)] : undefined
 }
 
-/** `ping: { path: /ping, controller: App\Controller\PingController::ping }` */
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   readConfigured(tracer, modules, style)
-  for (const [path, source] of tracer.program.settings) {
-    if (!isRoutes.test(path)) continue
-    for (const entry of Object.values(settingsIn(source))) {
-      const { path: place, controller, methods, requirements } = recordOf(entry)
-      const [, name, method = '__invoke'] = /(\w+)(?:::(\w+))?$/.exec(String(controller ?? '')) ?? []
-      const type =
-        name &&
-        tracer.program
-          .defining('php', name)
-          .map((module) => module.types.get(name))
-          .find(Boolean)
-      const code = type ? type.code.methods.find((one) => one.name === method) : undefined
-      if (typeof place !== 'string' || !type || !code) continue
-      const { module } = type
-      const handler = methodOf(code, type.code, module)
-      const rules = Object.entries(recordOf(requirements)).map(
-        ([key, rule]) => [key, text(String(rule))] as const,
-      )
-      const router = Routers.of(tracer).make(style, true)
-      // `methods: GET|HEAD`
-      const said = [methods ?? '*'].flat().flatMap((one) => String(one).split('|'))
-      for (const one of said) {
-        router.add({
-          is: 'route',
-          route: {
-            method: one.toUpperCase(),
-            path: withRules(withParameters(tracer, place), object(rules)),
-            module,
-            line: code.line,
-            handlers: [handler],
-            read: (reading) => readMethod(reading, new Marks(tracer, module), type.code, handler),
+  const router = Routers.of(tracer).make(style, true)
+  for (const { path, controller, methods, rules, file, line } of routeFiles(tracer).routes) {
+    const [type, handler] = controllerNamed(tracer, controller) ?? []
+    const module = type?.module ?? moduleOf(file, 'php', { space: '', imports: [], body: [] })
+    const place = withRules(
+      withParameters(tracer, path),
+      object(Object.entries(rules).map(([key, rule]) => [key, text(rule)])),
+    )
+    for (const method of methods) {
+      router.add({
+        is: 'route',
+        route: {
+          method: method.toUpperCase(),
+          path: place,
+          module,
+          line: handler?.code.line ?? line,
+          handlers: [handler ?? unknown],
+          read: (reading) => {
+            if (type && handler) readMethod(reading, new Marks(tracer, module), type.code, handler)
+            else reading.contract.gaps.add('auth-unknown')
           },
-        })
-      }
+        },
+      })
     }
   }
 }
 
 function read(tracer: Tracing, module: Module): void {
+  addResources(tracer, module, style)
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     const around = marks.find(code, 'Route')
@@ -286,10 +287,11 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller/,
+  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|ApiPlatform\\[\w\\]+\\ApiResource\b/,
   read,
   readAll,
   calls: {
+    ...operationCalls,
     ...configuratorCalls((reading, handler) => {
       const { module } = handler.scope
       const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))

@@ -380,7 +380,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'class_constant_access_expression': {
       const [of, name] = node.children
       // The class that was called may build on the one that this stands in.
-      if (of?.text === 'static' && name?.text === 'class') return expression(of)
+      if (/^(?:static|self)$/.test(of?.text ?? '') && name?.text === 'class') return expression(of)
       return name?.text === 'class'
         ? { is: 'type', type: type(of) }
         : { is: 'member', of: expression(of), name: name?.text ?? '' }

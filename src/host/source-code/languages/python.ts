@@ -180,7 +180,28 @@ function fromExpression(node: Syntax): Statement[] {
     const to = expression(node.get('left'))
     return [{ is: 'set', to, value: { is: 'joined', parts: [to, expression(node.get('right'))] } }]
   }
+  if (node.type === 'yield') {
+    const value = expression(node)
+    const [name, each] = ['one of them', node.text.startsWith('yield from')]
+    const given: Statement = { is: 'give', value: each ? { is: 'name', name } : value }
+    return [each ? { is: 'each', to: name, over: value, body: [given] } : given]
+  }
   return [{ is: 'do', value: expression(node) }]
+}
+
+/** Whether a function gives something on its way: one thing, or as many as its loops find. */
+function gives(body: readonly Statement[], isLoop = false): 'one' | 'all' | undefined {
+  const found = body.map((one) => {
+    if (one.is === 'give') return isLoop ? 'all' : 'one'
+    if (one.is === 'ways')
+      return gives(
+        one.ways.flatMap((way) => way.body),
+        isLoop,
+      )
+    return one.is === 'each' || one.is === 'block' ? gives(one.body, isLoop || one.is === 'each') : undefined
+  })
+  const all = found.filter(Boolean)
+  return all.length > 1 ? 'all' : all[0]
 }
 
 function pattern(node: Syntax | undefined): Pattern {
@@ -237,11 +258,10 @@ function expression(node: Syntax | undefined): Expression {
       const [first] = node.all('subscript')
       // `name[:-3]` is a part of it.
       if (first?.type === 'slice') {
-        const bounds = first.text.split(':', 2).map((one) => numberOf(one.trim() || '0'))
-        const isOpen = !first.text.split(':')[1]?.trim()
-        const args = [expression(node.get('value')), ...bounds.slice(0, isOpen ? 1 : 2)].map((value) => ({
-          value,
-        }))
+        const [from, to] = first.children.map(expression)
+        const bounds = first.text.startsWith(':') ? [numberOf('0'), from] : [from, to]
+        const values = [expression(node.get('value')), ...bounds.flatMap((one) => one ?? [])]
+        const args = values.map((value) => ({ value }))
         return { is: 'call', to: { is: 'name', name: '[:]' }, args, line: node.line }
       }
       const [at = nothing, ...more] = node.all('subscript').map(expression)
@@ -382,11 +402,14 @@ function functionCode(node: Syntax, marks: Mark[], imports: Import[]): FunctionC
   const body = node.get('body')
   const returns = node.get('return_type')
   const doc = docOf(body)
+  const statements = block(body, imports)
+  const given = gives(statements)
+  const value: Expression = { is: 'block', body: statements, ...(given === 'all' && { gives: 'all' }) }
   return {
     ...emptyFunction(node, node.get('name')?.text ?? ''),
     parameters: (node.get('parameters')?.children ?? []).flatMap(parameter),
     ...(returns && { returns: type(returns) }),
-    body: block(body, imports),
+    body: given ? [{ is: 'return', value }] : statements,
     marks,
     ...(doc && { doc }),
     exported: !/^_/.test(node.get('name')?.text ?? ''),

@@ -29,7 +29,9 @@ const required: Native = ({ tracer, args, module }) => {
   // It goes on with the variables of whoever asks for it.
   if (other.state === 'fresh') {
     for (const [name, value] of module.scope.names) {
-      if (!name.startsWith('__') && !other.scope.names.has(name)) other.scope.names.set(name, value)
+      // Types are found by their own names.
+      if (value.is !== 'type' && !name.startsWith('__') && !other.scope.names.has(name))
+        other.scope.names.set(name, value)
     }
   }
   tracer.run(other)

@@ -1,6 +1,16 @@
 import { foldersAbove, joined, within } from '../program/links/paths'
 import type { Knowledge, Native, Tracing } from '../program/natives'
-import { list, type Module, object, oneOf, plainTextOf, text, unknown, type Value } from '../program/values'
+import {
+  list,
+  type Module,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  text,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 
 // Programs find their parts by the names of files, which are as known as their code. The project's folder is the top of
@@ -110,6 +120,18 @@ const loaded: Native = ({ tracer, args, named, module }) => {
   return { is: 'module', modules: [other] }
 }
 
+/** `spec_from_file_location(name, path)`: whoever loads a file by hand may put something into it before it runs. */
+const fileFrom: Native = ({ tracer, args }) => {
+  const path = plainTextOf(args[1])
+  const other = path === undefined ? undefined : tracer.program.module(joined('', path) ?? path)
+  return other ? outside('python.spec', { data: other }) : unknown
+}
+
+const specIn = (value: Value | undefined): Module | undefined => {
+  const one = oneOf(value)
+  return one.is === 'outside' && one.path === 'python.spec' ? (one.data as Module) : undefined
+}
+
 /** `import_string('shop.api:router')` */
 const imported: Native = (call) => {
   const { tracer, args, module } = call
@@ -159,7 +181,17 @@ export const pythonFiles: Knowledge = {
   calls: {
     ...each('importlib.import_module __import__', loaded),
     ...each('werkzeug.utils.import_string django.utils.module_loading.import_string', imported),
-    ...each('inspect.getmembers', members),
+    'inspect.getmembers': members,
+    'importlib.util.spec_from_file_location': fileFrom,
+    'importlib.util.module_from_spec': ({ args }) => {
+      const module = specIn(args[0])
+      return module && { is: 'module', modules: [module] }
+    },
+    'python.spec.loader.exec_module': ({ tracer, args }) => {
+      const one = oneOf(args[0])
+      for (const module of one.is === 'module' ? one.modules : []) tracer.run(module)
+      return unknown
+    },
     'pkgutil.iter_modules': modules(false),
     'pkgutil.walk_packages': modules(true),
     'werkzeug.utils.find_modules': ({ args, tracer, module, ...call }) => {

@@ -1,5 +1,5 @@
 import { joined } from '../program/links/paths'
-import type { Knowledge, Native } from '../program/natives'
+import type { Call, Knowledge, Native } from '../program/natives'
 import { list, oneOf, plainTextOf, shaped, text, textOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 
@@ -62,6 +62,15 @@ export const pythonTexts: Knowledge = {
       start && one.startsWith(start) ? one.slice(start.length) : one,
     ),
     'text.removesuffix': changed((one, end) => (end && one.endsWith(end) ? one.slice(0, -end.length) : one)),
+    ...each('list.index text.index text.find', ({ self, args }: Call) => {
+      const [of, wanted] = [oneOf(self), plainTextOf(args[0])]
+      if (wanted === undefined) return unknown
+      const at =
+        of.is === 'list'
+          ? of.items.findIndex((one) => plainTextOf(one) === wanted)
+          : plainTextOf(of)?.indexOf(wanted)
+      return at === undefined ? unknown : { is: 'constant', value: at }
+    }),
     // `'/'.join(parts)`
     'text.join': ({ self, args, tracer }) => {
       const parts = tracer.itemsOf(args[0] ?? unknown).map(textOf)

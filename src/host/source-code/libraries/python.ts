@@ -6,6 +6,7 @@ import {
   constant,
   eitherOf,
   hole,
+  isKnown,
   isTrue,
   itemsOf,
   type Located,
@@ -334,7 +335,8 @@ export const pythonLibrary: Knowledge = {
     isinstance: () => shaped(boolean),
     getattr: ({ args, tracer, module }) => {
       const name = textOf(args[1])
-      return name && args[0] ? tracer.member(args[0], name, module) : unknown
+      const found = name && args[0] ? tracer.member(args[0], name, module) : unknown
+      return isKnown(found) ? found : (args[2] ?? found)
     },
     print: () => constant(null),
   },

@@ -1,4 +1,5 @@
 import { type FunctionCode, named, type Parameter } from '../code'
+import type { LanguageId } from '../languages/languages'
 import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -24,6 +25,9 @@ import {
   unknown,
   type Value,
 } from './values'
+
+/** What an object does that is called like a function. */
+const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
 
 const deepest = 30
 /** So many folders stand in each other. */
@@ -69,8 +73,13 @@ export class Calls {
       case 'type':
         return this.#construct(to, call)
       case 'instance':
+      case 'object': {
         // `AppError::Internal(text)` is that choice with something in it.
-        return to.variant ? to : this.#unknownCall(undefined, call)
+        if (to.is === 'instance' && to.variant) return to
+        const own = callable[call.module.language]
+        const method = own ? this.members.own(to, own, call.module) : undefined
+        return method?.is === 'function' ? this.#follow(method, call) : this.#unknownCall(undefined, call)
+      }
       case 'outside': {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above

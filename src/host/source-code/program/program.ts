@@ -172,7 +172,7 @@ function defineInner(module: Module, { inner }: TypeCode): void {
   }
 }
 
-function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
+export function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
   const module: Module = {
     path,
     language,
