@@ -71,7 +71,8 @@ function addPaths(
   within: readonly Value[],
 ): void {
   if (!paths || within.includes(paths)) return
-  for (const one of allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))) {
+  const listed = allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))
+  for (const one of listed.flatMap(allOf)) {
     if (one.is !== 'outside') continue
     const registered = viewSetsOf(one)
     if (registered) addViewSets(tracer, router, before, registered)
@@ -647,6 +648,10 @@ export const djangoRest: Framework = {
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
     ),
     'django.apps.apps.get_app_configs': installed,
+    ...each(
+      'django.utils.translation.gettext_lazy django.utils.translation.gettext',
+      (({ args }) => args[0]) as Native,
+    ),
     'django.shortcuts.render': () =>
       outside('response', { data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } }),
     'django.shortcuts.get_object_or_404': ({ tracer, args }) => {

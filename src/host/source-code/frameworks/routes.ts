@@ -118,6 +118,11 @@ export class Routers {
     return router
   }
 
+  /** Whether it stands in another one by now. */
+  isPlaced(router: Router): boolean {
+    return this.#within().has(router)
+  }
+
   /** How much has been added to all of them. */
   get size(): number {
     let size = 0

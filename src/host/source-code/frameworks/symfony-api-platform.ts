@@ -5,7 +5,7 @@ import { itemsOf, type Module, oneOf, outside, pathIn, plainTextOf, type Value }
 import type { Schemas } from '../types/schemas'
 import { Marks } from './marks'
 import type { PathStyle } from './path-styles'
-import { joinPaths, type Reading, Routers } from './routes'
+import { joinPaths, type Reading, type Router, Routers } from './routes'
 import { isClosed } from './symfony-access'
 import { routeFiles } from './symfony-files'
 
@@ -62,19 +62,37 @@ function keyOf({ fields }: TypeCode): string {
   return (own ?? fields.find(({ marks }) => marks.some(({ name }) => name === 'Id')))?.name ?? 'id'
 }
 
+function hasDashes({ program, found }: Tracing): boolean {
+  const known = found.get('api-platform dashes') as boolean | undefined
+  if (known !== undefined) return known
+  const config = program.paths.filter((path) => /(?:^|\/)config\/(?:.*\/)?api_platform\.php$/.test(path))
+  const texts = [...program.settings.values(), ...config.map((path) => program.excerpt(path, 1, 500))]
+  const isSaid = texts.some((text) => /path_segment_name_generator\.dash/.test(text))
+  found.set('api-platform dashes', isSaid)
+  return isSaid
+}
+
 /** Before version 4, what replaces a thing was there unless somebody took it away. */
 const hasPut = ({ program }: Tracing): boolean =>
   ![...program.settings.values()].some((text) => /"api-platform\/(?:core|symfony)"\s*:\s*"[~^]?4/.test(text))
 
+/** All of them stand below one path, which a file of routes says. */
+export function entityRouter(tracer: Tracing, style: PathStyle): Router {
+  const known = tracer.found.get('api-platform') as Router | undefined
+  if (known) return known
+  const router = Routers.of(tracer).make(style)
+  router.prefix = routeFiles(tracer).folders.find(({ type }) => type === 'api_platform')?.prefix ?? ''
+  tracer.found.set('api-platform', router)
+  return router
+}
+
 export function addResources(tracer: Tracing, module: Module, style: PathStyle): void {
   const marks = new Marks(tracer, module)
+  const separator = hasDashes(tracer) ? '-' : '_'
   for (const { code } of module.types.values()) {
     const resources = marks.all(code, 'ApiResource')
     if (resources.length === 0) continue
-    const router = Routers.of(tracer).make(style, true)
-    router.prefix = routeFiles(tracer).folders.find(({ type }) => type === 'api_platform')?.prefix ?? ''
-    const all = [...tracer.program.settings.values()].join('\n')
-    const separator = /path_segment_name_generator\.dash/.test(all) ? '-' : '_'
+    const router = entityRouter(tracer, style)
     const beside = code.marks.flatMap((mark): Operation[] =>
       verbs[mark.name] ? [{ verb: mark.name, named: saidIn(marks, mark) }] : [],
     )

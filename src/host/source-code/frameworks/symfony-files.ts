@@ -56,9 +56,13 @@ function readFiles({ program }: Tracing): RouteFiles {
     )
   }
 
+  // Other loaders know by themselves what stands there: `type: api_platform`.
+  const namedBy = (entry: unknown, to: string): string[] =>
+    isLoader.test(String(recordOf(entry).type ?? '')) ? [] : below(to)
+
   const imports = (path: string): string[] =>
     Object.values(texts.get(path) ?? {}).flatMap((entry) =>
-      resourcesIn(entry).flatMap((one) => below(placeOf(one, path))),
+      resourcesIn(entry).flatMap((one) => namedBy(entry, placeOf(one, path))),
     )
   const inner = new Set(files.flatMap((path) => imports(path).filter((one) => one !== path)))
 
@@ -86,8 +90,7 @@ function readFiles({ program }: Tracing): RouteFiles {
       for (const resource of resourcesIn(entry)) {
         const to = placeOf(resource, path)
         for (const start of starts) {
-          // Other loaders know by themselves what stands there: `type: api_platform`.
-          const others = isLoader.test(String(type ?? '')) ? [] : below(to)
+          const others = namedBy(entry, to)
           for (const one of others) add(one, start, [...within_, path])
           if (others.length === 0)
             found.folders.push({

@@ -28,7 +28,7 @@ import { joinPaths, type Reading, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 import { isClosed } from './symfony-access'
-import { addResources, operationCalls } from './symfony-api-platform'
+import { addResources, entityRouter, operationCalls } from './symfony-api-platform'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
 import { routeFiles } from './symfony-files'
 import { withParameters } from './symfony-parameters'
@@ -67,6 +67,8 @@ function controllerNamed(
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   readConfigured(tracer, modules, style)
   const router = Routers.of(tracer).make(style, true)
+  if (!Routers.of(tracer).isPlaced(entityRouter(tracer, style)))
+    router.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
   for (const { path, controller, methods, rules, file, line } of routeFiles(tracer).routes) {
     const [type, handler] = controllerNamed(tracer, controller) ?? []
     const module = type?.module ?? moduleOf(file, 'php', { space: '', imports: [], body: [] })

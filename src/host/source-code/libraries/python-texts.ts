@@ -1,6 +1,6 @@
 import { joined } from '../program/links/paths'
 import type { Call, Knowledge, Native } from '../program/natives'
-import { list, oneOf, plainTextOf, shaped, text, textOf, unknown, type Value } from '../program/values'
+import { addTo, list, oneOf, plainTextOf, shaped, text, textOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 
 /** What texts can do; one with holes keeps them. */
@@ -62,6 +62,11 @@ export const pythonTexts: Knowledge = {
       start && one.startsWith(start) ? one.slice(start.length) : one,
     ),
     'text.removesuffix': changed((one, end) => (end && one.endsWith(end) ? one.slice(0, -end.length) : one)),
+    'list.insert': ({ self, args }) => {
+      const one = oneOf(self)
+      if (one.is === 'list') addTo(one, args.slice(1))
+      return unknown
+    },
     ...each('list.index text.index text.find', ({ self, args }: Call) => {
       const [of, wanted] = [oneOf(self), plainTextOf(args[0])]
       if (wanted === undefined) return unknown

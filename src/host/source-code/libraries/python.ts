@@ -341,6 +341,8 @@ export const pythonLibrary: Knowledge = {
     print: () => constant(null),
   },
   members: {
+    // `Version.V2.value`
+    ...each('text.value constant.value', (self: Value) => self),
     'flask_sqlalchemy.SQLAlchemy().Model.query': (self) => ({ is: 'outside', path: 'sql.Query', data: self }),
   },
 }

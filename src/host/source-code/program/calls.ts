@@ -307,9 +307,9 @@ export class Calls {
     others: ReadonlySet<string>,
   ): void {
     const { name, to = name, type, value: usual, rest } = parameter
-    let value =
+    let value: Value | undefined =
       rest === 'named'
-        ? object([...call.named].filter(([key]) => !others.has(key)))
+        ? { ...object([...call.named].filter(([key]) => !others.has(key))), isWhole: true }
         : rest
           ? list(call.args.slice(index))
           : (call.named.get(name) ?? call.args[index])
