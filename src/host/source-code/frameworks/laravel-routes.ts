@@ -418,6 +418,12 @@ export const routeCalls: Record<string, Native> = {
   // `RoutePath::for('login', '/login')` is that path, unless the settings say another.
   'RoutePath.for': ({ args }) => args[1],
   ...methodsOf(['Route', 'laravel.Around', 'router', 'Router', 'Registrar'], groupCalls),
+  'Route.macro': ({ tracer, args }) => {
+    const name = plainTextOf(args[0])
+    for (const owner of ['Route', 'laravel.Around', 'router'])
+      if (name && args[1]) tracer.added.set(`${owner}.${name}`, args[1])
+    return unknown
+  },
   'any.withRouting': withRouting,
   'any.loadRoutesFrom': (call) => group({ ...call, self: undefined }),
   ...methodsOf(['laravel.Route'], {

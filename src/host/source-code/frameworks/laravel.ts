@@ -29,6 +29,8 @@ export const laravel: Framework = {
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
     'laravel.Token.accessToken': () => shaped({ type: 'string' }),
     ...requestMembers,
+    // `$app->router->group(…)`
+    'Application().router': () => outside('Route'),
   },
   calls: {
     ...laravelData.calls,
@@ -47,6 +49,11 @@ export const laravel: Framework = {
       const said = names.reduce<Value | undefined>((of, name) => membersOf(of).get(name), module?.result)
       return said && isKnown(said) ? said : (args[1] ?? text(hole(names.at(-1) ?? 'config')))
     },
+    ...each('File.allFiles File.files', (({ tracer, args, ...call }) => {
+      const folder = textOf(args[0])?.replace(/\/$/, '')
+      return tracer.invoke(outside('glob'), { ...call, tracer, args: [text(`${folder}/*.php`)] })
+    }) as Native),
+    ...each('text.getPathname text.getRealPath', (({ self }) => self) as Native),
     // `module_path('Blog', '/Routes/api.php')`
     module_path: ({ tracer, args }) => {
       const end = args.map((one) => textOf(one)?.replace(/^\/|\/$/g, '')).join('/')

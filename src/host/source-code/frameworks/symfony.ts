@@ -22,13 +22,14 @@ import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
-import { Marks, methodOf } from './marks'
+import { allMethods, Marks, methodOf } from './marks'
 import { braces } from './path-styles'
-import { joinPaths, type Reading, Routers } from './routes'
+import { joinPaths, type Reading, type Route, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 import { isClosed } from './symfony-access'
 import { addResources, entityRouter, operationCalls } from './symfony-api-platform'
+import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
 import { routeFiles } from './symfony-files'
 import { withParameters } from './symfony-parameters'
@@ -64,14 +65,27 @@ function controllerNamed(
   return type && code ? [type, methodOf(code, type.code, type.module)] : undefined
 }
 
+/** What answers, and what its code says of it; nobody knows more of services that only their names tell. */
+function handlerNamed(tracer: Tracing, said: string): Pick<Route, 'handlers' | 'read'> {
+  const [type, handler] = controllerNamed(tracer, said) ?? []
+  return {
+    handlers: [handler ?? unknown],
+    read: (reading) => {
+      if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler)
+      else reading.contract.gaps.add('auth-unknown')
+    },
+  }
+}
+
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   readConfigured(tracer, modules, style)
   const router = Routers.of(tracer).make(style, true)
   if (!Routers.of(tracer).isPlaced(entityRouter(tracer, style)))
     router.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
   for (const { path, controller, methods, rules, file, line } of routeFiles(tracer).routes) {
-    const [type, handler] = controllerNamed(tracer, controller) ?? []
-    const module = type?.module ?? moduleOf(file, 'php', { space: '', imports: [], body: [] })
+    const answer = handlerNamed(tracer, controller)
+    const handler = oneOf(answer.handlers[0])
+    const own = handler.is === 'function' ? handler : undefined
     const place = withRules(
       withParameters(tracer, path),
       object(Object.entries(rules).map(([key, rule]) => [key, text(rule)])),
@@ -82,47 +96,68 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
         route: {
           method: method.toUpperCase(),
           path: place,
-          module,
-          line: handler?.code.line ?? line,
-          handlers: [handler ?? unknown],
-          read: (reading) => {
-            if (type && handler) readMethod(reading, new Marks(tracer, module), type.code, handler)
-            else reading.contract.gaps.add('auth-unknown')
-          },
+          module: own?.scope.module ?? moduleOf(file, 'php', { space: '', imports: [], body: [] }),
+          line: own?.code.line ?? line,
+          ...answer,
         },
       })
     }
   }
 }
 
+/** `#[Route]`, whatever the file calls it, and those of another package that name their method: `#[Rest\\Get('/users')]`. */
+function routeMarks({ code }: Module): ReadonlyMap<string, string | undefined> {
+  const imported = code.imports.filter((one) => one.imported === 'Route')
+  const hasVerbs = code.imports.some(({ from }) => from.startsWith('FOS\\RestBundle\\Controller'))
+  const verbs = hasVerbs ? ['Get', 'Post', 'Put', 'Patch', 'Delete'] : []
+  return new Map([
+    ['Route', undefined],
+    ...imported.map(({ local }) => [local, undefined] as const),
+    ...verbs.map((one) => [one, one.toUpperCase()] as const),
+  ])
+}
+
 function read(tracer: Tracing, module: Module): void {
   addResources(tracer, module, style)
   const marks = new Marks(tracer, module)
-  for (const { code } of module.types.values()) {
-    const around = marks.find(code, 'Route')
+  const names = routeMarks(module)
+  for (const type of module.types.values()) {
+    const { code } = type
+    // What stands in a class that others build on belongs to each of them.
+    if (code.abstract) continue
+    const around = marks.find(code, ...names.keys())
     const prefix = prefixFor(tracer, module)
     const router = Routers.of(tracer).make(style, true)
-    for (const method of code.methods) {
-      for (const mark of marks.all(method, 'Route')) addRoute(method, mark, around)
+    for (const method of allMethods(tracer, type)) {
+      const home = method.scope.module
+      const own = home === module ? names : routeMarks(home)
+      for (const mark of marks.all(method.code, ...own.keys()))
+        addRoute(method, mark, around, own.get(mark.name))
     }
     // A class that can be called has its route above itself.
-    const invoked = code.methods.find(({ name }) => name === '__invoke')
-    if (around && invoked && !marks.find(invoked, 'Route')) addRoute(invoked, around, undefined)
+    const invoked = allMethods(tracer, type).find((one) => one.code.name === '__invoke')
+    if (around && invoked && !marks.find(invoked.code, ...names.keys())) addRoute(invoked, around, undefined)
 
-    function addRoute(method: TypeCode['methods'][number], mark: Mark, outer: Mark | undefined): void {
+    function addRoute(
+      handler: Located<'function'>,
+      mark: Mark,
+      outer: Mark | undefined,
+      verb?: string | undefined,
+    ): void {
+      const at = handler.scope.module === module ? marks : new Marks(tracer, handler.scope.module)
       const own =
-        marks.named(mark, 'methods') ??
-        marks.value(marks.find(method, 'Method')) ??
+        at.named(mark, 'methods') ??
+        at.value(at.find(handler.code, 'Method')) ??
         (outer && marks.named(outer, 'methods'))
-      const methods = (own?.is === 'list' ? own.items : allOf(own)).flatMap(
+      const said = (own?.is === 'list' ? own.items : allOf(own)).flatMap(
         (one) =>
           plainTextOf(one) ??
           (one.is === 'outside' ? /METHOD_([A-Z]+)$/.exec(one.path)?.[1] : undefined) ??
           [],
       )
+      const methods = verb ? [verb] : said
       const start = outer ? (marks.paths(outer, 'path')[0] ?? '') : ''
-      const handler = methodOf(method, code, module)
-      for (const path of marks.paths(mark, 'path')) {
+      for (const path of at.paths(mark, 'path')) {
         for (const one of methods.length > 0 ? methods : ['*']) {
           router.add({
             is: 'route',
@@ -131,14 +166,14 @@ function read(tracer: Tracing, module: Module): void {
               path: withRules(
                 withUsual(
                   withParameters(tracer, joinPaths(joinPaths(prefix, start), path)),
-                  marks.named(mark, 'defaults'),
+                  at.named(mark, 'defaults'),
                 ),
-                marks.named(mark, 'requirements'),
+                at.named(mark, 'requirements'),
               ),
-              module,
-              line: method.line,
+              module: handler.scope.module,
+              line: handler.code.line,
               handlers: [handler],
-              read: (reading) => readMethod(reading, marks, code, handler),
+              read: (reading) => readMethod(reading, at, code, handler),
             },
           })
         }
@@ -289,11 +324,12 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|ApiPlatform\\[\w\\]+\\ApiResource\b/,
+  uses: /Symfony\\Component\\Routing\\(?:(?:Annotation|Attribute)\\Route|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|ApiPlatform\\[\w\\]+\\ApiResource\b/,
   read,
   readAll,
   calls: {
     ...operationCalls,
+    ...collectionCalls(style, handlerNamed),
     ...configuratorCalls((reading, handler) => {
       const { module } = handler.scope
       const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))

@@ -241,6 +241,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     ].map(type),
     marks: marksOf(node),
     exported: true,
+    ...(node.first('abstract_modifier') && { abstract: true }),
     ...(doc && { doc }),
   }
   const parts = node.get('body')?.children ?? []

@@ -90,6 +90,9 @@ export class Calls {
         const [first, second] = isMethod ? [method, to.path] : [to.path, method]
         const found = this.native(first, own) ?? this.native(second, own)
         if (found) return found
+        // `Route::macro('crud', …)`: a program may add to what packages can do.
+        const added = this.tracer.added.get(to.path)
+        if (added) return this.invoke(added, { ...call, self: undefined })
         return this.#unknownCall(to, call)
       }
       default:

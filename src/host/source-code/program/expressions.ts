@@ -339,7 +339,15 @@ export class Expressions {
     } else to = this.#function(one, scope)
     const given = this.#arguments(one.args, scope)
     const types = (one.types ?? []).map((type) => typedIn(scope, type))
-    const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, types, ...given }
+    const call: Call = {
+      tracer: this.tracer,
+      module: scope.module,
+      line: one.line,
+      self,
+      types,
+      scope,
+      ...given,
+    }
     return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
   }
 

@@ -49,6 +49,7 @@ export class Tracer implements Following {
   /** What it throws. */
   thrown: Value[] = []
   readonly found = new Map<string, unknown>()
+  readonly added = new Map<string, Value>()
   /** Where following the code has failed, as `file:line`, and how. */
   readonly failures = new Map<string, { file: string; line: number; message: string }>()
   #steps = 0
