@@ -12,30 +12,15 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import { answering, pathsOfPackage } from './django-packages'
+import { pathsOfPattern } from './django-patterns'
 import { angles, type PathStyle } from './path-styles'
 
 const simple = angles()
 
-/** `(?:users|people)/` and `(?:all/)?` stand for several addresses. */
-function choices(path: string, most = 8): string[] {
-  const open = /\(\?:([^()]*)\)(\?)?/.exec(path)
-  if (!open || most <= 1) return [path]
-  const [whole, words = '', maybe] = open
-  const ways = [...words.split('|'), ...(maybe ? [''] : [])]
-  return ways.flatMap((one) =>
-    choices(path.slice(0, open.index) + one + path.slice(open.index + whole.length), most / ways.length),
-  )
-}
-
 /** `path('<int:id>/')` and `re_path(r'^(?P<id>\\d+)/$')` */
 export const style: PathStyle = {
   isStrict: true,
-  forms: (path) =>
-    choices(
-      path.replace(/\(\?P<(\w+)>((?:[^()]|\([^()]*\))*)\)/g, (_, name: string, rule: string) =>
-        /^(?:\\d|\[0-9\])/.test(rule) ? `<int:${name}>` : `<${name}>`,
-      ),
-    ).flatMap((one) => simple.forms(one.replace(/\/\?(?=\$?$)/, '/').replace(/[\^$]|\\(?=\W)/g, ''))),
+  forms: (path) => pathsOfPattern(path).flatMap(simple.forms),
 }
 
 /** What `path()` makes: it is put into a list first, and the list into others. */

@@ -133,9 +133,11 @@ const addRoute = (
 ) => {
   const { one, around } = opened(handler)
   const methods = itemsOf(named.get('methods')).flatMap((of) => plainTextOf(of) ?? [])
+  // A class without such methods is made into a view by somebody of the program's own.
+  const own = one.is === 'type' ? methodsIn(tracer, one, verbs) : []
   const all: [string, Value][] =
-    one.is === 'type'
-      ? methodsIn(tracer, one, verbs).flatMap((of): [string, Value][] => {
+    own.length > 0
+      ? own.flatMap((of): [string, Value][] => {
           const name = of.code.name.toUpperCase()
           return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
         })
@@ -278,15 +280,10 @@ export const flask: Framework = {
       add_url_rule: (call) => {
         const { args, named, module, line } = call
         const handler = named.get('view_func') ?? args[2] ?? unknown
-        addRoute(
-          call.tracer,
-          routerOf(call),
-          pathIn(args[0] ?? named.get('rule')),
-          named,
-          handler,
-          module,
-          line,
-        )
+        const rule = args[0] ?? named.get('rule')
+        const router = routerOf(call)
+        // `self.prefix + rule`, where there is no such prefix
+        if (rule?.is !== 'constant') addRoute(call.tracer, router, pathIn(rule), named, handler, module, line)
         return unknown
       },
       add_resource: (call) => {

@@ -119,9 +119,23 @@ export class Calls {
       if (isHere) {
         const method = next?.is === 'defined' ? this.members.method(next, wanted) : undefined
         if (method && object) return this.#follow({ ...method, self: object }, call)
-        return typeof wanted === 'string' ? undefined : this.#builtOn(meaning, object, call)
+        if (typeof wanted !== 'string') return this.#builtOn(meaning, object, call)
+        return object && this.#ofPackage(meaning, wanted, { ...call, self: object })
       }
       meaning = next
+    }
+    return undefined
+  }
+
+  /** `super().add_url_rule(rule)`, where what stands above comes from a package. */
+  #ofPackage(meaning: Meaning & { is: 'defined' }, name: string, call: Call): Value | undefined {
+    for (const typed of this.tracer.meanings.bases(meaning)) {
+      const base = this.tracer.meanings.of(typed)
+      const inner = base.is === 'defined' && base.code !== meaning.code
+      const found = inner
+        ? this.#ofPackage(base, name, call)
+        : base.is === 'foreign' && this.native(`${base.name}.${name}`, call)
+      if (found) return found
     }
     return undefined
   }

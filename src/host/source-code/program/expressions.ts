@@ -44,11 +44,14 @@ export class Expressions {
         return text(one.value)
       case 'constant':
         return constant(one.value)
-      case 'joined':
-        return this.#join(
-          one.parts.map((part) => this.#filled(part, scope)),
-          one.parts,
-        )
+      case 'joined': {
+        const parts = one.parts.map((part) => this.#filled(part, scope))
+        // In Python, nothing can't be put together with anything: nobody comes here.
+        const isNothing = (part: Value) => part.is === 'constant' && part.value === null
+        const isPlus = scope.module.language === 'python' && parts.length === 2
+        if (isPlus && parts.some(isNothing) && parts.some(({ is }) => is === 'text')) return constant(null)
+        return this.#join(parts, one.parts)
+      }
       case 'name':
         return this.look(one.name, scope)
       case 'member':
