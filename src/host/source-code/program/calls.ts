@@ -311,6 +311,20 @@ export class Calls {
     return converted
   }
 
+  /** What its fields hold from the beginning, those that it inherits first. */
+  #fill(made: Located<'object'>, { code, module }: Located<'type'>, meaning: Meaning, depth = 0): void {
+    const bases = meaning.is === 'defined' && depth < deepest ? this.tracer.meanings.bases(meaning) : []
+    for (const base of bases) {
+      const of = this.tracer.meanings.of(base)
+      if (of.is !== 'defined' || of.code === code || of.code.sort !== 'class') continue
+      this.#fill(made, { is: 'type', code: of.code, module: of.module, statics: new Map() }, of, depth + 1)
+    }
+    const scope = new Scope(module, module.scope, made)
+    for (const field of code.fields) {
+      if (field.value && !field.fixed) made.members.set(field.name, this.tracer.evaluate(field.value, scope))
+    }
+  }
+
   #construct(to: Located<'type'>, call: Call): Value {
     const converted = this.#converted(to, call)
     if (converted) return converted
@@ -321,13 +335,10 @@ export class Calls {
       if (made) return made
     }
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
-    const made: Value = { ...object([]), type: typed }
+    const made: Located<'object'> = { ...object([]), type: typed }
     if (call.whole) call.whole.typed ??= typed
-    const scope = new Scope(to.module, to.module.scope, made)
     const meaning = this.tracer.meanings.of(typed)
-    for (const field of to.code.fields) {
-      if (field.value && !field.fixed) made.members.set(field.name, this.tracer.evaluate(field.value, scope))
-    }
+    this.#fill(made, to, meaning)
     const maker =
       meaning.is === 'defined' ? this.members.method(meaning, /^(?:constructor|__init__)$/) : undefined
     if (maker) this.#follow({ ...maker, self: made }, call)
