@@ -6,6 +6,7 @@ import type { Call, Native } from './natives'
 import { Results } from './results'
 import { isVague } from './vague'
 import {
+  allOf,
   constant,
   eitherOf,
   isKnown,
@@ -35,6 +36,12 @@ const costly = 300
 /** Steps of all calls of a function together, after which one more says nothing new of the program. */
 const mostOfOne = 20_000
 
+/** What such a function came to, and which of its arguments that was. */
+interface Idle {
+  value: Value
+  handed: number
+}
+
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: FunctionCode[] = []
@@ -43,7 +50,7 @@ export class Calls {
   readonly followed = new Set<FunctionCode>()
   readonly #results = new Results()
   /** What makes no part of the program will not do so the next time. */
-  readonly #idle = new WeakMap<FunctionCode, Value>()
+  readonly #idle = new WeakMap<FunctionCode, Idle>()
   readonly #spent = new WeakMap<FunctionCode, number>()
   /** What each function calls, and the names of that. */
   readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, readonly string[]>>()
@@ -178,7 +185,7 @@ export class Calls {
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object') && !this.#isWalk(call)
-    const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)
+    const known = this.#results.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
@@ -203,9 +210,18 @@ export class Calls {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)
-      if (taken > costly || spent > mostOfOne) this.#idle.set(to.code, value)
+      if (taken > costly || spent > mostOfOne) {
+        const handed = call.args.findIndex((one) => one.is !== 'unknown' && allOf(value).includes(one))
+        this.#idle.set(to.code, { value, handed })
+      }
     }
     return value
+  }
+
+  /** Who gives back what it is handed will do so with something else, too: `filter('places', places)`. */
+  #asBefore(code: FunctionCode, { args }: Call): Value | undefined {
+    const known = this.#idle.get(code)
+    return (known && args[known.handed]) ?? known?.value
   }
 
   /** Notes who is called on the way to an answer. */
