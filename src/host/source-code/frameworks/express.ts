@@ -20,6 +20,7 @@ import { binary, each } from '../types/basics'
 import { decoratedCalls, readDecorated } from './decorated'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
+import { readTables } from './route-tables'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
@@ -271,8 +272,11 @@ const routers = [
 export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
-  uses: /['"](?:express|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(/,
-  readAll: readDecorated(style),
+  uses: /['"](?:express|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  readAll: (tracer, modules) => {
+    readDecorated(style)(tracer, modules)
+    readTables(tracer, modules, style, read)
+  },
   calls: {
     ...decoratedCalls(style),
     ...contractCalls('express', style, given),

@@ -137,10 +137,16 @@ function wholePaths(settings: App, version: Value | undefined, path: string): st
   })
 }
 
-/** `auth/*path` and `cats/(.*)` mean all below. */
-const fits = (pattern: string, path: string) => {
-  const [start = ''] = pattern.replace(/^\/+/, '').split(/\/?[({*:]/)
-  return start.length < pattern.replace(/^\/+/, '').length ? path.startsWith(start) : path === start
+/** `auth/*path` and `cats/(.*)` mean all below, `cats/:id` any of them. */
+const fits = (pattern: string, path: string): boolean => {
+  const parts = path.split('/')
+  const all = pattern.replace(/^\/+/, '').split('/')
+  const rest = all.findIndex((one) => one.includes('*'))
+  const said = rest < 0 ? all : all.slice(0, rest)
+  return (
+    (rest < 0 ? parts.length === said.length : parts.length >= said.length) &&
+    said.every((one, index) => one === parts[index] || one.startsWith(':'))
+  )
 }
 
 const allPaths = (value: Value | undefined): string[] => {
