@@ -25,15 +25,19 @@ import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
 import { djangoData } from './django-data'
+import { ninjaCalls, placeControllers } from './django-ninja'
+import { answering, methodsOfForeign } from './django-packages'
+import { settingNamed } from './django-settings'
 import { included, type Listed, style, urlCalls, type ViewSets, viewSetsOf } from './django-urls'
 import type { Framework } from './framework'
 import { methodOf } from './marks'
 import { type MadeResponse, responseIn } from './python-responses'
-import { joinPaths, type Reading, type Router, Routers } from './routes'
+import { joinPaths, type Reading, Router, Routers } from './routes'
 import { demandsSomebody, followHandlers, replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  placeControllers({ tracer })
   const router = Routers.of(tracer).make(style, true)
   const lists = modules.flatMap((module) => {
     const paths = module.scope.names.get('urlpatterns')
@@ -77,7 +81,14 @@ function addPaths(
       const { path, handler, line, module } = one.data as Listed
       const whole = joinPaths(before, path)
       const inner = oneOf(handler)
-      if (viewSetsOf(inner) || (inner.is === 'outside' && inner.path === 'django.include')) {
+      // `path('api/', api.urls)`, where others have put their routes.
+      const placed = inner.is === 'outside' && inner.path.endsWith('.urls') ? oneOf(inner.self) : inner
+      if (placed.is === 'outside' && placed.data instanceof Router) {
+        router.add({ is: 'router', path: whole, router: placed.data })
+        continue
+      }
+      const isInclude = inner.is === 'outside' && inner.path === 'django.include'
+      if (viewSetsOf(inner) || inner.is === 'list' || isInclude) {
         addPaths(tracer, router, whole, inner, [...within, paths])
       } else addView(tracer, router, whole, inner, line, module)
     }
@@ -214,13 +225,23 @@ function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>
   return ['*']
 }
 
+/** The actions of a set of views by their methods: `UserViewSet.as_view({'get': 'list'})`. */
+const chosen = 'django.chosen'
+
+interface Opened {
+  view: Value
+  around: string[]
+  actions?: Value | undefined
+}
+
 /** `login_required(UserView.as_view())`: the view, and the names of what was put around it. */
-function opened(given: Value): { view: Value; around: string[] } {
+function opened(given: Value): Opened {
   const inner =
     given.is === 'outside' ? given.args?.find(({ is }) => /^(?:type|function|outside)$/.test(is)) : undefined
   if (!inner || given.is !== 'outside') return { view: given, around: [] }
-  const { view, around } = opened(inner)
-  return { view, around: [given.path.replace('()', ''), ...around] }
+  const { view, around, actions } = opened(inner)
+  if (given.path === chosen) return { view, around, actions: given.data as Value }
+  return { view, around: [given.path.replace('()', ''), ...around], actions }
 }
 
 function addView(
@@ -231,7 +252,7 @@ function addView(
   line: number,
   module: Module,
 ): void {
-  const { view, around } = opened(given)
+  const { view, around, actions } = opened(given)
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
     if (!isAllowed(tracer, view, method)) return
     const read = (reading: Reading) => {
@@ -260,17 +281,32 @@ function addView(
   }
   const foreign = view.is === 'outside' ? signInViews[view.path.split('.').at(-1)!] : undefined
   if (foreign) add('POST', view, foreign)
-  // `TemplateView.as_view(template_name='about.html')`
-  if (view.is === 'outside') addPages(view.path)
+  else if (view.is === 'outside') {
+    const said = view.path === answering ? [view.data as string] : undefined
+    // `TemplateView.as_view(template_name='about.html')`
+    if (!said && usual(pageMethods, view.path)) addPages(view.path)
+    else
+      for (const method of said ?? methodsOfForeign(view.path))
+        add(method, view, ({ contract }) => contract.gaps.add('auth-unknown'))
+  }
   if (view.is !== 'type') return
+  if (actions) {
+    for (const [method, action] of membersOf(actions)) {
+      const name = plainTextOf(action) ?? ''
+      const own = methodNamed(tracer, view, name)
+      const read = (reading: Reading) =>
+        own && !Object.hasOwn(actionMethods, name)
+          ? readOwn(reading, view, own)
+          : readAction(reading, view, name, own)
+      add(method.toUpperCase(), own ?? view, read)
+    }
+    return
+  }
   for (const name of verbs) {
     const method = methodNamed(tracer, view, name)
     if (!method) continue
     own.add(name.toUpperCase())
-    add(name.toUpperCase(), method, (reading) => {
-      readPermissions(reading, method.code, view)
-      followView(reading, view)
-    })
+    add(name.toUpperCase(), method, (reading) => readOwn(reading, view, method))
   }
   for (const base of basesOf(tracer, view)) {
     for (const [method, action] of usual(ready, base) ?? []) {
@@ -280,7 +316,12 @@ function addView(
   }
 }
 
-function addViewSets(tracer: Tracing, router: Router, before: string, { entries }: ViewSets): void {
+function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
+  readPermissions(reading, method.code, view)
+  followView(reading, view)
+}
+
+function addViewSets(tracer: Tracing, router: Router, before: string, { entries, end }: ViewSets): void {
   for (const { prefix, views, line, module } of entries) {
     const view = oneOf(views)
     if (view.is !== 'type') continue
@@ -293,7 +334,7 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries 
       if (!isAllowed(tracer, view, method)) return
       router.add({
         is: 'route',
-        route: { method, path: `${path}/`, module, line, handlers: [handler], read: follow },
+        route: { method, path: `${path}${end}`, module, line, handlers: [handler], read: follow },
       })
     }
     const inherited = new Set(basesOf(tracer, view).flatMap((base) => usual(actions, base) ?? []))
@@ -312,20 +353,14 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries 
       const isDetail = isTrue(said.get('detail')) || mark.name === 'detail_route'
       const path = `${isDetail ? detail : start}/${name}`
       for (const one of methods.length > 0 ? methods : ['get']) {
-        add(one.toUpperCase(), path, method, (reading) => {
-          readPermissions(reading, code, view)
-          followView(reading, view)
-        })
+        add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method))
       }
       // `@password.mapping.delete` adds a method to the action of that name.
       for (const other of methodsIn(tracer, view)) {
         for (const { name: said } of other.code.marks) {
           const [owner, , verb] = said.split('.')
           if (owner !== code.name || !said.startsWith(`${owner}.mapping.`) || !verb) continue
-          add(verb.toUpperCase(), path, other, (reading) => {
-            readPermissions(reading, other.code, view)
-            followView(reading, view)
-          })
+          add(verb.toUpperCase(), path, other, (reading) => readOwn(reading, view, other))
         }
       }
     }
@@ -440,18 +475,7 @@ function paged({ tracer, contract }: Reading, view: View, schema: JsonObject): J
   }
 }
 
-function settingsOf(tracer: Tracing): Value | undefined {
-  const known = tracer.found.get('django settings') as Value | null | undefined
-  if (known !== undefined) return known ?? undefined
-  let found: Value | undefined
-  for (const path of tracer.program.paths) {
-    if (!/(?:^|\/)settings(?:\/\w+)?\.py$/.test(path) || found) continue
-    const module = tracer.program.module(path)
-    found = module && tracer.names.exported(module, 'REST_FRAMEWORK', 'value')
-  }
-  tracer.found.set('django settings', found ?? null)
-  return found
-}
+const settingsOf = (tracer: Tracing): Value | undefined => settingNamed(tracer, 'REST_FRAMEWORK')
 
 const namesIn = (value: Value | undefined): string[] =>
   itemsOf(value).map((one) => allOf(one).map(nameOf).join('&'))
@@ -595,13 +619,15 @@ const part =
 
 export const djangoRest: Framework = {
   style,
-  uses: /\burlpatterns\b|^\s*(?:from|import)\s+rest_framework\b/m,
+  uses: /\burlpatterns\b|^\s*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
   readAll,
   derived: djangoData.derived!,
   calls: {
     ...djangoData.calls,
     ...urlCalls,
-    'any.as_view': ({ self }) => self ?? unknown,
+    ...ninjaCalls,
+    'any.as_view': ({ self, args }) =>
+      self && args[0]?.is === 'object' ? outside(chosen, { args: [self], data: args[0] }) : (self ?? unknown),
     ...each('rest_framework.response.Response', response()),
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(
@@ -633,6 +659,7 @@ export const djangoRest: Framework = {
     ...djangoData.members,
     // Lists are put together: `router.urls + others.urls`.
     'django.router.urls': (self) => list([self]),
+    'django.conf.settings.*': (_, tracer, name) => settingNamed(tracer, name),
     ...methodsOf(['django.Request', 'self.request'], {
       data: body,
       ...each('query_params GET', part('query')),

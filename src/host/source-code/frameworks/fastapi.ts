@@ -120,7 +120,7 @@ const include: Native = (call) => {
   return unknown
 }
 
-function read(reading: Reading, named: Named): void {
+export function read(reading: Reading, named: Named): void {
   const { contract, route, tracer, guards } = reading
   const handler = oneOf(route.handlers[0])
   contract.summary = plainTextOf(named.get('summary'))

@@ -22,9 +22,10 @@ import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
-import { joinPaths, type Reading, Routers, routerValue } from './routes'
+import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, keepPromises } from './script-handlers'
 import { statusOf } from './status'
+import { contractCalls } from './ts-rest'
 
 const style = colons()
 const instance = 'fastify.FastifyInstance'
@@ -115,6 +116,8 @@ function withDecorations(reading: Reading): Reading {
   }
 }
 
+const given = () => [outside('fastify.FastifyRequest'), outside('fastify.FastifyReply')]
+
 const add = (
   call: Pick<Call, 'tracer' | 'self' | 'module' | 'line' | 'types'>,
   method: string,
@@ -131,13 +134,7 @@ const add = (
     const { contract } = reading
     noteTypes(reading, call.types)
     noteSchema(reading, said.get('schema'))
-    keepPromises(contract, () =>
-      followHandlers(
-        withDecorations(reading),
-        () => [outside('fastify.FastifyRequest'), outside('fastify.FastifyReply')],
-        answerWith(contract),
-      ),
-    )
+    keepPromises(contract, () => followHandlers(withDecorations(reading), given, answerWith(contract)))
   }
   routerOf(call).add({
     is: 'route',
@@ -180,6 +177,10 @@ const register: Native = (call) => {
     return call.self
   }
   routerOf(call).add({ is: 'router', path: pathIn(said.get('prefix')), router })
+  if (one.is === 'outside' && one.data instanceof Router) {
+    router.add({ is: 'router', path: '', router: one.data })
+    return call.self
+  }
   const own = oneOf(plugin).is === 'module' ? tracer.member(plugin, 'default', module) : plugin
   tracer.call(own, [routerValue(instance, router), options ?? unknown], module)
   return call.self
@@ -199,7 +200,8 @@ function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Va
     const plugin = other && tracer.names.exported(other, 'default', 'value')
     if (!other || !plugin) continue
     const router = Routers.of(tracer).make(style)
-    const named = (name: string) => textOf(tracer.names.exported(other, name, 'value'))
+    const named = (name: string) =>
+      textOf(tracer.names.exported(other, name, 'value') ?? tracer.member(plugin, name, other))
     const folders = path
       .slice(folder.length + 1)
       .split('/')
@@ -219,7 +221,7 @@ const made: Native = ({ tracer }) => routerValue(instance, Routers.of(tracer).ma
 
 export const fastify: Framework = {
   style,
-  uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+)['"]|\(fastify\b/,
+  uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+|@ts-rest\/fastify)['"]|\(fastify\b/,
   readAll: (tracer, modules) => {
     // Its own starter makes the server, and the program is the plugin that it loads.
     const routers = Routers.of(tracer)
@@ -232,6 +234,7 @@ export const fastify: Framework = {
     }
   },
   calls: {
+    ...contractCalls('fastify', style, given),
     ...each('fastify fastify.fastify fastify.default', made),
     // It only marks a plugin.
     ...each(
@@ -265,6 +268,10 @@ export const fastify: Framework = {
         if (value) decorations(tracer).set(`${instance}.${textOf(name)}`, value)
         return self
       },
+      ...each('after ready', ({ tracer, self, args, module }: Call) => {
+        if (args[0]) tracer.call(args[0], [], module)
+        return self
+      }),
       addSchema: ({ tracer, self, args }) => {
         const { $id, ...schema } = schemaIn(args[0]) ?? {}
         const schemas = tracer.found.get('schemas') as Schemas
@@ -272,7 +279,7 @@ export const fastify: Framework = {
         return self
       },
       ...each(
-        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest after',
+        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest',
         ({ self }: Call) => self,
       ),
     }),

@@ -218,11 +218,10 @@ export const hono: Framework = {
       all: checkedRoute('*'),
       on: (call) => {
         const [method, path, ...rest] = call.args
+        const paths = path?.is === 'list' ? path.items : [path ?? unknown]
         for (const one of method?.is === 'list' ? method.items : [method]) {
-          checkedRoute(plainTextOf(one)?.toUpperCase() ?? 'GET')({
-            ...call,
-            args: [path ?? unknown, ...rest],
-          })
+          const add = checkedRoute(plainTextOf(one)?.toUpperCase() ?? 'GET')
+          for (const each of paths) add({ ...call, args: [each, ...rest] })
         }
         return call.self
       },

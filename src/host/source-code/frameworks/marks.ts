@@ -4,6 +4,7 @@ import {
   allOf,
   type Located,
   type Module,
+  oneOf,
   pathIn,
   plainTextOf,
   Scope,
@@ -13,7 +14,7 @@ import {
 
 // What decorators, annotations and attributes say, with their arguments as the program means them.
 
-type Marked = { marks: readonly Mark[] }
+export type Marked = { marks: readonly Mark[] }
 
 /** What stands above an interface means what it means there, and not where that is implemented. */
 const homes = new WeakMap<Mark, Scope>()
@@ -26,11 +27,12 @@ export function meantIn(marks: readonly Mark[], { scope }: Marks): readonly Mark
 
 export class Marks {
   readonly scope: Scope
+  readonly #values = new Map<Mark, Value>()
 
   /** @param type the one whose constants they may name */
   constructor(
     private readonly tracer: Tracing,
-    module: Module,
+    private readonly module: Module,
     type?: TypeCode,
   ) {
     const self: Value | undefined = type && { is: 'type', code: type, module, statics: new Map() }
@@ -45,8 +47,32 @@ export class Marks {
     return marks.filter(({ name }) => names.includes(name))
   }
 
+  /** Those of a script, with what its own ones are made of: `const Api = (path) => applyDecorators(Controller(path))`. */
+  whole({ marks }: Marked): Mark[] {
+    return marks.flatMap((mark) => [mark, ...this.#composed(mark)])
+  }
+
+  #composed(mark: Mark): Mark[] {
+    const { tracer, module } = this
+    const maker = /^\w+$/.test(mark.name) ? oneOf(tracer.names.find(module, mark.name, 'value')) : undefined
+    if (maker?.is !== 'function') return []
+    const { code, scope } = maker
+    if (!/applyDecorators/.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)))
+      return []
+    const args = mark.args.map(({ value }) => tracer.evaluate(value, this.scope))
+    const opened = (value: Value): Value[] => (value.is === 'list' ? value.items.flatMap(opened) : [value])
+    return opened(tracer.call(maker, args, module)).flatMap((one) => {
+      if (one.is !== 'outside' || !one.path.endsWith('()')) return []
+      const part = { name: one.path.slice(0, -2).split('.').at(-1)!, args: [], line: mark.line }
+      if (one.args?.[0]) this.#values.set(part, one.args[0])
+      return [part]
+    })
+  }
+
   /** An argument by one of its names; the first name is that of one without any. */
   value(mark: Mark | undefined, ...names: string[]): Value | undefined {
+    const known = mark && this.#values.get(mark)
+    if (known) return known
     const named = mark?.args.find(({ name }) => name !== undefined && names.includes(name))
     const found = named ?? mark?.args.find(({ name }) => name === undefined)
     return mark && found && this.tracer.evaluate(found.value, homes.get(mark) ?? this.scope)

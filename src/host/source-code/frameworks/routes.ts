@@ -2,7 +2,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { type Module, type Outside, oneOf, outside, type Typed, type Value } from '../program/values'
+import { hasHole, type Module, type Outside, oneOf, outside, type Typed, type Value } from '../program/values'
 import type { PathStyle } from './path-styles'
 
 /** One operation as a framework writes it. */
@@ -110,6 +110,17 @@ export class Routers {
     return router
   }
 
+  /** What stands before the last part of where routers without known routes are put. */
+  openPlaces(): string[] {
+    const found = [...this.#all].flatMap(({ entries }) =>
+      entries.flatMap((one) => {
+        if (one.is !== 'router' || !hasHole(one.path) || one.router.entries.length > 0) return []
+        return [one.path.replace(openEnd, '')]
+      }),
+    )
+    return [...new Set(found)].filter((path) => !hasHole(path))
+  }
+
   /** How much has been added to all of them. */
   get size(): number {
     let size = 0
@@ -195,6 +206,8 @@ export class Routers {
 const placeOf = ({ route }: FoundRoute) =>
   `${route.method} ${route.path.replace(openStart, '')} ${route.line} ${route.module.path}`
 const openStart = /^\/?\u0001[^\u0002]*\u0002(?=\/)/
+
+const openEnd = /\/*\u0001[^\u0002]*\u0002$/
 
 /** Whether an address is another one below something else. */
 const goesOn = (path: string, other: string) => path.length > other.length && path.endsWith(other)

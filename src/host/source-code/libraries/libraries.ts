@@ -10,10 +10,11 @@ import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
 import { pythonLibrary } from './python'
 import { rustLibrary } from './rust'
+import { containerLibrary } from './script-containers'
 import { prismaLibrary, scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
-  javascript: [scriptLibrary, checkerLibrary, requestChecks, scriptStores],
+  javascript: [scriptLibrary, containerLibrary, checkerLibrary, requestChecks, scriptStores],
   python: [pythonLibrary],
   go: [goLibrary],
   java: [javaLibrary],

@@ -8,6 +8,7 @@ import {
   eitherOf,
   hole,
   isKnown,
+  itemsOf,
   type Located,
   list,
   membersOf,
@@ -197,7 +198,13 @@ export const builtins: Knowledge = {
           ? shaped({ type: 'string' })
           : text(parts.join(textOf(args[0]) ?? ','))
       },
-      ...each('some every Any All any AnyAsync isEmpty is_empty indexOf', gives({ type: 'boolean' })),
+      ...each('some every Any All any AnyAsync isEmpty is_empty', gives({ type: 'boolean' })),
+      indexOf: ({ self, args }) => {
+        const found = contains(self, args[0])
+        if (found.is !== 'constant') return shaped({ type: 'integer' })
+        const index = found.value ? itemsOf(self).findIndex((one) => textOf(one) === textOf(args[0])) : -1
+        return { is: 'constant', value: index, isSure: true }
+      },
       ...each('includes contains Contains', ({ self, args }: Call) => contains(self, args[0])),
       ...each('size Count CountAsync LongCount len count', gives({ type: 'integer' })),
     }),

@@ -6,6 +6,7 @@ import type { Call, Native } from './natives'
 import { Results } from './results'
 import { isVague } from './vague'
 import {
+  allOf,
   constant,
   eitherOf,
   isKnown,
@@ -35,6 +36,12 @@ const costly = 300
 /** Steps of all calls of a function together, after which one more says nothing new of the program. */
 const mostOfOne = 20_000
 
+/** What such a function came to, and which of its arguments that was. */
+interface Idle {
+  value: Value
+  handed: number
+}
+
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: FunctionCode[] = []
@@ -43,7 +50,7 @@ export class Calls {
   readonly followed = new Set<FunctionCode>()
   readonly #results = new Results()
   /** What makes no part of the program will not do so the next time. */
-  readonly #idle = new WeakMap<FunctionCode, Value>()
+  readonly #idle = new WeakMap<FunctionCode, Idle>()
   readonly #spent = new WeakMap<FunctionCode, number>()
   /** What each function calls, and the names of that. */
   readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, readonly string[]>>()
@@ -179,7 +186,7 @@ export class Calls {
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object') && !this.#isWalk(call)
-    const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)
+    const known = this.#results.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
@@ -204,9 +211,18 @@ export class Calls {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)
-      if (taken > costly || spent > mostOfOne) this.#idle.set(to.code, value)
+      if (taken > costly || spent > mostOfOne) {
+        const handed = call.args.findIndex((one) => one.is !== 'unknown' && allOf(value).includes(one))
+        this.#idle.set(to.code, { value, handed })
+      }
     }
     return value
+  }
+
+  /** Who gives back what it is handed will do so with something else, too: `filter('places', places)`. */
+  #asBefore(code: FunctionCode, { args }: Call): Value | undefined {
+    const known = this.#idle.get(code)
+    return (known && args[known.handed]) ?? known?.value
   }
 
   /** Notes who is called on the way to an answer. */
@@ -313,6 +329,20 @@ export class Calls {
     return converted
   }
 
+  /** What its fields hold from the beginning, those that it inherits first. */
+  #fill(made: Located<'object'>, { code, module }: Located<'type'>, meaning: Meaning, depth = 0): void {
+    const bases = meaning.is === 'defined' && depth < deepest ? this.tracer.meanings.bases(meaning) : []
+    for (const base of bases) {
+      const of = this.tracer.meanings.of(base)
+      if (of.is !== 'defined' || of.code === code || of.code.sort !== 'class') continue
+      this.#fill(made, { is: 'type', code: of.code, module: of.module, statics: new Map() }, of, depth + 1)
+    }
+    const scope = new Scope(module, module.scope, made)
+    for (const field of code.fields) {
+      if (field.value && !field.fixed) made.members.set(field.name, this.tracer.evaluate(field.value, scope))
+    }
+  }
+
   #construct(to: Located<'type'>, call: Call): Value {
     const converted = this.#converted(to, call)
     if (converted) return converted
@@ -323,13 +353,10 @@ export class Calls {
       if (made) return made
     }
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
-    const made: Value = { ...object([]), type: typed }
+    const made: Located<'object'> = { ...object([]), type: typed }
     if (call.whole) call.whole.typed ??= typed
-    const scope = new Scope(to.module, to.module.scope, made)
     const meaning = this.tracer.meanings.of(typed)
-    for (const field of to.code.fields) {
-      if (field.value && !field.fixed) made.members.set(field.name, this.tracer.evaluate(field.value, scope))
-    }
+    this.#fill(made, to, meaning)
     const maker =
       meaning.is === 'defined' ? this.members.method(meaning, /^(?:constructor|__init__)$/) : undefined
     if (maker) this.#follow({ ...maker, self: made }, call)

@@ -131,6 +131,8 @@ export class Expressions {
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
         if (sides.some((part) => part.is === 'text' && part.isSure))
           this.tracer.contract.compares(left, right)
+        else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
+          return decided((left === right) !== Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
         else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope)))
           return shaped({ type: 'boolean' })
@@ -208,7 +210,8 @@ export class Expressions {
   #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
     const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
     const other = sides[1 - nothing]
-    return nothing >= 0 && isPartOfFramework(other) && this.isSettled(parts[1 - nothing]!, scope)
+    const isThere = isPartOfFramework(other) || (scope.module.language === 'javascript' && isMade(other))
+    return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
 
   #compared(one: Expression, scope: Scope): Value {
@@ -227,6 +230,8 @@ export class Expressions {
 
   /** One of several values; that it may be null is part of what is known of it. */
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
+    const holds = one.when && this.tracer.holds(one.when, scope)
+    if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const [first, ...others] = one.of
     const start = first && this.evaluate(first, scope)
     // `to ?? app`: what was handed over is there.
@@ -398,6 +403,8 @@ export class Expressions {
     return { args, named, ...(whole && { whole }) }
   }
 }
+
+const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
 
 const isPartOfFramework = (value: Value | undefined) => value?.is === 'outside' && value.data !== undefined
 

@@ -18,6 +18,8 @@ import {
 } from './values'
 
 const anyMember = '*'
+/** Surely nothing. */
+const nothing: Value = { is: 'constant', value: null, isSure: true }
 
 /** What the members of values are, as `value.name` means them. */
 export class Members {
@@ -87,7 +89,8 @@ export class Members {
           const found = this.tracer.names.exported(one, name, 'value')
           if (found) return found
         }
-        return unknown
+        const [only] = value.modules
+        return only && this.tracer.names.lacks(only, name) ? nothing : unknown
       }
       case 'outside': {
         // Some have all that anybody asks for.

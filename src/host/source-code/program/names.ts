@@ -209,6 +209,20 @@ export class Names {
     })
   }
 
+  /** `import * as routes from './routes'` has a member for each of these. */
+  membersOf(module: Module): readonly string[] {
+    this.run(module)
+    const listed = this.#listed(module)
+    if (listed) return [...listed]
+    const all = this.#commonJs(module, '*')
+    return all?.is === 'object' ? [...all.members.keys()] : []
+  }
+
+  /** Whether a script says all that it gives, and this is none of it. */
+  lacks(module: Module, name: string): boolean {
+    return module.language === 'javascript' && this.#listed(module)?.has(name) === false
+  }
+
   /** All names that a script says it gives; undefined where it doesn't say them. */
   #listed(module: Module): ReadonlySet<string> | undefined {
     if (this.#lists.has(module)) return this.#lists.get(module)

@@ -11,6 +11,7 @@ import type {
 } from '../../../codescan/model/records'
 import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
+import { Callers } from '../callers/callers'
 import { frameworks } from '../frameworks/frameworks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
@@ -27,8 +28,17 @@ import { hasHole, holes, type Module } from '../program/values'
 import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
+import { isTestFile } from '../test-files'
 import { Schemas } from '../types/schemas'
-import { type BasedRoute, isAdrift, serversAt, shareServers, withoutBase, withoutTwins } from './base-path'
+import {
+  type BasedRoute,
+  isAdrift,
+  serversAt,
+  shareServers,
+  whereCalled,
+  withoutBase,
+  withoutTwins,
+} from './base-path'
 import {
   inUse,
   nameOnce,
@@ -52,10 +62,6 @@ export interface ScanFindings {
 
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
-/** Code that tries the program out, or only tells editors of others: its servers are none of the project's. */
-const tests =
-  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:^|\/)_ide_helper\w*\.php$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
-
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
 
@@ -65,7 +71,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     root,
     (path) =>
       isSettingsFile(path) ||
-      (languageOf(path) !== undefined && (!tests.test(path) || frameworks.nextjs.places!.test(path))),
+      (languageOf(path) !== undefined && (!isTestFile(path) || frameworks.nextjs.places!.test(path))),
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -81,8 +87,10 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const users = new Map<FrameworkId, string[]>()
   const signingIn = new Set<LanguageId>()
   const makers = new Map<string, string>()
+  const callers = new Callers()
   for (const path of sources) {
     const text = read(path) ?? ''
+    callers.read(path, text)
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
@@ -99,7 +107,9 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   }
   await prepareFor(sources)
   report('extract')
-  const found = new Findings(program, report)
+  const known = new Set(sources)
+  if (users.size > 0) await callers.readRest(root, (path) => known.has(path))
+  const found = new Findings(program, callers, report)
   if (isCut)
     found.fail(
       { file: paths.at(-1)! },
@@ -139,6 +149,7 @@ class Findings {
 
   constructor(
     private readonly program: Program,
+    private readonly callers: Callers,
     private readonly report: ReportScan,
   ) {}
 
@@ -184,7 +195,7 @@ class Findings {
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const found = withoutBase(withoutTwins(routers.routes()))
+    const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers.calls(language, own))
     this.#tellLeft(modules, found)
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
@@ -282,7 +293,7 @@ class Findings {
           {
             ...operation,
             origin: this.#origin(found) ?? origin,
-            ...(found.base ? { servers: serversAt(found.base) } : {}),
+            ...(found.base ? { servers: serversAt(found.base, found.usual) } : {}),
           },
           found,
           contract,
@@ -391,7 +402,7 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
 
 /** Packages that make routes in a way that nobody here knows. */
 const makesRoutes =
-  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:express|fastify|nest)|tsoa|routing-controllers|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|^from (ninja)(?:\.\w+)* import|@(RepositoryRestResource)\b|:\s*(ODataController)\b|^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
+  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:next|serverless)|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|@(RepositoryRestResource)\b|:\s*(ODataController)\b|^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =

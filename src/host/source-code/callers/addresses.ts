@@ -1,0 +1,48 @@
+/** An address as somebody writes who calls it. */
+export interface Address {
+  /** What stands between slashes; `undefined` for what only the running program knows. */
+  parts: (string | undefined)[]
+  /**
+   * What stands before it: a server, so that nothing is missing; nothing, so that a client may put something there; or
+   * something unknown.
+   */
+  after: 'server' | 'nothing' | 'unknown'
+}
+
+/** From a slash on; what stands in braces may be any expression. */
+const runs = /\/(?:\$?\{[^{}\n]{0,80}\}|[\w\-.~:@%<>*+=$/#]){3,300}/g
+const isVariable = /[{}<>$*%#]|^:|^\d+$|^[0-9a-f-]{16,}$|^$/
+const isLocal = /^(?:localhost|127\.|0\.0\.0\.0|\[|[\w-]+(?::|$)|[\w.-]+:\d|[\w.-]*\bexample\.|\$|\{|<)/
+const method = /\b(?:GET|POST|PUT|PATCH|DELETE|HEAD)\s+$/
+
+/** Texts that look like addresses of at least two parts, wherever they stand in a file. */
+export function* addressesIn(text: string): Generator<Address> {
+  for (const { 0: run, index } of text.matchAll(runs)) {
+    const found = startOf(text, index, run)
+    if (!found) continue
+    const parts = found.path
+      .replace(/[.:]+$/, '')
+      .split('/')
+      .slice(1)
+      .map((part) => (isVariable.test(part) ? undefined : part))
+    if (parts.length > 1 && parts.length < 16) yield { parts, after: found.after }
+  }
+}
+
+function startOf(
+  text: string,
+  at: number,
+  run: string,
+): { path: string; after: Address['after'] } | undefined {
+  const before = text[at - 1] ?? ' '
+  if (run.startsWith('//')) {
+    const end = run.indexOf('/', 2)
+    const isServer = before === ':' && end > 0 && isLocal.test(run.slice(2, end))
+    return isServer ? { path: run.slice(end), after: 'server' } : undefined
+  }
+  if (/["'`]/.test(before)) return { path: run, after: 'nothing' }
+  const start = text.slice(Math.max(0, at - 16), at)
+  if (method.test(start)) return { path: run, after: 'nothing' }
+  if (/\w:\d{2,5}$/.test(start)) return { path: run, after: 'server' }
+  return before === '}' ? { path: run, after: 'unknown' } : undefined
+}

@@ -1,0 +1,71 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type LanguageId, languageOf } from '../languages/languages'
+import { projectFiles } from '../project-files'
+import { isTestFile } from '../test-files'
+import { type Address, addressesIn } from './addresses'
+import type { Call } from './beginnings'
+
+/** Files that may call the program, though they are no source code that we follow. */
+const isOfCaller =
+  /\.(?:vue|svelte|html?|cshtml|razor|twig|kts?|dart|swift|rb|(?:ba)?sh|ps1|http|rest|hurl|bru|mdx?|rst|adoc|txt|ya?ml|json|toml|conf)$|(?:^|\/)(?:Dockerfile|Makefile)[\w.]*$/
+const ofPage = /\.(?:vue|svelte|html?|cshtml|razor|twig|dart|swift|[cm]?[jt]sx?)$/
+const triesServer = /e2e|cypress|playwright/i
+
+/** What describes an API, or is made of such a description, is no witness of what the program does. */
+const isDescription = (text: string) => {
+  const start = text.slice(0, 3000)
+  return (
+    /^\s*["']?(?:openapi|swagger)["']?\s*:/m.test(start) ||
+    (/openapi|swagger/i.test(start.slice(0, 800)) && /generated/i.test(start.slice(0, 800)))
+  )
+}
+
+const [mostFiles, mostText, largest] = [20_000, 60_000_000, 500_000]
+
+/** The addresses that a project's own tests, pages, scripts and documentation call. */
+export class Callers {
+  readonly #found = new Map<string, { address: Address; files: string[] }>()
+
+  /** Reads the files that are no source code of the program. */
+  async readRest(root: string, isKnown: (path: string) => boolean): Promise<void> {
+    const wanted = (path: string) =>
+      !isKnown(path) && (isOfCaller.test(path) || languageOf(path) !== undefined)
+    let left = mostText
+    for (const path of (await projectFiles(root, wanted, mostFiles)).paths) {
+      if (left < 0) return
+      try {
+        const text = readFileSync(join(root, path), 'utf8')
+        left -= text.length
+        this.read(path, text)
+      } catch {} // gone since the folder was listed
+    }
+  }
+
+  read(path: string, text: string): void {
+    if (text.length > largest || isDescription(text)) return
+    for (const address of addressesIn(text)) {
+      const key = `${address.after}/${address.parts.join('/')}`
+      const known = this.#found.get(key)
+      if (!known) this.#found.set(key, { address, files: [path] })
+      else if (known.files.length < 5) known.files.push(path)
+    }
+  }
+
+  /** With who calls a program of this language, whose own files are `parts`. */
+  *calls(language: LanguageId, parts: ReadonlySet<string>): Generator<Call> {
+    const byOf = (path: string): Call['by'] | 'mock' => {
+      const isTest = isTestFile(path)
+      const isScript = languageOf(path)?.id === 'javascript'
+      // Tests of a page play its server themselves.
+      if (isTest) return isScript && language !== 'javascript' && !triesServer.test(path) ? 'mock' : 'other'
+      if (parts.has(path) || (!isScript && languageOf(path)?.id === language)) return 'program'
+      return ofPage.test(path) ? 'page' : 'other'
+    }
+    for (const { address, files } of this.#found.values()) {
+      const all = new Set(files.map(byOf))
+      const by = (['other', 'page', 'program'] as const).find((one) => all.has(one))
+      if (by) yield { ...address, by }
+    }
+  }
+}
