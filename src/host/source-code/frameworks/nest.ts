@@ -52,12 +52,13 @@ function read(tracer: Tracing, module: Module): void {
 }
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
-  for (const module of modules) {
+  const all = modules.flatMap((module) =>
+    [...module.types.values()].map(({ code }) => [code, module] as const),
+  )
+  for (const [code, module] of new Map([...all, ...partsOf(tracer).made])) {
     const marks = new Marks(tracer, module)
-    for (const { code } of module.types.values()) {
-      const controller = marks.whole(code).find(({ name }) => name === 'Controller')
-      if (controller) readController(tracer, module, marks, code, controller)
-    }
+    const controller = marks.whole(code).find(({ name }) => name === 'Controller')
+    if (controller) readController(tracer, module, marks, code, controller)
   }
 }
 
