@@ -25,7 +25,7 @@ import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, keepPromises } from './script-handlers'
-import { statusOf } from './status'
+import { statusesOf, statusOf } from './status'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
@@ -296,7 +296,8 @@ export const fastify: Framework = {
     }),
     ...methodsOf(['fastify.FastifyReply'], {
       ...each('code status', ({ tracer, self, args }: Call) => {
-        tracer.contract.answers(statusOf(args[0]))
+        const [first, ...others] = statusesOf(args[0])
+        tracer.contract.answers(first, others)
         return self
       }),
       ...each('send', ({ tracer, args }: Call) => {

@@ -76,13 +76,16 @@ export class Statements {
   /** The ways that may be taken; whether all of them end here. */
   #choose(ways: readonly Way[], scope: Scope, frame: Frame): boolean {
     let isOver = true
+    let isOpen = false
     const taken: Scope[] = []
     try {
       for (const { when, body } of ways) {
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
-        const doubt = holds ? 0 : 1
+        // What else there is may be passed over, too, if something before it may be taken.
+        const doubt = holds && !isOpen ? 0 : 1
+        isOpen ||= !holds
         this.doubts += doubt
         this.#ownDoubts += doubt
         const ends = this.execute(body, inner, frame)

@@ -47,6 +47,7 @@ import {
   tagRest,
   withoutNumbered,
 } from './complete-operations'
+import { importedBeside } from './imported-files'
 import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { Starts } from './starts'
@@ -65,13 +66,17 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
 
+/** Of what stands among pages, that is surely none: a folder `test` may be a part of an address. */
+const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
+
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
   const { paths, isCut } = await projectFiles(
     root,
     (path) =>
       isSettingsFile(path) ||
-      (languageOf(path) !== undefined && (!isTestFile(path) || frameworks.nextjs.places!.test(path))),
+      (languageOf(path) !== undefined &&
+        (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path)))),
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -90,6 +95,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const callers = new Callers()
   for (const path of sources) {
     const text = read(path) ?? ''
+    for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
     callers.read(path, text)
     program.index(path, text)
     starts.index(path, text)
@@ -415,12 +421,9 @@ const ofMacro = /"[^"\n]*"\s*=>\s*\[?\s*(?:get|post|put|patch|delete)\(/
 
 /** Pages that show the documentation, and what every server answers to browsers, are no operations of the API. */
 function isNoOperation({ route, path }: FoundRoute): boolean {
-  const isForeign = route.handlers.every((one) => one.is === 'outside')
-  const names = route.handlers.map((one) => (one.is === 'outside' ? one.path : '')).join()
-  return (
-    (isForeign && /swagger|redoc|scalar|graphiql|cors\b/i.test(names)) ||
-    (route.method === 'OPTIONS' && /\*/.test(path))
-  )
+  const last = route.handlers.at(-1)
+  const name = last?.is === 'outside' ? last.path : ''
+  return /swagger|redoc|scalar|graphiql|cors\b/i.test(name) || (route.method === 'OPTIONS' && /\*/.test(path))
 }
 
 /** The call that a text begins with, without what stands between quotes. */

@@ -19,6 +19,12 @@ const sourcesOf = (path: string): string[] => {
   return [path.replace(/^\.\//, ''), plain, `src/${rest}`, rest]
 }
 
+/** `require('./dist/rules')`, before anybody has built it. */
+const unbuilt = (path: string): string[] =>
+  ['src/', '']
+    .map((other) => path.replace(/(?<=^|\/)(?:dist|build|lib|out)\/(?:(?:esm|cjs)\/)?/, other))
+    .filter((one) => one !== path)
+
 /** `{ types: './src/index.ts', import: './dist/index.js' }` */
 const textsIn = (value: unknown): string[] =>
   typeof value === 'string'
@@ -35,7 +41,8 @@ export class ScriptPaths {
 
   find(specifier: string, importer: string): string | undefined {
     if (/^\.{0,2}\//.test(specifier) || /^\.{1,2}$/.test(specifier)) {
-      return this.#file(joined(folderOf(importer), specifier))
+      const path = joined(folderOf(importer), specifier)
+      return this.#file(path) ?? (path === undefined ? undefined : this.#first(unbuilt(path)))
     }
     return this.#aliased(specifier, importer) ?? this.#packaged(specifier)
   }
