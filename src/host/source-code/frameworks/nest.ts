@@ -141,7 +141,11 @@ function wholePaths(settings: App, version: Value | undefined, path: string): st
 /** `auth/*path` and `cats/(.*)` mean all below, `cats/:id` any of them. */
 const fits = (pattern: string, path: string): boolean => {
   const parts = path.split('/')
-  const all = pattern.replace(/^\/+/, '').split('/')
+  // `cats{/*path}` is written so, too.
+  const all = pattern
+    .replace(/^\/+/, '')
+    .replace(/\{\/(\*\w*)\}$/, '/$1')
+    .split('/')
   const rest = all.findIndex((one) => one.includes('*'))
   const said = rest < 0 ? all : all.slice(0, rest)
   return (

@@ -52,6 +52,7 @@ import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
+import { unreadIn } from './unread-routes'
 
 export interface ScanFindings {
   project: ScanProject
@@ -101,7 +102,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     starts.index(path, text)
     const language = languageOf(path)!.id
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
-    const maker = makesRoutes.exec(text)?.slice(1).find(Boolean)
+    const maker = unreadIn(path, text)
     if (maker && !makers.has(maker)) makers.set(maker, path)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
@@ -405,10 +406,6 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
     if (routers.size === before) left -= taken
   }
 }
-
-/** Packages that make routes in a way that nobody here knows. */
-const makesRoutes =
-  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:next|serverless)|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|@(RepositoryRestResource)\b/m
 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
