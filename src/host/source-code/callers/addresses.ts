@@ -13,13 +13,17 @@ export interface Address {
 const runs = /\/(?:\$?\{[^{}\n]{0,80}\}|[\w\-.~:@%<>*+=$/#]){3,300}/g
 const isVariable = /[{}<>$*%#]|^:|^\d+$|^[0-9a-f-]{16,}$|^$/
 const isLocal = /^(?:localhost|127\.|0\.0\.0\.0|\[|[\w-]+(?::|$)|[\w.-]+:\d|[\w.-]*\bexample\.|\$|\{|<)/
+const isExample = /^\/\/[\w.-]*\bexample\.\w+\//
 const method = /\b(?:GET|POST|PUT|PATCH|DELETE|HEAD)\s+$/
 
 /** Texts that look like addresses of at least two parts, wherever they stand in a file. */
-export function* addressesIn(text: string): Generator<Address> {
+export function* addressesIn(text: string, isTest = false): Generator<Address> {
   for (const { 0: run, index } of text.matchAll(runs)) {
+    // These are patterns of addresses, or of files.
+    if (run.includes('*')) continue
     const found = startOf(text, index, run)
-    if (!found) continue
+    // Nobody answers a test there.
+    if (!found || (isTest && isExample.test(run))) continue
     const parts = found.path
       .replace(/[.:]+$/, '')
       .split('/')

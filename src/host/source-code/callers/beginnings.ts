@@ -22,7 +22,7 @@ interface Folder {
 
 export interface Beginning {
   start: string
-  /** Only few say it: it may be another one elsewhere. */
+  /** Only few say it, or only of routers beside this one. */
   isLikely: boolean
 }
 
@@ -57,10 +57,12 @@ export function beginnings(
   const found = new Map<CalledRoute, Beginning>()
   for (const route of routes) {
     // One file alone may speak of the addresses of others, too.
-    for (const path of route.isOpen ? around(route.file) : foldersAbove(route.file)) {
-      const said = startOf(folders.get(path)!, route.isOpen)
+    for (const path of route.lacks === 'beginning' ? around(route.file) : foldersAbove(route.file)) {
+      const said = startOf(folders.get(path)!, route.lacks)
       if (!said) continue
-      if (said.isSure && said.fits(route)) found.set(route, said.beginning)
+      if (said.isSure && said.fits(route)) {
+        found.set(route, { start: said.start, isLikely: said.isLikely || !said.routers.has(route.router) })
+      }
       break
     }
   }
@@ -97,21 +99,23 @@ function* votes(routes: CalledRoutes, calls: Iterable<Call>) {
 }
 
 /** What most callers write before the routes of a folder, if there are enough of them to tell. */
-function startOf({ size, calls }: Folder, isOpen: boolean) {
+function startOf({ size, calls }: Folder, lacks: CalledRoute['lacks']) {
   const bare = calls.get('')
   const [first, second] = [...calls]
     .filter(([start]) => start)
     .sort(([, one], [, other]) => other.all.size - one.all.size)
-  if (!first || first[1].all.size < (isOpen ? 2 : 3)) return undefined
+  if (!first || first[1].all.size < (lacks === 'beginning' ? 2 : 3)) return undefined
   const [start, { whole, all }] = first
   const [bareWhole, bareAll] = [bare?.whole.size ?? 0, bare?.all.size ?? 0]
   // A client may put the beginning before the addresses that it is given.
-  const isSaid = all.size >= 4 * bareWhole && whole.size >= bareWhole && (isOpen || all.size >= 4 * bareAll)
+  const most = { beginning: Number.POSITIVE_INFINITY, setting: all.size, '': all.size / 4 }[lacks ?? '']
+  const isSaid = all.size >= 4 * bareWhole && whole.size >= bareWhole && bareAll <= most
   const isSure =
     ((whole.size >= 3 && whole.size >= 4 * bareWhole && 4 * whole.size >= bareAll) || isSaid) &&
     all.size >= 2 * (second?.[1].all.size ?? 0) &&
     (all.size >= size / 50 || bareAll === 0)
   const firstParts = new Set([...all].map(({ path }) => partsOf(path)[0]))
   const fits = ({ path }: CalledRoute) => firstParts.size > 1 || firstParts.has(partsOf(path)[0])
-  return { beginning: { start, isLikely: all.size < 3 }, isSure, fits }
+  const routers = new Set([...all].map(({ router }) => router))
+  return { start, isSure, isLikely: all.size < 3, fits, routers }
 }

@@ -44,7 +44,7 @@ export class Callers {
 
   read(path: string, text: string): void {
     if (text.length > largest || isDescription(text)) return
-    for (const address of addressesIn(text)) {
+    for (const address of addressesIn(text, isTestFile(path))) {
       const key = `${address.after}/${address.parts.join('/')}`
       const known = this.#found.get(key)
       if (!known) this.#found.set(key, { address, files: [path] })

@@ -16,6 +16,15 @@ import {
 
 export type Marked = { marks: readonly Mark[] }
 
+/** What stands above an interface means what it means there, and not where that is implemented. */
+const homes = new WeakMap<Mark, Scope>()
+
+/** Marks as they are meant in the file of the type that has them. */
+export function meantIn(marks: readonly Mark[], { scope }: Marks): readonly Mark[] {
+  for (const mark of marks) if (!homes.has(mark)) homes.set(mark, scope)
+  return marks
+}
+
 export class Marks {
   readonly scope: Scope
   readonly #values = new Map<Mark, Value>()
@@ -66,13 +75,13 @@ export class Marks {
     if (known) return known
     const named = mark?.args.find(({ name }) => name !== undefined && names.includes(name))
     const found = named ?? mark?.args.find(({ name }) => name === undefined)
-    return found && this.tracer.evaluate(found.value, this.scope)
+    return mark && found && this.tracer.evaluate(found.value, homes.get(mark) ?? this.scope)
   }
 
   /** One that has to be named. */
   named(mark: Mark | undefined, name: string): Value | undefined {
     const found = mark?.args.find((one) => one.name === name)
-    return found && this.tracer.evaluate(found.value, this.scope)
+    return mark && found && this.tracer.evaluate(found.value, homes.get(mark) ?? this.scope)
   }
 
   text(mark: Mark | undefined, ...names: string[]): string | undefined {
@@ -113,9 +122,12 @@ export function* methodsOfType(
   for (const base of type.bases) {
     const of = tracer.meanings.of({ type: base, module, bound })
     if (of.is !== 'defined' || of.code === type) continue
+    const there = new Marks(tracer, of.module, of.code)
     for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {
+      for (const { marks } of [method.code, ...method.code.parameters]) meantIn(marks, there)
       promised.set(signatureOf(method.code), method.code)
-      if (of.code.sort === 'class') above.push(method)
+      // What an interface does itself nobody has to do again.
+      if (of.code.sort === 'class' || method.code.body.length > 0) above.push(method)
     }
   }
   const own = new Set(type.methods.map(signatureOf))

@@ -58,6 +58,8 @@ export interface FoundRoute {
   route: Route
   guards: Value[]
   tags: string[]
+  /** The outermost that leads to it. */
+  router: Router
   /** Nobody in sight says where its router stands: its address may lack a beginning. */
   isAdrift?: true
 }
@@ -265,6 +267,7 @@ function* walk(
         route,
         guards: all.flatMap((one) => (one.standBefore(path) ? one.guards : [])),
         tags: allTags,
+        router: within[0] ?? router,
       }
     } else {
       const place = joinPaths(start, entry.path)

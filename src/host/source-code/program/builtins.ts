@@ -133,6 +133,23 @@ const textWork = {
   replace: changedText((one, from, to) =>
     from !== undefined && to !== undefined ? one.replace(from, to) : one,
   ),
+  ...each('TrimStart lstrip ltrim', changedText(trimmedStart)),
+  ...each(
+    'TrimEnd rstrip rtrim',
+    changedText((one, signs) => backwards(trimmedStart(backwards(one), signs))),
+  ),
+  ...each(
+    'ToLower ToLowerInvariant',
+    changedText((one) => one.toLowerCase()),
+  ),
+}
+
+const backwards = (text: string) => [...text].reverse().join('')
+
+/** `'/users'.lstrip('/')` */
+function trimmedStart(text: string, signs = ' \t\r\n'): string {
+  const at = [...text].findIndex((sign) => !signs.includes(sign))
+  return at < 0 ? '' : [...text].slice(at).join('')
 }
 
 function changedText(change: (text: string, ...args: (string | undefined)[]) => string): Native {

@@ -1,4 +1,4 @@
-import { type FunctionCode, named, type Parameter } from '../code'
+import { type FunctionCode, named, type Parameter, type Type } from '../code'
 import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -169,8 +169,9 @@ export class Calls {
   /** Methods of one name differ in what they take. */
   #meant(to: Located<'function'>, { args }: Call): Located<'function'> {
     const { code, self } = to
-    const takes = (one: FunctionCode) =>
-      one.parameters.length === args.length || one.parameters.some(({ rest, value }) => rest || value)
+    const takes = ({ parameters }: FunctionCode) =>
+      (parameters.length === args.length || parameters.some(({ rest, value }) => rest || value)) &&
+      parameters.every(({ type }, index) => args[index]?.is !== 'text' || holdsText(type))
     if (!hasOwnNames(to.scope.module) || takes(code)) return to
     const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
     const meaning = typed && this.tracer.meanings.of(typed)
@@ -299,6 +300,7 @@ export class Calls {
     const { name, to = name, type, value: usual, rest } = parameter
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
+    if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
     const typed = type && !isOpen ? typedIn(scope, type) : undefined
@@ -417,6 +419,10 @@ function ownerOf({ self }: Located<'function'>): string {
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
+
+/** Whether a text may be handed over as that: no type of a few letters is anything else. */
+const holdsText = (type: Type | undefined): boolean =>
+  type?.is !== 'named' || /^(?:string|object|char\w*|path\w*|\w{1,3})$/i.test(type.name)
 
 /** These write into what they are handed. */
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i

@@ -5,6 +5,7 @@ import { heldBy } from './holding'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
+import { typeAround } from './program'
 import {
   allOf,
   changesText,
@@ -16,6 +17,7 @@ import {
   isKnown,
   type Located,
   list,
+  type Module,
   object,
   oneOf,
   outside,
@@ -283,14 +285,37 @@ export class Expressions {
     if (self?.is === 'type' && name === 'Self') return self
     // A method calls the others of its object without saying whose they are.
     if (hasOwnNames(module)) {
-      const own = self && this.members.own(self, name, module)
-      if (own) return own
+      for (const owner of scope.objects()) {
+        const own = this.members.own(owner, name, module)
+        if (own) return own.is === 'function' && own.code.hasThis ? { ...own, self: owner } : own
+        const outer = this.#around(owner, name, module)
+        if (outer) return outer
+      }
     }
+    // `TEndpoint.Map(app)`, where `TEndpoint` stands for a type.
+    const bound = scope.types?.get(name)
+    const meant = bound && this.tracer.meanings.of(bound)
+    if (meant?.is === 'defined')
+      return { is: 'type', code: meant.code, module: meant.module, statics: new Map() }
     this.tracer.run(module)
     const spaced = module.language === 'php' && name.includes('\\') && this.tracer.meanings.find(module, name)
     if (spaced) return spaced
     const isOwn = self && hasOwnNames(module)
     return this.tracer.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
+  }
+
+  /** `class Users { const All = Base + "/users" }` may mean what the type has that it is defined in. */
+  #around(owner: Value, name: string, module: Module): Value | undefined {
+    const typed = owner.is === 'instance' ? owner.typed : owner.is === 'object' ? owner.type : undefined
+    const meaning = typed && this.tracer.meanings.of(typed)
+    let code = owner.is === 'type' ? owner.code : meaning?.is === 'defined' ? meaning.code : undefined
+    while (code) {
+      const outer = typeAround.get(code)
+      const found = outer && this.members.own(outer, name, module)
+      if (found) return found
+      code = outer?.code
+    }
+    return undefined
   }
 
   /** @param given what it is where it stands, as for the elements of a list whose type says it for all */

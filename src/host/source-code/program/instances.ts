@@ -134,6 +134,8 @@ export class Instances {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'defined') {
       const { code, module, bound } = meaning
+      const given = this.tracer.given(code.marks, module, { is: 'type', code, module, statics: new Map() })
+      if (given) return given
       const handed = code.sort === 'interface' ? this.#handed.get(code) : undefined
       if (handed && handed.size <= mostKinds) return eitherOf([...handed.values()])
       const served = this.#served(code, module)

@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '../../../base/record'
-import { type Expression, type Field, type FunctionCode, named } from '../code'
+import { type Expression, type Field, type FunctionCode, named, type TypeCode } from '../code'
 import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
 import {
@@ -179,6 +179,8 @@ export class Members {
       return { is: 'instance', typed: { type: named(code.name), module: home }, variant: name }
     }
     if (field) return this.#field(field, self, home, bound)
+    const got = home.language === 'java' ? getter(code, name) : undefined
+    if (got) return { is: 'function', code: got, scope: home.scope, self, bound }
     // In Go, what a struct takes over whole is a member with the name of its type.
     const whole =
       home.language === 'go'
@@ -247,6 +249,8 @@ export class Members {
       self.statics.set(field.name, value)
       return value
     }
+    const given = this.tracer.given(field.marks, module)
+    if (given) return given
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })
       if (isKnown(typed)) return typed
@@ -277,6 +281,16 @@ export class Members {
     }
     return undefined
   }
+}
+
+/** `getName()` and `isOpen()` of Java are often made by tools, and those of a record by the language. */
+function getter({ fields, line }: TypeCode, name: string): FunctionCode | undefined {
+  const own = name.replace(/^(?:get|is)(?=[A-Z])/, '')
+  const field = fields.find((one) => one.name === own[0]?.toLowerCase() + own.slice(1) && !one.fixed)
+  if (!field || own === name) return undefined
+  const value: Expression = { is: 'member', of: { is: 'name', name: 'this' }, name: field.name }
+  const body: FunctionCode['body'] = [{ is: 'return', value }]
+  return { name, parameters: [], body, marks: [], line, lastLine: line }
 }
 
 /** In these, a name may mean a member of the object that it is used in. */

@@ -156,8 +156,10 @@ export class Names {
         const type = this.#named(module, imported, (space) => space === from)
         if (type) return type
         // `import static shop.Paths.USERS`
-        const owner = /\.([A-Z]\w*)$/.exec(from)?.[1]
-        const holder = owner && this.#named(module, owner, () => true)
+        const [, place = '', owner] = /^(.*)\.([A-Z]\w*)$/.exec(from) ?? []
+        const holder =
+          owner &&
+          (this.#named(module, owner, (space) => space === place) ?? this.#named(module, owner, () => true))
         if (holder)
           return this.evaluate(
             { is: 'member', of: { is: 'name', name: owner }, name: imported },

@@ -4,7 +4,7 @@ import type { SourceCode, TypeCode } from '../code'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { readCode } from '../read-source'
 import { folderOf, foldersAbove } from './links/paths'
-import type { Module } from './values'
+import type { Located, Module } from './values'
 import { Scope } from './values'
 
 const definitions: Partial<Record<LanguageId, RegExp>> = {
@@ -167,9 +167,14 @@ function join(first: TypeCode, { bases, fields, methods, inner, marks }: TypeCod
   first.marks.push(...marks)
 }
 
+/** The type that another one is defined in. */
+export const typeAround = new WeakMap<TypeCode, Located<'type'>>()
+
 /** What is defined within a type is known to its neighbours by its own name, too. */
-function defineInner(module: Module, { inner }: TypeCode): void {
-  for (const code of inner) {
+function defineInner(module: Module, outer: TypeCode): void {
+  const around: Located<'type'> = { is: 'type', code: outer, module, statics: new Map() }
+  for (const code of outer.inner) {
+    typeAround.set(code, around)
     const type = { is: 'type' as const, code, module, statics: new Map() }
     if (!module.types.has(code.name)) module.types.set(code.name, type)
     const isValue = module.language !== 'javascript' && !module.scope.names.has(code.name)

@@ -334,9 +334,13 @@ export class Scope {
     return false
   }
 
+  /** What `this` is here, then what it is around that. */
+  *objects(): Generator<Value> {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) if (scope.self) yield scope.self
+  }
+
   get object(): Value | undefined {
-    for (let scope: Scope | undefined = this; scope; scope = scope.parent) if (scope.self) return scope.self
-    return undefined
+    return this.objects().next().value
   }
 }
 

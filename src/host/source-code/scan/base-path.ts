@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../base/record'
 import type { ScanOperation } from '../../../codescan/model/records'
 import type { Server } from '../../../openapi/document'
 import { beginnings, type Call } from '../callers/beginnings'
+import type { CalledRoute } from '../callers/called-routes'
 import { type FoundRoute, joinPaths } from '../frameworks/routes'
 import { hasHole } from '../program/values'
 
@@ -59,10 +60,11 @@ export function whereCalled(routes: readonly BasedRoute[], calls: Iterable<Call>
     const [, name = '', after] = leading.exec(route.path) ?? []
     const isUnknown = /base|prefix|context|root|url/i.test(name)
     const path = isUnknown ? after! : route.path
-    const called = {
+    const called: CalledRoute = {
       path: route.style.forms(path).at(-1)!.path,
       file: route.route.module.path,
-      isOpen: isUnknown || route.base !== undefined || isAdrift(route),
+      router: isAdrift(route) ? route.router : undefined,
+      lacks: isAdrift(route) ? 'beginning' : isUnknown || route.base ? 'setting' : undefined,
     }
     return { route, path, called }
   })

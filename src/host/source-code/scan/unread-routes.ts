@@ -6,7 +6,8 @@ const packages = imported(
   '@ts-rest/(?:next|serverless)|@trpc/server|@orpc/server|@hapi/hapi|restify|polka|@feathersjs/(?:koa|express)|@strapi/strapi|moleculer-web|find-my-way|uWebSockets\\.js|itty-router|@adonisjs/core/services/router|@ioc:Adonis/Core/Route',
 )
 
-const marks = /@(RepositoryRestResource)\b/
+const others =
+  /@(RepositoryRestResource)\b|:\s*(ODataController)\b|^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
 
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
@@ -23,5 +24,5 @@ const places: [name: string, path: RegExp, text: RegExp][] = [
 /** What makes routes in this file that are not read. */
 export function unreadIn(path: string, text: string): string | undefined {
   const place = places.find(([, where, what]) => where.test(path) && what.test(text))
-  return place?.[0] ?? (packages.exec(text) ?? marks.exec(text))?.[1]
+  return place?.[0] ?? (packages.exec(text) ?? others.exec(text))?.slice(1).find(Boolean)
 }
