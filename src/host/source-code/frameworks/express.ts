@@ -23,7 +23,7 @@ import { colons } from './path-styles'
 import { readTables } from './route-tables'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, signIn } from './script-handlers'
-import { statusOf } from './status'
+import { statusesOf, statusOf } from './status'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
@@ -185,7 +185,8 @@ const eachMethod = (make: (method: string) => Native): Record<string, Native> =>
 
 const reply: Record<string, Native> = {
   status: ({ tracer, self, args }) => {
-    tracer.contract.answers(statusOf(args[0]))
+    const [first, ...others] = statusesOf(args[0])
+    tracer.contract.answers(first, others)
     return self
   },
   ...each('json jsonp', ({ tracer, args }: Call) => {
