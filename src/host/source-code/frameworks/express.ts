@@ -262,6 +262,15 @@ const readHeader: Native = ({ tracer, args }) => {
   return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
 }
 
+/** Meteor has an app of its own, which all files add to. */
+const shared = (_: Value, tracer: Tracing): Value => {
+  const { found } = tracer
+  const known = found.get('shared app') as Value | undefined
+  const made = known ?? routerValue('express.Application', Routers.of(tracer).make(style, true))
+  found.set('shared app', made)
+  return made
+}
+
 const routers = [
   'express.Application',
   'express.Express',
@@ -273,7 +282,7 @@ const routers = [
 export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
-  uses: /['"](?:express|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  uses: /\bWebApp\.handlers\.|['"](?:express|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
   readAll: (tracer, modules) => {
     readDecorated(style)(tracer, modules)
     readTables(tracer, modules, style, read)
@@ -342,6 +351,7 @@ export const express: Framework = {
         return { is: 'input' as const, input: file }
       }),
     }),
+    ...each('WebApp.handlers meteor/webapp.WebApp.handlers', shared),
     // What a guard has put there is no part of the request.
     'express.Response.locals': () => unknown,
     'express.Response.statusCode': () => text('200'),
