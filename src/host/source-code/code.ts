@@ -82,7 +82,8 @@ export type Pattern =
   | { items: (Pattern | null)[] }
 
 export type Statement =
-  | { is: 'let'; to: Pattern; type?: Type; value?: Expression }
+  /** A fixed one never gets another value. */
+  | { is: 'let'; to: Pattern; type?: Type; value?: Expression; fixed?: boolean }
   | { is: 'set'; to: Expression; value: Expression }
   | { is: 'do'; value: Expression }
   | { is: 'return'; value?: Expression }

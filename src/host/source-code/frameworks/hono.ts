@@ -36,11 +36,13 @@ const route =
     const [first] = call.args
     const path = textOf(first)
     const { module, line } = call
-    routerOf(call).add({
+    const router = routerOf(call)
+    const last = router.entries.findLast((one) => one.is === 'route')
+    router.add({
       is: 'route',
       route: {
         method,
-        path: path ?? '',
+        path: path ?? last?.route.path ?? '',
         module,
         line,
         handlers: handlersIn(call.args.slice(path === undefined ? 0 : 1)),

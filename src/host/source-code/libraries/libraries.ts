@@ -11,10 +11,20 @@ import { phpLibrary } from './php'
 import { pythonLibrary } from './python'
 import { rustLibrary } from './rust'
 import { containerLibrary } from './script-containers'
+import { fileLibrary } from './script-files'
+import { settingsLibrary } from './script-settings'
 import { prismaLibrary, scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
-  javascript: [scriptLibrary, containerLibrary, checkerLibrary, requestChecks, scriptStores],
+  javascript: [
+    scriptLibrary,
+    containerLibrary,
+    settingsLibrary,
+    fileLibrary,
+    checkerLibrary,
+    requestChecks,
+    scriptStores,
+  ],
   python: [pythonLibrary],
   go: [goLibrary],
   java: [javaLibrary],

@@ -175,11 +175,13 @@ export const builtins: Knowledge = {
     ...methodsOf(
       ['list'],
       each(
-        'find at pop shift First FirstOrDefault FirstAsync FirstOrDefaultAsync Single SingleOrDefault SingleAsync SingleOrDefaultAsync Last LastOrDefault Find FindAsync get next findFirst findAny last first firstOrFail findOrFail get_mut getFirst',
+        'find at shift First FirstOrDefault FirstAsync FirstOrDefaultAsync Single SingleOrDefault SingleAsync SingleOrDefaultAsync Last LastOrDefault Find FindAsync get next findFirst findAny last first firstOrFail findOrFail get_mut getFirst',
         tested(anItem),
       ),
     ),
     ...methodsOf(['list'], {
+      // It stays there: what made the list may be followed again.
+      pop: ({ self, args }) => (args.length === 0 ? itemsOf(self).at(-1) : itemsOf(self)[0]),
       reduce: reduced,
       ...each('push add Add', added),
       append: (call) => (call.module.language === 'rust' ? extended(call) : added(call)),

@@ -134,7 +134,13 @@ export class Expressions {
         else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
           return decided((left === right) !== Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
-        else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope)))
+        else if (
+          !parts.every(
+            (part, index) =>
+              sides[index]!.is === 'text' &&
+              (this.isSettled(part, scope) || (part.is === 'name' && scope.isFixed(part.name))),
+          )
+        )
           return shaped({ type: 'boolean' })
         return decided((left === right) !== Boolean(one.not))
       }

@@ -39,7 +39,10 @@ export class Members {
         ? this.#ofInput(value.input, name, module, isCalled)
         : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module, isCalled))
     if (found.is !== 'function') return found
-    if (found.code.computed) return this.tracer.call(found, [], module)
+    if (found.code.computed) {
+      const owner = value.is === 'object' ? { self: value } : {}
+      return this.tracer.call({ ...owner, ...found }, [], module)
+    }
     const isOwn = isCalled && value.is === 'object' && found.code.hasThis && !found.self
     return isOwn ? { ...found, self: value } : found
   }
@@ -89,6 +92,8 @@ export class Members {
           const found = this.tracer.names.exported(one, name, 'value')
           if (found) return found
         }
+        // `import('./users').then(…)`
+        if (isCalled && name === 'then') return outside('any.then', { self: value })
         const [only] = value.modules
         return only && this.tracer.names.lacks(only, name) ? nothing : unknown
       }

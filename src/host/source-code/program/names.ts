@@ -257,6 +257,9 @@ export class Names {
   #commonJs(module: Module, name: string): Value | undefined {
     const holder = module.scope.names.get('module')
     const all = holder?.is === 'object' ? holder.members.get('exports') : undefined
+    // `module.exports = require('./rules')`
+    const [other] = all?.is === 'module' && name !== '*' ? all.modules : []
+    if (other) return this.exported(other, name, 'value')
     const member = all?.is === 'object' ? all.members.get(name) : undefined
     return member ?? (name === 'default' || name === '*' ? all : undefined)
   }

@@ -27,7 +27,7 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
 /** The files of a project. Each is read when something in it is asked for. */
 export class Program {
   readonly #modules = new Map<string, Module | undefined>()
-  readonly #files: ReadonlySet<string>
+  readonly #files: Set<string>
   #folders: ReadonlyMap<string, readonly string[]> | undefined
   #above: ReadonlySet<string> | undefined
   /** Which files define a name, in languages that import by name and not by file. */
@@ -41,7 +41,7 @@ export class Program {
   readonly unread = new Map<string, string>()
 
   constructor(
-    readonly paths: readonly string[],
+    readonly paths: string[],
     private readonly read: (path: string) => string | undefined,
   ) {
     this.#files = new Set(paths)
@@ -57,6 +57,12 @@ export class Program {
   isFolder(path: string): boolean {
     this.#above ??= new Set(this.paths.flatMap((one) => [...foldersAbove(one)]))
     return this.#above.has(path)
+  }
+
+  /** One that was not listed: whoever goes through the list comes to it, too. */
+  add(path: string): void {
+    this.#files.add(path)
+    this.paths.push(path)
   }
 
   has(path: string): boolean {

@@ -19,6 +19,7 @@ import {
   type Module,
   object,
   oneOf,
+  outside,
   type Scope,
   shaped,
   type Typed,
@@ -153,7 +154,7 @@ export class Tracer implements Following {
       // The project's folder is the top of all folders here.
       const [folder, file] = [text(`/${folderOf(module.path)}`), text(`/${module.path}`)]
       scope.names.set('__dirname', folder)
-      const about = { dirname: folder, filename: file, url: file }
+      const about = { dirname: folder, filename: file, url: file, glob: outside('import.meta.glob') }
       scope.names.set('import.meta', object(Object.entries(about)))
     }
     if (module.language === 'php') {

@@ -47,10 +47,12 @@ import {
   tagRest,
   withoutNumbered,
 } from './complete-operations'
+import { importedBeside } from './imported-files'
 import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
+import { unreadIn } from './unread-routes'
 
 export interface ScanFindings {
   project: ScanProject
@@ -65,13 +67,17 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
 
+/** Of what stands among pages, that is surely none: a folder `test` may be a part of an address. */
+const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
+
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
   const { paths, isCut } = await projectFiles(
     root,
     (path) =>
       isSettingsFile(path) ||
-      (languageOf(path) !== undefined && (!isTestFile(path) || frameworks.nextjs.places!.test(path))),
+      (languageOf(path) !== undefined &&
+        (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path)))),
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -90,12 +96,13 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const callers = new Callers()
   for (const path of sources) {
     const text = read(path) ?? ''
+    for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
     callers.read(path, text)
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
-    const maker = makesRoutes.exec(text)?.slice(1).find(Boolean)
+    const maker = unreadIn(path, text)
     if (maker && !makers.has(maker)) makers.set(maker, path)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
@@ -400,10 +407,6 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
   }
 }
 
-/** Packages that make routes in a way that nobody here knows. */
-const makesRoutes =
-  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:next|serverless)|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|@(RepositoryRestResource)\b|:\s*(ODataController)\b|^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
-
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
   /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
@@ -415,12 +418,9 @@ const ofMacro = /"[^"\n]*"\s*=>\s*\[?\s*(?:get|post|put|patch|delete)\(/
 
 /** Pages that show the documentation, and what every server answers to browsers, are no operations of the API. */
 function isNoOperation({ route, path }: FoundRoute): boolean {
-  const isForeign = route.handlers.every((one) => one.is === 'outside')
-  const names = route.handlers.map((one) => (one.is === 'outside' ? one.path : '')).join()
-  return (
-    (isForeign && /swagger|redoc|scalar|graphiql|cors\b/i.test(names)) ||
-    (route.method === 'OPTIONS' && /\*/.test(path))
-  )
+  const last = route.handlers.at(-1)
+  const name = last?.is === 'outside' ? last.path : ''
+  return /swagger|redoc|scalar|graphiql|cors\b/i.test(name) || (route.method === 'OPTIONS' && /\*/.test(path))
 }
 
 /** The call that a text begins with, without what stands between quotes. */
@@ -470,6 +470,13 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
+  // `app.all('*', notFound)`
+  if (
+    /^\/?\{\w+\}$/.test(path) &&
+    first.replies.length > 0 &&
+    first.replies.every(({ status }) => status === '404')
+  )
+    return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
