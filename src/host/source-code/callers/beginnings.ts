@@ -36,6 +36,7 @@ const ofApi = /(?:^|[/.-])(?:apis?|rest|services?|ws|rpc|v\d+)(?=$|[/.-])/i
 export function beginnings(
   routes: readonly CalledRoute[],
   calls: Iterable<Call>,
+  takenAway: ReadonlySet<string> = new Set(),
 ): ReadonlyMap<CalledRoute, Beginning> {
   const folders = new Map<string, Folder>()
   for (const { file } of routes) {
@@ -46,6 +47,7 @@ export function beginnings(
     }
   }
   for (const { route, start, isWhole } of votes(new CalledRoutes(routes), calls)) {
+    if (takenAway.has(partsOf(start)[0] ?? '')) continue
     for (const path of around(route.file)) {
       const { calls } = folders.get(path)!
       const own = calls.get(start) ?? { whole: new Set(), all: new Set() }

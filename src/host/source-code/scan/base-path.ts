@@ -2,9 +2,11 @@ import { canonicalJson } from '../../../base/canonical-json'
 import type { JsonObject } from '../../../base/record'
 import type { ScanOperation } from '../../../codescan/model/records'
 import type { Server } from '../../../openapi/document'
-import { beginnings, type Call } from '../callers/beginnings'
+import { beginnings } from '../callers/beginnings'
 import type { CalledRoute } from '../callers/called-routes'
+import type { Callers } from '../callers/callers'
 import { type FoundRoute, joinPaths } from '../frameworks/routes'
+import type { LanguageId } from '../languages/languages'
 import { hasHole } from '../program/values'
 
 // Where a program stands may be a setting of whoever runs it: that is a part of the server's address, not of each path.
@@ -55,7 +57,12 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
 }
 
 /** Routes whose callers write more before their paths than we know stand where these say. */
-export function whereCalled(routes: readonly BasedRoute[], calls: Iterable<Call>): readonly BasedRoute[] {
+export function whereCalled(
+  routes: readonly BasedRoute[],
+  callers: Callers,
+  language: LanguageId,
+  parts: ReadonlySet<string>,
+): readonly BasedRoute[] {
   const all = routes.map((route) => {
     const [, name = '', after] = leading.exec(route.path) ?? []
     const isUnknown = /base|prefix|context|root|url/i.test(name)
@@ -70,7 +77,8 @@ export function whereCalled(routes: readonly BasedRoute[], calls: Iterable<Call>
   })
   const starts = beginnings(
     all.map(({ called }) => called),
-    calls,
+    callers.calls(language, parts),
+    callers.takenAway,
   )
   // What stands before most of them is one thing for all.
   const ofBase = new Map(

@@ -202,7 +202,7 @@ class Findings {
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers.calls(language, own))
+    const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
     this.#tellLeft(modules, found)
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
