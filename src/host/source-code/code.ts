@@ -43,8 +43,11 @@ export type Expression =
   /** All that a list has, within another one: `[...users, me]`. */
   | { is: 'spread'; of: Expression }
   | { is: 'function'; code: FunctionCode }
-  /** One of several, the likeliest first: `a ?? b`, `x ? a : b`. As a test, all or any of them have to hold. */
-  | { is: 'choice'; of: Expression[]; holds?: 'all' | 'any' }
+  /**
+   * One of several, the likeliest first: `a ?? b`, `x ? a : b`. As a test, all or any of them have to hold. With `when`
+   * there are two: the first if that holds.
+   */
+  | { is: 'choice'; of: Expression[]; holds?: 'all' | 'any'; when?: Expression }
   /** Whether both are the same, or are not. */
   | { is: 'same'; left: Expression; right: Expression; not?: boolean }
   | { is: 'not'; of: Expression }
@@ -79,7 +82,8 @@ export type Pattern =
   | { items: (Pattern | null)[] }
 
 export type Statement =
-  | { is: 'let'; to: Pattern; type?: Type; value?: Expression }
+  /** A fixed one never gets another value. */
+  | { is: 'let'; to: Pattern; type?: Type; value?: Expression; fixed?: boolean }
   | { is: 'set'; to: Expression; value: Expression }
   | { is: 'do'; value: Expression }
   | { is: 'return'; value?: Expression }

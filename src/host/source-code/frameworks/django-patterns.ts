@@ -58,8 +58,10 @@ export function pathsOfPattern(pattern: string): string[] {
         const said = named.replace(/^\((.*)\)$/s, '$1')
         const whole = said && isPlain.test(said) ? said : variable(named, name)
         add(...(isOptional ? ['', whole] : [whole]))
-      } else if (isOptional) continue
-      else if (inner.startsWith('?:')) add(...waysOf(inner.slice(2)).flatMap(pathsOfPattern))
+      } else if (isOptional) {
+        // `(?:(?P<page>\d+)/)?`: the address has that variable, or it has not.
+        if (inner.includes('?P<')) add('', ...pathsOfPattern(inner.replace(/^\?:/, '')))
+      } else if (inner.startsWith('?:')) add(...waysOf(inner.slice(2)).flatMap(pathsOfPattern))
       else add(isPlain.test(inner) ? inner : variable(inner))
     } else if (one === '[' || (one === '\\' && /[dwsS]/.test(next)) || (one === '.' && /[+*]/.test(next))) {
       const end = one === '[' ? pattern.indexOf(']', at + 2) : one === '.' ? at : at + 1

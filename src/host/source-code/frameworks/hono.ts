@@ -36,11 +36,13 @@ const route =
     const [first] = call.args
     const path = textOf(first)
     const { module, line } = call
-    routerOf(call).add({
+    const router = routerOf(call)
+    const last = router.entries.findLast((one) => one.is === 'route')
+    router.add({
       is: 'route',
       route: {
         method,
-        path: path ?? '',
+        path: path ?? last?.route.path ?? '',
         module,
         line,
         handlers: handlersIn(call.args.slice(path === undefined ? 0 : 1)),
@@ -218,11 +220,10 @@ export const hono: Framework = {
       all: checkedRoute('*'),
       on: (call) => {
         const [method, path, ...rest] = call.args
+        const paths = path?.is === 'list' ? path.items : [path ?? unknown]
         for (const one of method?.is === 'list' ? method.items : [method]) {
-          checkedRoute(plainTextOf(one)?.toUpperCase() ?? 'GET')({
-            ...call,
-            args: [path ?? unknown, ...rest],
-          })
+          const add = checkedRoute(plainTextOf(one)?.toUpperCase() ?? 'GET')
+          for (const each of paths) add({ ...call, args: [each, ...rest] })
         }
         return call.self
       },

@@ -3,6 +3,7 @@ import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import {
+  hasHole,
   type Located,
   type Module,
   type Outside,
@@ -66,6 +67,8 @@ export interface FoundRoute {
   route: Route
   guards: Value[]
   tags: string[]
+  /** The outermost that leads to it. */
+  router: Router
   /** Nobody in sight says where its router stands: its address may lack a beginning. */
   isAdrift?: true
 }
@@ -121,6 +124,17 @@ export class Routers {
   /** Whether it stands in another one by now. */
   isPlaced(router: Router): boolean {
     return this.#within().has(router)
+  }
+
+  /** What stands before the last part of where routers without known routes are put. */
+  openPlaces(): string[] {
+    const found = [...this.#all].flatMap(({ entries }) =>
+      entries.flatMap((one) => {
+        if (one.is !== 'router' || !hasHole(one.path) || one.router.entries.length > 0) return []
+        return [one.path.replace(openEnd, '')]
+      }),
+    )
+    return [...new Set(found)].filter((path) => !hasHole(path))
   }
 
   /** How much has been added to all of them. */
@@ -209,6 +223,8 @@ const placeOf = ({ route }: FoundRoute) =>
   `${route.method} ${route.path.replace(openStart, '')} ${route.line} ${route.module.path}`
 const openStart = /^\/?\u0001[^\u0002]*\u0002(?=\/)/
 
+const openEnd = /\/*\u0001[^\u0002]*\u0002$/
+
 /** Whether an address is another one below something else. */
 const goesOn = (path: string, other: string) => path.length > other.length && path.endsWith(other)
 
@@ -265,6 +281,7 @@ function* walk(
         route,
         guards: all.flatMap((one) => (one.standBefore(path) ? one.guards : [])),
         tags: allTags,
+        router: within[0] ?? router,
       }
     } else {
       const place = joinPaths(start, entry.path)

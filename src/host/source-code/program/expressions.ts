@@ -5,6 +5,7 @@ import { heldBy } from './holding'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
+import { typeAround } from './program'
 import {
   allOf,
   changesText,
@@ -16,6 +17,7 @@ import {
   isKnown,
   type Located,
   list,
+  type Module,
   object,
   oneOf,
   outside,
@@ -132,8 +134,16 @@ export class Expressions {
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
         if (sides.some((part) => part.is === 'text' && part.isSure))
           this.tracer.contract.compares(left, right)
+        else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
+          return decided((left === right) !== Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
-        else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope)))
+        else if (
+          !parts.every(
+            (part, index) =>
+              sides[index]!.is === 'text' &&
+              (this.isSettled(part, scope) || (part.is === 'name' && scope.isFixed(part.name))),
+          )
+        )
           return shaped({ type: 'boolean' })
         return decided((left === right) !== Boolean(one.not))
       }
@@ -211,7 +221,8 @@ export class Expressions {
   #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
     const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
     const other = sides[1 - nothing]
-    return nothing >= 0 && isPartOfFramework(other) && this.isSettled(parts[1 - nothing]!, scope)
+    const isThere = isPartOfFramework(other) || (scope.module.language === 'javascript' && isMade(other))
+    return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
 
   #compared(one: Expression, scope: Scope): Value {
@@ -230,6 +241,8 @@ export class Expressions {
 
   /** One of several values; that it may be null is part of what is known of it. */
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
+    const holds = one.when && this.tracer.holds(one.when, scope)
+    if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const [first, ...others] = one.of
     const start = first && this.evaluate(first, scope)
     // `to ?? app`: what was handed over is there.
@@ -277,14 +290,37 @@ export class Expressions {
     if (self?.is === 'type' && name === 'Self') return self
     // A method calls the others of its object without saying whose they are.
     if (hasOwnNames(module)) {
-      const own = self && this.members.own(self, name, module)
-      if (own) return own
+      for (const owner of scope.objects()) {
+        const own = this.members.own(owner, name, module)
+        if (own) return own.is === 'function' && own.code.hasThis ? { ...own, self: owner } : own
+        const outer = this.#around(owner, name, module)
+        if (outer) return outer
+      }
     }
+    // `TEndpoint.Map(app)`, where `TEndpoint` stands for a type.
+    const bound = scope.types?.get(name)
+    const meant = bound && this.tracer.meanings.of(bound)
+    if (meant?.is === 'defined')
+      return { is: 'type', code: meant.code, module: meant.module, statics: new Map() }
     this.tracer.run(module)
     const spaced = module.language === 'php' && name.includes('\\') && this.tracer.meanings.find(module, name)
     if (spaced) return spaced
     const isOwn = self && hasOwnNames(module)
     return this.tracer.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
+  }
+
+  /** `class Users { const All = Base + "/users" }` may mean what the type has that it is defined in. */
+  #around(owner: Value, name: string, module: Module): Value | undefined {
+    const typed = owner.is === 'instance' ? owner.typed : owner.is === 'object' ? owner.type : undefined
+    const meaning = typed && this.tracer.meanings.of(typed)
+    let code = owner.is === 'type' ? owner.code : meaning?.is === 'defined' ? meaning.code : undefined
+    while (code) {
+      const outer = typeAround.get(code)
+      const found = outer && this.members.own(outer, name, module)
+      if (found) return found
+      code = outer?.code
+    }
+    return undefined
   }
 
   /** @param given what it is where it stands, as for the elements of a list whose type says it for all */
@@ -386,6 +422,8 @@ export class Expressions {
     return { args, named, ...(whole && { whole }) }
   }
 }
+
+const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
 
 const isPartOfFramework = (value: Value | undefined) => value?.is === 'outside' && value.data !== undefined
 

@@ -1,6 +1,6 @@
 import { errorText } from '../../../base/error-text'
 import { isRecord } from '../../../base/record'
-import { type Expression, type FunctionCode, named, type Pattern, type Statement } from '../code'
+import { type Expression, type FunctionCode, type Mark, named, type Pattern, type Statement } from '../code'
 import { Calls } from './calls'
 import { Contract } from './contract'
 import { Expressions } from './expressions'
@@ -10,7 +10,7 @@ import { folderOf } from './links/paths'
 import { Meanings } from './meanings'
 import { Members } from './members'
 import { Names } from './names'
-import type { Call, Derived, Knowledge } from './natives'
+import type { Call, Derived, Given, Knowledge } from './natives'
 import type { Program } from './program'
 import { Statements } from './statements'
 import {
@@ -20,6 +20,7 @@ import {
   type Module,
   object,
   oneOf,
+  outside,
   type Scope,
   shaped,
   type Typed,
@@ -57,6 +58,7 @@ export class Tracer implements Following {
   #matters: Matters | undefined
   #most = 3_000_000
   readonly #derived: ReadonlyMap<string, Derived>
+  readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
   readonly #instances = new Instances(this)
   readonly #statements: Statements
@@ -80,6 +82,7 @@ export class Tracer implements Following {
     )
     this.meanings = new Meanings(this.names)
     this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
+    this.#given = new Map(knowledge.flatMap(({ given = {} }) => Object.entries(given)))
     this.#members = new Members(this, natives, properties)
     this.#statements = new Statements(this, this.#members)
     this.#expressions = new Expressions(this, this.#members)
@@ -88,6 +91,14 @@ export class Tracer implements Following {
 
   derived(base: string): Derived | undefined {
     return this.#derived.get(base)
+  }
+
+  given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined {
+    for (const mark of marks) {
+      const value = this.#given.get(mark.name)?.(mark, this, module, type)
+      if (value) return value
+    }
+    return undefined
   }
 
   /**
@@ -145,7 +156,7 @@ export class Tracer implements Following {
       // The project's folder is the top of all folders here.
       const [folder, file] = [text(`/${folderOf(module.path)}`), text(`/${module.path}`)]
       scope.names.set('__dirname', folder)
-      const about = { dirname: folder, filename: file, url: file }
+      const about = { dirname: folder, filename: file, url: file, glob: outside('import.meta.glob') }
       scope.names.set('import.meta', object(Object.entries(about)))
     }
     if (module.language === 'python') {

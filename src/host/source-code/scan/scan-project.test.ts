@@ -566,9 +566,9 @@ test.each([
   [
     'a package that nobody here knows',
     {
-      'app.ts': `import { initServer } from '@ts-rest/express'\nexport default initServer().router(contract, { list })`,
+      'app.ts': `import { initTRPC } from '@trpc/server'\nexport default initTRPC.create().router({ list })`,
     },
-    /@ts-rest\/express/,
+    /@trpc\/server/,
   ],
   [
     'a file that the program finds in its own way',
