@@ -18,6 +18,7 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import { decoratedCalls, readDecorated } from './decorated'
+import { pathsBelow } from './described-paths'
 import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
@@ -303,6 +304,7 @@ export const express: Framework = {
     ),
     // They add to an app what it can't do by itself.
     ...each('@awaitjs/express.addAsync express-asyncify', (({ args }) => args[0]) as Native),
+    'express-openapi.initialize': pathsBelow(style, read),
     'express-ws': ({ args }) => object([['app', args[0] ?? unknown]]),
     ...methodsOf(routers, {
       ...eachMethod(route),
