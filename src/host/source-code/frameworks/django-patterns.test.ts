@@ -7,7 +7,7 @@ test.each([
   ['^connect/create?$', ['connect/create']],
   ['^(?P<version>(v2))/hosts/', ['v2/hosts/']],
   ['^reports/(?P<state>open|closed)?/?$', ['reports//', 'reports/<state>/']],
-  [String.raw`^hosts/((?P<host>[^/]+)/)?apps$`, ['hosts/apps', 'hosts/<host>/apps']],
+  ['^hosts/((?P<host>[^/]+)/)?apps$', ['hosts/apps', 'hosts/<host>/apps']],
   ['^user/(shelf|books)/', ['user/<part>/']],
   ['^(?:a|b(?:c|d))/x$', ['a/x', 'bc/x', 'bd/x']],
   [String.raw`^\.well-known/(?!acme)(?P<rest>[^/]+(?:/[^/]+)*)$`, ['.well-known/<rest>']],

@@ -212,7 +212,7 @@ const checkedRoute =
 
 export const hono: Framework = {
   style,
-  uses: /['"](?:hono(?:\/[\w-]+)?|@hono\/[\w-]+)['"]/,
+  uses: /['"](?:(?:npm:|jsr:|https:\/\/[\w./]+\/)?hono(?:@[\w.^~-]+)?(?:\/[\w./-]+)?|(?:npm:|jsr:)?@hono\/[\w./@^~-]+)['"]/,
   calls: {
     ...Object.fromEntries(routers.map((name) => [name, make])),
     ...methodsOf(routers, {
