@@ -41,10 +41,25 @@ const divided: Native = ({ args }) => {
   return isPath ? unknown : shaped({ type: 'number' })
 }
 
+/** A number, or a set without what another one has. */
+const taken: Native = ({ args }) => {
+  const [left, right] = args.map(oneOf)
+  if (left?.is !== 'list') {
+    for (const one of [left, right]) if (one?.is === 'input') one.input.becomes({ type: 'number' })
+    return shaped({ type: 'number' })
+  }
+  const others = new Set(right?.is === 'list' ? right.items.map(plainTextOf) : [])
+  return list(
+    left.items.filter((one) => !others.has(plainTextOf(one) ?? '')),
+    left.open,
+  )
+}
+
 export const pythonTexts: Knowledge = {
   calls: {
     '[:]': part,
     '/': divided,
+    '-': taken,
     'text.strip': changed((one, marks) => without(one, marks, true, true)),
     'text.lstrip': changed((one, marks) => without(one, marks, true, false)),
     'text.rstrip': changed((one, marks) => without(one, marks, false, true)),

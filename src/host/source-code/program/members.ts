@@ -24,6 +24,7 @@ const nothing: Value = { is: 'constant', value: null, isSure: true }
 /** What the members of values are, as `value.name` means them. */
 export class Members {
   readonly #put = new WeakMap<Value, Map<string, Value>>()
+  readonly #computing = new Set<Field>()
   readonly #unsure = new WeakMap<Map<string, Value>, Set<string>>()
 
   constructor(
@@ -234,6 +235,17 @@ export class Members {
   }
 
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
+    // One that is computed from itself has no value yet.
+    if (this.#computing.has(field)) return unknown
+    this.#computing.add(field)
+    try {
+      return this.#valueOf(field, self, module, bound)
+    } finally {
+      this.#computing.delete(field)
+    }
+  }
+
+  #valueOf(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
     const evaluate = (value: Expression) => this.tracer.evaluate(value, new Scope(module, module.scope, self))
     if (field.fixed && field.value && self.is !== 'type') return evaluate(field.value)
     const isUsual = field.computed || module.language === 'javascript'
@@ -244,8 +256,6 @@ export class Members {
     if (self.is === 'type' && field.value) {
       const known = self.statics.get(field.name)
       if (known) return known
-      // One that is computed from itself has no value yet.
-      self.statics.set(field.name, unknown)
       const value = this.tracer.evaluate(field.value, new Scope(module, module.scope, self))
       self.statics.set(field.name, value)
       return value
