@@ -1,6 +1,17 @@
 import { joined } from '../program/links/paths'
 import type { Call, Knowledge, Native } from '../program/natives'
-import { addTo, list, oneOf, plainTextOf, shaped, text, textOf, unknown, type Value } from '../program/values'
+import {
+  addTo,
+  decided,
+  list,
+  oneOf,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 
 /** What texts can do; one with holes keeps them. */
@@ -55,6 +66,18 @@ const taken: Native = ({ args }) => {
   )
 }
 
+/** Whether a text begins or ends with another one, or one of several, where all are known. */
+const tested =
+  (fits: (one: string, mark: string) => boolean): Native =>
+  ({ self, args }) => {
+    const one = plainTextOf(self)
+    const said = oneOf(args[0])
+    const marks = (said.is === 'list' ? said.items : [said]).map(plainTextOf)
+    if (self?.is !== 'text' || one === undefined || marks.includes(undefined))
+      return shaped({ type: 'boolean' })
+    return decided(marks.some((mark) => fits(one, mark!)))
+  }
+
 export const pythonTexts: Knowledge = {
   calls: {
     '[:]': part,
@@ -91,6 +114,8 @@ export const pythonTexts: Knowledge = {
           : plainTextOf(of)?.indexOf(wanted)
       return at === undefined ? unknown : { is: 'constant', value: at }
     }),
+    'text.startswith': tested((one, mark) => one.startsWith(mark)),
+    'text.endswith': tested((one, mark) => one.endsWith(mark)),
     // `'/'.join(parts)`
     'text.join': ({ self, args, tracer }) => {
       const parts = tracer.itemsOf(args[0] ?? unknown).map(textOf)
