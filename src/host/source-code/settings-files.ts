@@ -1,5 +1,5 @@
 const settings =
-  /(?:^|\/)(?:package\.json|tsoa\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|(?:jboss-|glassfish-|payara-)?web\.xml|weblogic\.xml|(?:application|bootstrap)(?:-[\w-]+)?\.(?:properties|ya?ml)|src\/main\/resources\/(?:config\/)?(?!messages|i18n|log4j)[\w.-]+\.(?:properties|ya?ml)|config\.ya?ml|conf\/[\w.-]+\.ya?ml|config\/(?:[\w-]+\/)*(?:[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?|security|services|parameters|packages\/[\w-]+)\.ya?ml|(?:settings|build)\.gradle(?:\.kts)?|schema\.prisma|[\w.-]+\.csproj)$/
+  /(?:^|\/)(?:package\.json|tsoa\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|(?:jboss-|glassfish-|payara-)?web\.xml|weblogic\.xml|(?:application|bootstrap)(?:-[\w-]+)?\.(?:properties|ya?ml)|src\/main\/resources\/(?:config\/)?(?!messages|i18n|log4j)[\w.-]+\.(?:properties|ya?ml)|config\.ya?ml|conf\/[\w.-]+\.ya?ml|config\/(?:[\w-]+\/)*(?:[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?|security|services|parameters|packages\/[\w-]+)\.ya?ml|(?:settings|build)\.gradle(?:\.kts)?|schema\.prisma|appsettings\.json|[\w.-]+\.csproj)$/
 
 /** Files that tools read, and that say what names in the code mean. */
 export const isSettingsFile = (path: string): boolean => settings.test(path)

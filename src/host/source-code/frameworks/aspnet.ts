@@ -19,6 +19,7 @@ import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
 import { refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { pages, pagesOf } from './aspnet-pages'
+import { settings } from './aspnet-settings'
 import { placeGroup, versions, versionsOf, withVersions } from './aspnet-versions'
 import type { Framework } from './framework'
 import { Marks, meantIn, methodsOfType } from './marks'
@@ -332,6 +333,7 @@ export const aspnet: Framework = {
     ...branches,
     ...versions,
     ...pages,
+    ...settings.calls,
     ...closing,
     ...conventions,
     ...routeAttributes,
@@ -343,9 +345,12 @@ export const aspnet: Framework = {
       return self
     }) as Native),
   },
-  members: Object.fromEntries(
-    'Get Post Put Patch Delete Head Options'
-      .split(' ')
-      .map((name) => [`HttpMethods.${name}`, () => text(name.toUpperCase())]),
-  ),
+  members: {
+    ...settings.members,
+    ...Object.fromEntries(
+      'Get Post Put Patch Delete Head Options'
+        .split(' ')
+        .map((name) => [`HttpMethods.${name}`, () => text(name.toUpperCase())]),
+    ),
+  },
 }

@@ -5,6 +5,7 @@ import type { Program } from '../program/program'
 
 export interface BuildModule {
   folder: string
+  name?: string | undefined
   /** The folders of those that it is built with. */
   needs: ReadonlySet<string>
 }
@@ -43,10 +44,13 @@ export function buildModules(program: Program): ReadonlyMap<string, BuildModule>
   if (before) return before
   const builds = [...program.settings].filter(([path]) => isBuild.test(path))
   const folders = new Map<string, string>()
+  const named = new Map<string, string>()
   for (const [path, text] of builds) {
     const folder = folderOf(path)
     const name = path.endsWith('.xml') ? nameInMaven(text) : folder
-    if (name !== undefined) folders.set(name, folder)
+    if (name === undefined) continue
+    folders.set(name, folder)
+    named.set(folder, name)
   }
   // Gradle may say where a module stands in a way of its own; mostly its folder ends with its name.
   const folderNamed = (name: string) =>
@@ -56,7 +60,11 @@ export function buildModules(program: Program): ReadonlyMap<string, BuildModule>
     const folder = folderOf(path)
     const names = path.endsWith('.xml') ? neededInMaven(text) : neededInGradle(text)
     const needs = names.flatMap((name) => folderNamed(name) ?? []).filter((one) => one !== folder)
-    modules.set(folder, { folder, needs: new Set([...(modules.get(folder)?.needs ?? []), ...needs]) })
+    modules.set(folder, {
+      folder,
+      name: named.get(folder),
+      needs: new Set([...(modules.get(folder)?.needs ?? []), ...needs]),
+    })
   }
   known.set(program, modules)
   return modules

@@ -41,7 +41,9 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
       router.prefix = prefixOf(module)
-      for (const start of marks.paths(path, 'value')) addResource(tracer, router, start, code, module, [])
+      const before = placeInContainer(code)
+      for (const start of marks.paths(path, 'value'))
+        addResource(tracer, router, joinPaths(before, start), code, module, [])
     }
   }
 }
@@ -50,6 +52,11 @@ const contractWords: ContractWords = {
   verb: (method, path) => [saying(method), saying('Path', path)],
   place: { path: 'PathParam', query: 'QueryParam', header: 'HeaderParam', cookie: 'CookieParam' },
 }
+
+/** `@Component(property = { "shop.service.path=/cars" })` tells a container where to put a resource. */
+const placeInContainer = ({ marks }: TypeCode): string =>
+  /"[\w.]*\bpath=(\/[\w/-]*)"/.exec(JSON.stringify(marks.filter(({ name }) => name === 'Component')))?.[1] ??
+  ''
 
 /** Where classes say themselves where they stand, an interface above them says nothing new. */
 const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>
