@@ -27,9 +27,9 @@ import { joinPaths, Routers, routerValue } from './routes'
 import { statusOf } from './status'
 
 function read(tracer: Tracing, module: Module): void {
-  const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     if (code.abstract) continue
+    const marks = new Marks(tracer, module, code)
     const isMarked = code.methods.some((method) =>
       method.marks.some(({ name }) => Object.hasOwn(verbs, name)),
     )
@@ -40,7 +40,7 @@ function read(tracer: Tracing, module: Module): void {
     const ownMarks = parts.flatMap((part) => part.marks)
     const around = [...ownMarks, ...parts.flatMap((part) => baseMarks(tracer, part, module))]
     const name = code.name.replace(/Controller$/, '')
-    const { prefix, written } = conventionsOf(tracer)
+    const { prefix, written, tokens } = conventionsOf(tracer)
     // What a class says takes the place of what it inherits.
     const routesOf = (all: readonly Mark[]) =>
       all.flatMap((one) => routeMark(tracer, marks, module, one) ?? [])
@@ -67,6 +67,7 @@ function read(tracer: Tracing, module: Module): void {
             .replace(/\[controller\]|\{controller\b[^}]*\}/gi, written(name))
             .replace(/\[area\]|\{area\b[^}]*\}/gi, area)
             .replace(/\[action\]|\{action\b[^}]*\}/gi, written(method.name.replace(/Async$/, '')))
+            .replace(/\[(\w+)\]/g, (_, token) => tokens.get(token) ?? hole(token))
         // Pages that say no address stand where the framework puts them.
         const isApi = around.some((one) => one.name === 'ApiController') && !isByConvention(tracer)
         const isPlaced = starts.length + own.length > 0 || isApi

@@ -25,6 +25,8 @@ export interface ContractWords {
   verb(method: string, path: string): Mark[]
   place: Record<string, string>
   body?: string
+  /** What the framework hands over besides. */
+  rest?: string
 }
 
 /** A name as code has it, whatever stands between its parts. */
@@ -79,7 +81,7 @@ function resolved(program: Program, file: string, part: JsonObject): JsonObject 
 
 function* promisedIn(program: Program, file: string, document: JsonObject): Generator<[string, Promised]> {
   const server = recordOf((document.servers as unknown[] | undefined)?.[0]).url ?? document.basePath ?? ''
-  const base = String(server).replace(/^\w+:\/\/[^/]*|\/$/g, '')
+  const base = String(server).replace(/^[^/]*\/\/[^/]*|\/$/g, '')
   for (const [path, item] of Object.entries(recordOf(document.paths))) {
     const whole = resolved(program, file, recordOf(item))
     for (const [method, operation] of listOperations(whole)) {
@@ -122,7 +124,7 @@ export function withContract(
   tracer: Tracing,
   type: TypeCode,
   module: Module,
-  { verb, place, body }: ContractWords,
+  { verb, place, body, rest }: ContractWords,
 ): { type: TypeCode; base: string } | undefined {
   const isMade = type.bases.some(
     (base) =>
@@ -140,7 +142,7 @@ export function withContract(
     const first = promised.hasBody && code.parameters.find(({ name }) => !promised.places.has(plain(name)))
     const parameters = code.parameters.map((parameter) => {
       const said = promised.places.get(plain(parameter.name))
-      const name = said ? place[said.from] : parameter === first ? body : undefined
+      const name = said ? place[said.from] : parameter === first ? body : rest
       const args = said ? [{ value: text(said.name) }] : []
       return name && parameter.marks.length === 0
         ? { ...parameter, marks: [{ name, args, line: code.line }] }

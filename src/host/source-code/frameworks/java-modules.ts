@@ -70,6 +70,10 @@ export function buildModules(program: Program): ReadonlyMap<string, BuildModule>
   return modules
 }
 
+/** Whether builds say which modules belong together: what has nothing to do with each other is no part of one program. */
+export const areLinked = (program: Program): boolean =>
+  [...buildModules(program).values()].some(({ needs }) => needs.size > 0)
+
 /** The folder of the module that a file belongs to. */
 export function moduleAround(program: Program, path: string): string {
   const modules = buildModules(program)

@@ -16,7 +16,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
-import { buildModules, moduleAround, neededBy } from './java-modules'
+import { areLinked, buildModules, moduleAround, neededBy } from './java-modules'
 import { settingsNamed, withSettings } from './java-settings'
 import { Marks, methodOf } from './marks'
 
@@ -115,7 +115,8 @@ function rootOf(tracer: Tracing, path: string): string | undefined {
     .sort((one, other) => shared(`${other.folder}/`, path) - shared(`${one.folder}/`, path))
   if (nearest) return nearest.start
   // Nobody says what any of them is built of.
-  return new Set(roots.map(({ start }) => start)).size === 1 ? roots[0]!.start : undefined
+  const isOnly = new Set(roots.map(({ start }) => start)).size === 1 && !areLinked(program)
+  return isOnly ? roots[0]!.start : undefined
 }
 
 /** What stands before all addresses of a program, whoever answers them. */

@@ -4,7 +4,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import { folderOf, foldersAbove, within } from '../program/links/paths'
 import type { Program } from '../program/program'
 import { hole } from '../program/values'
-import { buildModules, moduleAround, neededBy } from './java-modules'
+import { areLinked, buildModules, moduleAround, neededBy } from './java-modules'
 
 /** `<properties><web.path>/shop</web.path></properties>` is filled into settings by the build. */
 function builtIn({ settings }: Program, name: string, near: string): string | undefined {
@@ -113,7 +113,13 @@ class JavaSettings {
 
   named(name: string, near: string): string[] {
     const wanted = plain(name)
-    return this.#around(near).flatMap(({ values }) => values.get(wanted) ?? [])
+    const said = (sources: readonly Source[]) => sources.flatMap(({ values }) => values.get(wanted) ?? [])
+    const found = said(this.#around(near))
+    // Where a neighbour stands says nothing of this one.
+    const isOpen = !(saysPlace.test(name) && areLinked(this.program))
+    return found.length === 0 && isOpen && this.#around(near).length === 0
+      ? said([...this.#homes.values()].flat())
+      : found
   }
 
   /** Those that hold for a file, in the order in which they are asked. */
@@ -124,9 +130,8 @@ class JavaSettings {
     const own = [...foldersAbove(path)].flatMap((one) => this.#homes.get(one) ?? [])
     // What starts a part says where that stands.
     const found = [...this.#starting(path), ...own]
-    const all = found.length > 0 ? found : [...this.#homes.values()].flat()
-    this.#near.set(folder, all)
-    return all
+    this.#near.set(folder, found)
+    return found
   }
 
   /** The settings of the programs that a file is built into, first of the one that is built of most. */
@@ -141,6 +146,8 @@ class JavaSettings {
       .flatMap(({ folder }) => this.#homes.get(folder)!)
   }
 }
+
+const saysPlace = /^(?:server|spring\.mvc|spring\.webflux|quarkus|micronaut|cxf)\./
 
 const known = new WeakMap<Program, JavaSettings>()
 

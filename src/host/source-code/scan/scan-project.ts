@@ -402,7 +402,7 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
 
 /** Packages that make routes in a way that nobody here knows. */
 const makesRoutes =
-  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:next|serverless)|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|@(RepositoryRestResource)\b|:\s*(ODataController)\b|^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
+  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:next|serverless)|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|:\s*(ODataController)\b|^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
