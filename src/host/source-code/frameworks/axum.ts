@@ -69,8 +69,13 @@ function addDocumented(to: Router, handler: Located<'function'>): void {
     const value = mark?.args.find((one) => one.name === name)?.value
     return value?.is === 'text' ? value.value : ''
   }
-  for (const { name, value } of mark?.args ?? []) {
-    if (name || value.is !== 'name' || !verbs.includes(value.name)) continue
+  // `method(get, head)` for several.
+  const said = (mark?.args ?? []).flatMap(({ name, value }) => {
+    const isSeveral = value.is === 'call' && value.to.is === 'name' && value.to.name === 'method'
+    return name ? [] : isSeveral ? value.args.map((one) => one.value) : [value]
+  })
+  for (const value of said) {
+    if (value.is !== 'name' || !verbs.includes(value.name)) continue
     const path = joinPaths(named('context_path'), named('path'))
     const method = value.name.toUpperCase()
     to.add({

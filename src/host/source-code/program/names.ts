@@ -316,7 +316,8 @@ export class Names {
         const isOwn = /^(?:crate|super|self::)$/.test(name)
         const found = isOwn
           ? rustModule(this.program, name.replace('::', ''), module)
-          : once(this.#files, `crate ${name}`, () => otherCrate(this.program, name))
+          : (module.inner.get(name) ??
+            once(this.#files, `crate ${name}`, () => otherCrate(this.program, name)))
         return found && { is: 'module', modules: [found] }
       }
       default:
