@@ -145,12 +145,14 @@ const nest: Native = (call) => {
 }
 
 const layered: Native = (call) => {
-  // What lies around a router lies around what it has so far.
-  const outer = Routers.of(call.tracer).make(style, Routers.of(call.tracer).apps.has(routerOf(call)))
-  outer.add(
+  // What lies around a router lies around what it has so far, and not around what comes later.
+  const routers = Routers.of(call.tracer)
+  const [inner, outer] = [routers.make(style), routers.make(style, routers.apps.has(routerOf(call)))]
+  inner.add(
     { is: 'guards', guards: call.args.flatMap(layersIn) },
     { is: 'router', path: '', router: routerOf(call) },
   )
+  outer.add({ is: 'router', path: '', router: inner })
   return routerValue(router, outer)
 }
 

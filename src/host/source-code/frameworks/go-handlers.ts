@@ -16,33 +16,10 @@ import {
 import { binary, each } from '../types/basics'
 import { goLimits, goName } from '../types/go'
 import type { Schemas } from '../types/schemas'
-import { beginsWith, itself, readdressed, request, serve, serveWith, stripped, writer } from './go-served'
-import type { Reading } from './routes'
-import { followHandlers } from './script-handlers'
+import { itself, readdressed, request, serve, serveWith, stripped, writer } from './go-served'
 import { statusOf } from './status'
 
 // What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
-
-/** A handler may be a function, or a value whose type serves requests. */
-export function readHandler(reading: Reading): void {
-  const { route, tracer } = reading
-  const handlers = route.handlers.map((handler) => {
-    const one = oneOf(handler)
-    const served = one.is === 'outside' ? one : tracer.member(one, 'ServeHTTP', route.module)
-    return served.is === 'function' ? served : handler
-  })
-  // `func(next http.Handler) http.Handler` makes what stands before the others.
-  const guards = reading.guards.map((guard) => {
-    const one = oneOf(guard)
-    const isMaker = one.is === 'function' && /"http\.Handler"/.test(JSON.stringify(one.code.returns ?? ''))
-    const made = isMaker ? oneOf(tracer.call(one, [outside('http.Handler')], route.module)) : one
-    // What it makes has no name of its own.
-    const name = one.is === 'function' ? one.code.name : undefined
-    return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
-  })
-  const args = () => [outside(writer), outside(request)]
-  followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
-}
 
 /** `alice.New(log, signedIn).Then(list)`: each stands around those after it. */
 const chain = 'alice.Chain'
@@ -223,7 +200,6 @@ export const httpKnowledge: Knowledge = {
     ...each(`${chain}.Then ${chain}.ThenFunc`, ended),
     ...each('http.HandlerFunc gin.WrapH gin.WrapF echo.WrapHandler adaptor.HTTPHandler', itself),
     'any.ServeHTTP': serveWith,
-    'strings.HasPrefix': beginsWith,
     'http.Request.URL.Path=': readdressed,
     'function.ServeHTTP': ({ tracer, self, args, module }) => self && tracer.call(self, args, module),
     'http.StripPrefix': stripped,

@@ -8,22 +8,40 @@ import {
   oneOf,
   outside,
   pathIn,
-  plainTextOf,
   type Scope,
-  shaped,
-  textOf,
   unknown,
   type Value,
 } from '../program/values'
-import { boolean } from '../types/basics'
 import { braces } from './path-styles'
-import { Router, Routers } from './routes'
+import { type Reading, Router, Routers } from './routes'
+import { followHandlers } from './script-handlers'
 
 // In Go a router is a handler like any other: it may stand in that of another framework, behind functions that look at
 // the request first, or in a type of the program's own that hands requests on.
 
 export const writer = 'http.ResponseWriter'
 export const request = 'http.Request'
+
+/** A handler may be a function, or a value whose type serves requests. */
+export function readHandler(reading: Reading): void {
+  const { route, tracer } = reading
+  const handlers = route.handlers.map((handler) => {
+    const one = oneOf(handler)
+    const served = one.is === 'outside' ? one : tracer.member(one, 'ServeHTTP', route.module)
+    return served.is === 'function' ? served : handler
+  })
+  // `func(next http.Handler) http.Handler` makes what stands before the others.
+  const guards = reading.guards.map((guard) => {
+    const one = oneOf(guard)
+    const isMaker = one.is === 'function' && /"http\.Handler"/.test(JSON.stringify(one.code.returns ?? ''))
+    const made = isMaker ? oneOf(tracer.call(one, [outside('http.Handler')], route.module)) : one
+    // What it makes has no name of its own.
+    const name = one.is === 'function' ? one.code.name : undefined
+    return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
+  })
+  const args = () => [outside(writer), outside(request)]
+  followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
+}
 
 /** A router, or one that functions are put around: `signedIn(log(mux))`. */
 export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): Router | undefined {
@@ -43,41 +61,49 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
   if (one.is !== 'function' || depth > 5) return undefined
   const { code } = one
   const source = tracer.program.excerpt(one.scope.module.path, code.line, code.lastLine)
+  const served = new Set(Array.from(source.matchAll(/(?<![\w.])(\w+)\.ServeHTTP\(/g), ([, name]) => name))
   for (let scope: Scope | undefined = one.scope; scope?.parent; scope = scope.parent) {
     for (const [name, held] of scope.names) {
-      const inner = source.includes(`${name}.ServeHTTP(`) && routerIn(tracer, held, depth + 1)
+      const inner = served.has(name) && routerIn(tracer, held, depth + 1)
       if (!inner) continue
       const guarded = Routers.of(tracer).make(inner.style, true)
       guarded.add({ is: 'guards', guards: [one] }, { is: 'router', path: '', router: inner })
       return guarded
     }
   }
-  // `func(w, r) { s.router.ServeHTTP(w, r) }`
-  return /[).]\w*\.ServeHTTP\(/.test(source) ? servedBy(tracer, one) : undefined
+  return handsOn.test(source) ? servedBy(tracer, one) : undefined
 }
+
+/** `func(w, r) { s.router.ServeHTTP(w, r) }`, `switch r.URL.Path { case "/users":` */
+const handsOn = /[).]\w*\.ServeHTTP\(|\bURL\.Path\s*(?:==\s*"\/\w|\{\s*case\s*")/
 
 interface Served {
   router: Router
-  /** What the address was seen to begin with. */
-  start: string
   /** What was taken off it by now. */
   taken: string
 }
 
 const servedNow = ({ found }: Tracing) => found.get('http served') as Served | undefined
 
-/** The routers that a handler gives its requests to. */
+/** The routers that a handler gives its requests to, and the addresses that it knows itself. */
 function servedBy(tracer: Tracing, handler: Located<'function'>): Router | undefined {
   const before = servedNow(tracer)
   const { contract } = tracer
   const router = Routers.of(tracer).make(braces(true), true)
-  tracer.found.set('http served', { router, start: '', taken: '' } satisfies Served)
+  tracer.found.set('http served', { router, taken: '' } satisfies Served)
   tracer.contract = new Contract('GET')
   tracer.contract.address = hole('address')
+  const { module } = handler.scope
   try {
-    tracer.limited(10_000, () =>
-      tracer.call(handler, [outside(writer), outside(request)], handler.scope.module),
-    )
+    tracer.limited(10_000, () => tracer.call(handler, [outside(writer), outside(request)], module))
+    for (const path of tracer.contract.addresses) {
+      const read = (reading: Reading) => {
+        reading.contract.address = path
+        readHandler(reading)
+      }
+      const route = { method: '*', path, module, line: handler.code.line, handlers: [handler], read }
+      router.add({ is: 'route', route })
+    }
   } finally {
     tracer.found.set('http served', before)
     tracer.contract = contract
@@ -96,18 +122,10 @@ export const serveWith: Native = ({ tracer, self }) => {
   return unknown
 }
 
-/** `strings.HasPrefix(r.URL.Path, "/api")` */
-export const beginsWith: Native = ({ tracer, args }) => {
-  const served = servedNow(tracer)
-  const start = plainTextOf(args[1])
-  if (served && start?.startsWith('/') && textOf(args[0]) === hole('address')) served.start = start
-  return shaped(boolean)
-}
-
 /** `r.URL.Path = …`: who writes another address leaves out what it begins with. */
 export const readdressed: Native = ({ tracer }) => {
   const served = servedNow(tracer)
-  if (served) served.taken = served.start
+  if (served) served.taken = tracer.contract.start
   return unknown
 }
 

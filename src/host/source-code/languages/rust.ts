@@ -544,8 +544,9 @@ function macro(node: Syntax): Expression {
 /** `format!("{}/users/{id}", base)` */
 function formatted([first, ...rest]: Argument[]): Expression {
   if (first?.value.is !== 'text') return nothing
-  const parts = first.value.value.split(/(\{[^{}]*\})/).map((part): Expression => {
-    if (!/^\{.*\}$/.test(part)) return { is: 'text', value: part }
+  // Two brackets stand for one: `"/users/{{id}}"`.
+  const parts = first.value.value.split(/(\{\{|\}\}|\{[^{}]*\})/).map((part): Expression => {
+    if (!/^\{.*\}$/.test(part)) return { is: 'text', value: part.replace(/^(.)\1$/, '$1') }
     const name = part.slice(1, -1).replace(/:.*$/, '')
     if (name && !/^\d+$/.test(name)) {
       return rest.find((one) => one.name === name)?.value ?? { is: 'name', name }

@@ -103,6 +103,11 @@ export class Names {
     const { imports } = module.code
     const found = imports.find(({ local }) => local === name)
     if (found) return this.brought(module, found, kind)
+    if (module.language === 'go') {
+      // A package may have another name than its folder.
+      const other = imports.find(({ from }) => this.#packageAt(from)[0]?.code.space === name)
+      if (other) return this.brought(module, other, kind)
+    }
     for (const one of imports) {
       if (one.local !== '*') continue
       // Only what has run by now has given its names.
@@ -132,8 +137,7 @@ export class Names {
         return inner ? { is: 'module', modules: [inner] } : (value ?? outside(`${from}.${imported}`))
       }
       case 'go': {
-        const folder = goFolder(this.program, from)
-        const modules = folder === undefined ? [] : this.#package(folder)
+        const modules = this.#packageAt(from)
         const name = from
           .replace(/\/v\d+$/, '')
           .split('/')
@@ -249,6 +253,12 @@ export class Names {
     return once(this.#packages, folder, () =>
       goFiles(this.program, folder).flatMap((path) => this.program.module(path) ?? []),
     )
+  }
+
+  /** That of the project which an import of Go names. */
+  #packageAt(from: string): readonly Module[] {
+    const folder = goFolder(this.program, from)
+    return folder === undefined ? [] : this.#package(folder)
   }
 
   /** Files that share their names with this one. */

@@ -165,7 +165,9 @@ function define(module: Module): void {
       const type = { is: 'type' as const, code, module, statics: new Map() }
       module.types.set(code.name, type)
       if (module.language === 'csharp') module.generic.set(`${code.name}\`${code.parameters.length}`, type)
-      if (code.sort !== 'alias' && code.sort !== 'interface') module.scope.names.set(code.name, type)
+      // Go converts values by the names of types.
+      const isValue = code.sort !== 'interface' && (code.sort !== 'alias' || module.language === 'go')
+      if (isValue) module.scope.names.set(code.name, type)
     }
   }
   for (const { code } of [...module.types.values()]) defineInner(module, code)
