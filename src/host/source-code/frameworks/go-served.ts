@@ -95,7 +95,7 @@ function servedBy(tracer: Tracing, handler: Located<'function'>): Router | undef
   tracer.contract.address = hole('address')
   const { module } = handler.scope
   try {
-    tracer.limited(10_000, () => tracer.call(handler, [outside(writer), outside(request)], module))
+    tracer.limited(100_000, () => tracer.call(handler, [outside(writer), outside(request)], module))
     for (const path of tracer.contract.addresses) {
       const read = (reading: Reading) => {
         reading.contract.address = path
@@ -122,10 +122,10 @@ export const serveWith: Native = ({ tracer, self }) => {
   return unknown
 }
 
-/** `r.URL.Path = …`: who writes another address leaves out what it begins with. */
+/** `r.URL.Path = …`: who first writes another address leaves out what it begins with. */
 export const readdressed: Native = ({ tracer }) => {
   const served = servedNow(tracer)
-  if (served) served.taken = tracer.contract.start
+  if (served) served.taken ||= tracer.contract.start
   return unknown
 }
 
