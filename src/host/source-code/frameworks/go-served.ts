@@ -115,7 +115,7 @@ function servedBy(tracer: Tracing, handler: Located<'function'>): Router | undef
 export const serveWith: Native = ({ tracer, self }) => {
   const served = servedNow(tracer)
   const router = served && routerIn(tracer, self)
-  if (router) {
+  if (router && !Routers.of(tracer).isPart(router)) {
     served.router.add({ is: 'router', path: served.taken, router, isWhole: true })
     served.taken = ''
   }
@@ -167,6 +167,7 @@ export const itself: Native = ({ args }) => args.find((one) => one.is === 'funct
 /** Whether a handler is a router: then that stands in this one, and sees whole addresses. */
 export function mounts({ tracer }: Call, outer: Router, handler: Value | undefined): boolean {
   const router = routerIn(tracer, handler)
-  if (router) outer.add({ is: 'router', path: '', router, isWhole: true })
+  if (router && !Routers.of(tracer).isPart(router))
+    outer.add({ is: 'router', path: '', router, isWhole: true })
   return router !== undefined
 }

@@ -113,6 +113,15 @@ export class Routers {
     return router
   }
 
+  /** Whether it stands below an address in another one: wherever it is handed, that is its place. */
+  isPart(router: Router): boolean {
+    for (const { entries } of this.#all) {
+      if (entries.some((one) => one.is === 'router' && one.router === router && one.path && !one.isWhole))
+        return true
+    }
+    return false
+  }
+
   /** How much has been added to all of them. */
   get size(): number {
     let size = 0

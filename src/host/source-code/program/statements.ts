@@ -228,11 +228,11 @@ export class Statements {
     const value = one.value && this.tracer.evaluate(one.value, scope)
     if (!one.type) return value ?? unknown
     const made = this.tracer.typed(value, typedIn(scope, one.type))
-    // `var server Server` is one, of which the fields come later.
+    // `var server Server` is one, of which others may fill in any field.
     const isStruct = scope.module.language === 'go' && !one.value && made.is === 'instance' && !made.variant
     const meaning = isStruct ? this.tracer.meanings.of(made.typed) : undefined
     return isStruct && meaning?.is === 'defined' && meaning.code.sort === 'class'
-      ? { ...object([]), type: made.typed }
+      ? { ...object([]), open: true, type: made.typed }
       : made
   }
 
