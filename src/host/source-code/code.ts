@@ -43,8 +43,11 @@ export type Expression =
   /** All that a list has, within another one: `[...users, me]`. */
   | { is: 'spread'; of: Expression }
   | { is: 'function'; code: FunctionCode }
-  /** One of several, the likeliest first: `a ?? b`, `x ? a : b`. As a test, all or any of them have to hold. */
-  | { is: 'choice'; of: Expression[]; holds?: 'all' | 'any' }
+  /**
+   * One of several, the likeliest first: `a ?? b`, `x ? a : b`. As a test, all or any of them have to hold. With `when`
+   * there are two: the first if that holds.
+   */
+  | { is: 'choice'; of: Expression[]; holds?: 'all' | 'any'; when?: Expression }
   /** Whether both are the same, or are not. */
   | { is: 'same'; left: Expression; right: Expression; not?: boolean }
   | { is: 'not'; of: Expression }
@@ -55,8 +58,8 @@ export type Expression =
   | { is: 'called'; name: string; of: Expression; type?: Type }
   /** `app = module.exports = make()`: what is put somewhere is a value, too. */
   | { is: 'put'; to: Expression; value: Expression }
-  /** Statements with a value: what they `give`. */
-  | { is: 'block'; body: Statement[] }
+  /** Statements with a value: one of those that they `give`, or a list of all. */
+  | { is: 'block'; body: Statement[]; gives?: 'all' }
   /** Anything else: its parts still may do something. */
   | { is: 'other'; parts: Expression[]; gives?: 'boolean' | 'number' }
 
@@ -79,7 +82,8 @@ export type Pattern =
   | { items: (Pattern | null)[] }
 
 export type Statement =
-  | { is: 'let'; to: Pattern; type?: Type; value?: Expression }
+  /** A fixed one never gets another value. */
+  | { is: 'let'; to: Pattern; type?: Type; value?: Expression; fixed?: boolean }
   | { is: 'set'; to: Expression; value: Expression }
   | { is: 'do'; value: Expression }
   | { is: 'return'; value?: Expression }
@@ -116,7 +120,8 @@ export interface Parameter {
   type?: Type
   value?: Expression
   optional?: boolean
-  rest?: boolean
+  /** All other arguments, or all that have names and are nobody else's: `**options`. */
+  rest?: true | 'named'
   marks: Mark[]
 }
 

@@ -1,5 +1,5 @@
 const settings =
-  /(?:^|\/)(?:package\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|web\.xml|application(?:-\w+)?\.(?:properties|ya?ml)|config\.ya?ml|config\/(?:[\w-]+\/)*(?:[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?|security|services|parameters|packages\/[\w-]+)\.ya?ml|settings\.gradle(?:\.kts)?|schema\.prisma|[\w.-]+\.csproj)$/
+  /(?:^|\/)(?:package\.json|deno\.jsonc?|import_map\.json|tsoa\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|(?:jboss-|glassfish-|payara-)?web\.xml|weblogic\.xml|(?:application|bootstrap)(?:-[\w-]+)?\.(?:properties|ya?ml)|src\/main\/resources\/(?:config\/)?(?!messages|i18n|log4j)[\w.-]+\.(?:properties|ya?ml)|config\.ya?ml|\.env\.(?:example|sample|template|dist|defaults?)|config\/default\.(?:json5?|ya?ml)|conf\/[\w.-]+\.ya?ml|config\/(?:[\w-]+\/)*(?:[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)*|security|services|parameters|packages\/[\w-]+)\.ya?ml|(?:settings|build)\.gradle(?:\.kts)?|schema\.prisma|[\w.-]+\.csproj)$/
 
 /** Files that tools read, and that say what names in the code mean. */
 export const isSettingsFile = (path: string): boolean => settings.test(path)

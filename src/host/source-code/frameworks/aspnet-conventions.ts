@@ -37,7 +37,7 @@ function prefixIn(tracer: Tracing, value: Value, depth = 0): string | undefined 
 }
 
 function isAboutRoutes(tracer: Tracing, one: Value): boolean {
-  if (one.is === 'outside') return /RoutePrefix/.test(one.path)
+  if (one.is === 'outside') return /RoutePrefix|AttributeRouteModel/.test(one.path)
   const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
   if (meaning?.is !== 'defined') return false
   const { line, lastLine } = meaning.code
@@ -65,6 +65,11 @@ export const conventions: Knowledge['calls'] = {
   ...each('any.AddControllers any.AddControllersWithViews any.AddMvc any.AddMvcCore', options('MvcOptions')),
   ...each('MvcOptions.Conventions.Add MvcOptions.Conventions.Insert', add),
   'any.AddRouting': options('RouteOptions'),
+  // `services.Configure<RouteOptions>(options => …)`
+  'any.Configure': (call) => {
+    const type = call.types[0]?.type
+    return type?.is === 'named' ? options(type.name)(call) : call.self
+  },
   'RouteOptions.LowercaseUrls=': ({ tracer, args }) => {
     if (isTrue(args[0])) conventionsOf(tracer).written = (name) => name.toLowerCase()
     return unknown

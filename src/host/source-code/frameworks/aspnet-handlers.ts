@@ -380,7 +380,6 @@ export const closing: Record<string, Native> = {
   'AuthorizationOptions.FallbackPolicy=': close,
   'any.SetFallbackPolicy': close,
   AuthorizeFilter: close,
-  'any.MapControllers': () => outside('aspnet.Controllers'),
   'aspnet.Controllers.RequireAuthorization': close,
 }
 

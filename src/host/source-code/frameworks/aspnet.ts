@@ -10,21 +10,20 @@ import {
   plainTextOf,
   type Typed,
   text,
-  unknown,
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { branch, branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
 import { refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
+import { pages, pagesOf } from './aspnet-pages'
+import { placeGroup, versions, versionsOf, withVersions } from './aspnet-versions'
 import type { Framework } from './framework'
-import { Marks, methodsOfType } from './marks'
-import { braces } from './path-styles'
+import { Marks, meantIn, methodsOfType } from './marks'
 import { joinPaths, Routers, routerValue } from './routes'
 import { statusOf } from './status'
-
-const style = braces()
 
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
@@ -47,15 +46,19 @@ function read(tracer: Tracing, module: Module): void {
     const own = routesOf(ownMarks)
     const starts = (own.length > 0 ? own : routesOf(around)).map(({ paths }) => paths[0] ?? '')
     const area = areaOf(tracer, code, module)
-    const router = Routers.of(tracer).make(style, true)
+    const router = controllerRouter({ tracer })
     for (const handler of methodsOfType(tracer, code, module)) {
       const method = handler.code
       const said = routesOf(method.marks)
+      if (marks.find(method, 'NonAction')) continue
       const beside = said.flatMap(({ methods, paths }) => (methods.length === 0 ? paths : []))
+      const isBare = starts.length === 0 && said.every(({ paths }) => paths.length === 0)
+      if (isBare) beside.push(...pagesOf(tracer, name, method.name.replace(/Async$/, '')))
       const answered = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
       // It answers any method, and mostly shows a page.
       if (answered.length === 0 && isAction(method) && (beside.length > 0 || isByConvention(tracer)))
         answered.push({ verb: 'GET', paths: [] })
+      const versioned = (path: string) => withVersions(path, versionsOf(marks, method, around))
       for (const { verb, paths } of answered) {
         const own = paths.length > 0 ? paths : beside
         const filled = (path: string) =>
@@ -63,13 +66,12 @@ function read(tracer: Tracing, module: Module): void {
             .replace(/\[controller\]|\{controller\b[^}]*\}/gi, written(name))
             .replace(/\[area\]|\{area\b[^}]*\}/gi, area)
             .replace(/\[action\]|\{action\b[^}]*\}/gi, written(method.name.replace(/Async$/, '')))
-            .replace(/\{version:apiVersion\}/, versionOf(marks, method, code))
         // Pages that say no address stand where the framework puts them.
         const isApi = around.some((one) => one.name === 'ApiController') && !isByConvention(tracer)
         const isPlaced = starts.length + own.length > 0 || isApi
         const usual = isPlaced ? '' : `${area && `${area}/`}[controller]/[action]`
-        for (const start of (starts.length > 0 ? starts : [usual]).map(filled)) {
-          for (const path of (own.length > 0 ? own : ['']).map(filled)) {
+        for (const start of (starts.length > 0 ? starts : [usual]).map(filled).flatMap(versioned)) {
+          for (const path of (own.length > 0 ? own : ['']).map(filled).flatMap(versioned)) {
             // A path that begins with a slash stands for itself.
             const whole = /^[~/]/.test(path) ? path.replace(/^~/, '') : joinPaths(start, path)
             const isFree = /^[~/]/.test(path) || start.startsWith('/')
@@ -157,16 +159,14 @@ const partsOf = ({ program }: Tracing, code: TypeCode, { code: { space } }: Modu
   return [code, ...others]
 }
 
-const versionOf = (marks: Marks, method: FunctionCode, type: TypeCode): string =>
-  marks
-    .text(marks.find(method, 'MapToApiVersion', 'ApiVersion') ?? marks.find(type, 'ApiVersion'))
-    ?.replace(/\.0$/, '') ?? '1'
-
 function baseMarks(tracer: Tracing, type: TypeCode, module: Module): TypeCode['marks'] {
   return type.bases.flatMap((base) => {
     const of = tracer.meanings.of({ type: base, module })
     return of.is === 'defined' && of.code !== type
-      ? [...of.code.marks, ...baseMarks(tracer, of.code, of.module)]
+      ? [
+          ...meantIn(of.code.marks, new Marks(tracer, of.module, of.code)),
+          ...baseMarks(tracer, of.code, of.module),
+        ]
       : []
   })
 }
@@ -239,7 +239,7 @@ const group: Native = (call) => {
   const router = Routers.of(call.tracer).make(style)
   const said: Said = { tags: [], replies: [] }
   router.add({ is: 'guards', guards: [outside('aspnet.said', { data: said })] })
-  routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+  placeGroup(routerOf(call), pathIn(call.args[0]), router)
   saidOf.set(router, said)
   return routerValue('RouteGroupBuilder', router)
 }
@@ -287,7 +287,7 @@ const endpointWords: Record<string, Native> = {
     }),
   ),
   ...each(
-    'WithOpenApi AddEndpointFilter Accepts RequireCors WithMetadata DisableAntiforgery RequireRateLimiting CacheOutput HasApiVersion WithApiVersionSet',
+    'WithOpenApi AddEndpointFilter Accepts RequireCors WithMetadata DisableAntiforgery RequireRateLimiting CacheOutput',
     ({ self }: Call) => self,
   ),
 }
@@ -308,8 +308,9 @@ export const aspnet: Framework = {
   },
   calls: {
     CarterModule: ({ args }) => outside('CarterModule', { args }),
-    'WebApplication.CreateBuilder().Build': ({ tracer }) =>
+    ...each('WebApplication.CreateBuilder().Build WebApplicationBuilder.Build', ({ tracer }: Call) =>
       routerValue('WebApplication', Routers.of(tracer).make(style, true)),
+    ),
     ...each('WebApplication.Create', ({ tracer }: Call) =>
       routerValue('WebApplication', Routers.of(tracer).make(style, true)),
     ),
@@ -317,7 +318,7 @@ export const aspnet: Framework = {
       ...Object.fromEntries(
         ['Get', 'Post', 'Put', 'Patch', 'Delete'].map((name) => [`Map${name}`, map(name.toUpperCase())]),
       ),
-      Map: map('*'),
+      Map: (call) => branch(call) ?? map('*')(call),
       MapMethods: map('*'),
       MapGroup: group,
       NewVersionedApi: (call) => group({ ...call, args: [] }),
@@ -328,11 +329,9 @@ export const aspnet: Framework = {
       ...endpointWords,
     }),
     ...methodsOf(['aspnet.Endpoint'], endpointWords),
-    // `app.UseEndpoints(endpoints => …)`, as programs began before version 6.
-    ...each('IApplicationBuilder.UseEndpoints WebApplication.UseEndpoints', (({ tracer, args, module }) => {
-      const router = Routers.of(tracer).make(style, true)
-      return tracer.call(args[0] ?? unknown, [routerValue('IEndpointRouteBuilder', router)], module)
-    }) as Native),
+    ...branches,
+    ...versions,
+    ...pages,
     ...closing,
     ...conventions,
     ...routeAttributes,

@@ -1,27 +1,34 @@
-import type { Native, Tracing } from '../program/natives'
-import { itemsOf, type Module, oneOf, outside, pathIn, textOf, unknown, type Value } from '../program/values'
+import type { Call, Native, Tracing } from '../program/natives'
+import {
+  itemsOf,
+  list,
+  type Module,
+  oneOf,
+  outside,
+  pathIn,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
+import { answering, pathsOfPackage } from './django-packages'
+import { pathsOfPattern } from './django-patterns'
 import { angles, type PathStyle } from './path-styles'
 
 const simple = angles()
+
 /** `path('<int:id>/')` and `re_path(r'^(?P<id>\\d+)/$')` */
 export const style: PathStyle = {
   isStrict: true,
-  forms: (path) =>
-    simple.forms(
-      path
-        .replace(/\(\?P<(\w+)>((?:[^()]|\([^()]*\))*)\)/g, (_, name: string, rule: string) =>
-          /^(?:\\d|\[0-9\])/.test(rule) ? `<int:${name}>` : `<${name}>`,
-        )
-        .replace(/\/\?(?=\$?$)/, '/')
-        .replace(/[\^$]|\\(?=\W)/g, ''),
-    ),
+  forms: (path) => pathsOfPattern(path).flatMap(simple.forms),
 }
 
 /** What `path()` makes: it is put into a list first, and the list into others. */
 export interface Listed {
   path: string
   handler: Value
+  /** What the view is handed beside the request: some get their functions by method. */
+  extra?: Value | undefined
   line: number
   module: Module
 }
@@ -31,24 +38,47 @@ const listed: Native = ({ args, named, line, module }) =>
     data: {
       path: pathIn(args[0] ?? named.get('route')),
       handler: args[1] ?? named.get('view') ?? unknown,
+      extra: args[2] ?? named.get('kwargs'),
       line,
       module,
     } satisfies Listed,
   })
 
 /** Names another list of paths: by its module, by itself, or with the name of its application. */
-const include: Native = ({ tracer, args, module }) => {
+const include: Native = ({ tracer, args, module, line }) => {
   const first = oneOf(args[0])
   const one =
-    first.is === 'list' && (first.items[0]?.is === 'text' || first.items[0]?.is === 'list')
-      ? first.items[0]
-      : first
+    first.is === 'list' && /^(?:text|list|module)$/.test(first.items[0]?.is ?? '') ? first.items[0]! : first
   const name = textOf(one)
-  const other = name === undefined ? undefined : tracer.names.moduleAt(name, module)
-  if (!other) return outside('django.include', { data: one })
-  included(tracer).add(other)
-  return outside('django.include', { data: tracer.names.exported(other, 'urlpatterns', 'value') ?? unknown })
+  const other =
+    one.is === 'module'
+      ? one.modules[0]
+      : name === undefined
+        ? undefined
+        : tracer.names.moduleAt(name, module)
+  if (other) {
+    included(tracer).add(other)
+    const paths = tracer.names.exported(other, 'urlpatterns', 'value')
+    return outside('django.include', { data: paths ?? unknown })
+  }
+  // `include(djoser.urls)`
+  const known = pathsOfPackage(name ?? (one.is === 'outside' ? one.path : ''))
+  const paths = known.map(({ method, path }) =>
+    outside('django.path', {
+      data: { path, handler: outside(answering, { data: method }), line, module } satisfies Listed,
+    }),
+  )
+  return outside('django.include', { data: paths.length > 0 ? list(paths) : one })
 }
+
+/** `i18n_patterns(path('about/', about))`: the language comes first, unless the usual one has no name there. */
+const translated: Native = ({ args, named, line, module }) => {
+  const isSilent = isFalse(named.get('prefix_default_language'))
+  const data: Listed = { path: isSilent ? '' : '<language_code>/', handler: list(args), line, module }
+  return list([outside('django.path', { data })])
+}
+
+const isFalse = (value: Value | undefined) => value?.is === 'constant' && value.value === false
 
 export const included = ({ found }: Tracing): Set<Module> => {
   const known = found.get('django included') as Set<Module> | undefined
@@ -63,6 +93,8 @@ export interface ViewSets {
   entries: { prefix: string; views: Value; line: number; module: Module }[]
   /** What stands before all of them, from one router within another. */
   before: string
+  /** What stands at the end of each address. */
+  end: string
 }
 
 /** What was registered with routers of other packages, which are used like those of the framework. */
@@ -81,18 +113,21 @@ export function viewSetsOf(value: Value | undefined): ViewSets | undefined {
   // `router.urls`
   if (one.is === 'outside' && /(?:^|\.)urls$/.test(one.path)) return viewSetsOf(one.self)
   if (!isRouter(one)) return undefined
-  const known = foreign.get(one) ?? { entries: [], before: '' }
+  const known = foreign.get(one) ?? { entries: [], before: '', end: '/' }
   foreign.set(one, known)
   return known
 }
 
-const router = (before = ''): Value =>
-  outside('django.router', { data: { entries: [], before } satisfies ViewSets })
+const router = ({ named }: Call, before = ''): Value => {
+  const end = isFalse(named.get('trailing_slash')) ? '' : '/'
+  return outside('django.router', { data: { entries: [], before, end } satisfies ViewSets })
+}
 
 /** `NestedSimpleRouter(router, 'users', lookup='user')` */
-const nested: Native = ({ args, named }) => {
+const nested: Native = (call) => {
+  const { args, named } = call
   const lookup = textOf(named.get('lookup') ?? args[2]) ?? 'nested_1'
-  return router(`${viewSetsOf(args[0])?.before ?? ''}${pathIn(args[1])}/<${lookup}_pk>/`)
+  return router(call, `${viewSetsOf(args[0])?.before ?? ''}${pathIn(args[1])}/<${lookup}_pk>/`)
 }
 
 const register: Native = ({ self, args, named, line, module }) => {
@@ -101,11 +136,22 @@ const register: Native = ({ self, args, named, line, module }) => {
   const own = pathIn(args[0] ?? named.get('prefix'))
   const views = args[1] ?? named.get('viewset') ?? unknown
   // Some routers give back what others can be registered below.
-  const above = itemsOf(named.get('parents_query_lookups')).map((one) => `<parent_lookup_${textOf(one)}>`)
+  const above = itemsOf(named.get('parents_query_lookups') ?? args[3]).map(
+    (one) => `<parent_lookup_${textOf(one)}>`,
+  )
   const before = found.before.replace(/<\?>/g, () => above.shift() ?? '<id>')
   found.entries.push({ prefix: `${before}${own}`, views, line, module })
-  const inner: ViewSets = { entries: found.entries, before: `${found.before}${own}/<?>/` }
+  const inner: ViewSets = { ...found, before: `${found.before}${own}/<?>/` }
   return outside('django.router', { data: inner })
+}
+
+/** `router.registry.extend(others.registry)` */
+const extended: Native = ({ self, args }) => {
+  const [own, other] = [self, args[0]].map((one) =>
+    one?.is === 'outside' ? viewSetsOf(one.self) : undefined,
+  )
+  if (own && other) own.entries.push(...other.entries)
+  return unknown
 }
 
 const routers = 'DefaultRouter SimpleRouter ExtendedDefaultRouter ExtendedSimpleRouter'
@@ -119,7 +165,11 @@ const routers = 'DefaultRouter SimpleRouter ExtendedDefaultRouter ExtendedSimple
 export const urlCalls: Record<string, Native> = {
   ...each('django.urls.path django.urls.re_path django.conf.urls.url django.conf.urls.re_path', listed),
   ...each('django.urls.include django.conf.urls.include', include),
-  ...Object.fromEntries(routers.flatMap((name) => [name, `${name}.new`].map((one) => [one, () => router()]))),
+  'django.conf.urls.i18n.i18n_patterns': translated,
+  'django.router.registry.extend': extended,
+  ...Object.fromEntries(
+    routers.flatMap((name) => [name, `${name}.new`].map((one) => [one, (call: Call) => router(call)])),
+  ),
   ...each(
     'rest_framework_nested.routers.NestedDefaultRouter rest_framework_nested.routers.NestedSimpleRouter',
     nested,

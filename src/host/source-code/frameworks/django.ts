@@ -25,15 +25,19 @@ import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
 import { djangoData } from './django-data'
+import { ninjaCalls, placeControllers } from './django-ninja'
+import { answering, methodsOfForeign } from './django-packages'
+import { settingNamed } from './django-settings'
 import { included, type Listed, style, urlCalls, type ViewSets, viewSetsOf } from './django-urls'
 import type { Framework } from './framework'
-import { methodOf } from './marks'
+import { allMethods } from './marks'
 import { type MadeResponse, responseIn } from './python-responses'
-import { joinPaths, type Reading, type Router, Routers } from './routes'
+import { joinPaths, type Reading, type Router, Routers, routerIn } from './routes'
 import { demandsSomebody, followHandlers, replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  placeControllers({ tracer })
   const router = Routers.of(tracer).make(style, true)
   const lists = modules.flatMap((module) => {
     const paths = module.scope.names.get('urlpatterns')
@@ -67,17 +71,34 @@ function addPaths(
   within: readonly Value[],
 ): void {
   if (!paths || within.includes(paths)) return
-  for (const one of allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))) {
+  const listed = allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))
+  for (const one of listed.flatMap(allOf)) {
     if (one.is !== 'outside') continue
     const registered = viewSetsOf(one)
     if (registered) addViewSets(tracer, router, before, registered)
     else if (one.path === 'django.include')
       addPaths(tracer, router, before, one.data as Value, [...within, paths])
     else if (one.path === 'django.path') {
-      const { path, handler, line, module } = one.data as Listed
+      const { path, handler, extra, line, module } = one.data as Listed
       const whole = joinPaths(before, path)
+      const own = [...membersOf(extra)].filter(([name]) => verbs.includes(name.toLowerCase()))
+      // `path('users', dispatch, {'GET': get_users, 'POST': (add_user, {'anonymous'})})`
+      if (own.length > 0) {
+        for (const [method, said] of own) {
+          const view = oneOf(itemsOf(said)[0] ?? said)
+          addView(tracer, router, whole, view, line, module, method.toUpperCase())
+        }
+        continue
+      }
       const inner = oneOf(handler)
-      if (viewSetsOf(inner) || (inner.is === 'outside' && inner.path === 'django.include')) {
+      // `path('api/', api.urls)`, where others have put their routes.
+      const placed = routerIn(inner.is === 'outside' && inner.path.endsWith('.urls') ? inner.self : inner)
+      if (placed) {
+        router.add({ is: 'router', path: whole, router: placed })
+        continue
+      }
+      const isInclude = inner.is === 'outside' && inner.path === 'django.include'
+      if (viewSetsOf(inner) || inner.is === 'list' || isInclude) {
         addPaths(tracer, router, whole, inner, [...within, paths])
       } else addView(tracer, router, whole, inner, line, module)
     }
@@ -187,19 +208,8 @@ const basesOf = (tracer: Tracing, { code, module }: { code: TypeCode; module: Mo
     return meaning.is === 'foreign' ? [meaning.name.split('.').at(-1)!] : []
   })
 
-/** What a view does itself, or one of the project that it builds on. */
-function methodsIn(tracer: Tracing, { code, module }: Pick<View, 'code' | 'module'>): Located<'function'>[] {
-  const own = code.methods.map((one) => methodOf(one, code, module))
-  const known = new Set(code.methods.map(({ name }) => name))
-  const inherited = code.bases.flatMap((type) => {
-    const meaning = tracer.meanings.of({ type, module })
-    return meaning.is === 'defined' && meaning.code !== code ? methodsIn(tracer, meaning) : []
-  })
-  return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
-}
-
 const methodNamed = (tracer: Tracing, view: View, name: string): Located<'function'> | undefined =>
-  methodsIn(tracer, view).find((one) => one.code.name === name)
+  allMethods(tracer, view).find((one) => one.code.name === name)
 
 /** `@api_view(['GET'])`, `@require_POST`, `@require_http_methods(['GET', 'PUT'])`; others take all. */
 function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>): string[] {
@@ -214,13 +224,23 @@ function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>
   return ['*']
 }
 
+/** The actions of a set of views by their methods: `UserViewSet.as_view({'get': 'list'})`. */
+const chosen = 'django.chosen'
+
+interface Opened {
+  view: Value
+  around: string[]
+  actions?: Value | undefined
+}
+
 /** `login_required(UserView.as_view())`: the view, and the names of what was put around it. */
-function opened(given: Value): { view: Value; around: string[] } {
+function opened(given: Value): Opened {
   const inner =
     given.is === 'outside' ? given.args?.find(({ is }) => /^(?:type|function|outside)$/.test(is)) : undefined
   if (!inner || given.is !== 'outside') return { view: given, around: [] }
-  const { view, around } = opened(inner)
-  return { view, around: [given.path.replace('()', ''), ...around] }
+  const { view, around, actions } = opened(inner)
+  if (given.path === chosen) return { view, around, actions: given.data as Value }
+  return { view, around: [given.path.replace('()', ''), ...around], actions }
 }
 
 function addView(
@@ -230,8 +250,9 @@ function addView(
   given: Value,
   line: number,
   module: Module,
+  only?: string,
 ): void {
-  const { view, around } = opened(given)
+  const { view, around, actions } = opened(given)
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
     if (!isAllowed(tracer, view, method)) return
     const read = (reading: Reading) => {
@@ -251,7 +272,7 @@ function addView(
   }
   const own = new Set<string>()
   if (view.is === 'function') {
-    for (const method of methodsOfFunction(tracer, view)) {
+    for (const method of only ? [only] : methodsOfFunction(tracer, view)) {
       add(method, view, (reading) => {
         readPermissions(reading, view.code, undefined)
         followView(reading)
@@ -260,17 +281,32 @@ function addView(
   }
   const foreign = view.is === 'outside' ? signInViews[view.path.split('.').at(-1)!] : undefined
   if (foreign) add('POST', view, foreign)
-  // `TemplateView.as_view(template_name='about.html')`
-  if (view.is === 'outside') addPages(view.path)
+  else if (view.is === 'outside') {
+    const said = view.path === answering ? [view.data as string] : undefined
+    // `TemplateView.as_view(template_name='about.html')`
+    if (!said && usual(pageMethods, view.path)) addPages(view.path)
+    else
+      for (const method of said ?? methodsOfForeign(view.path))
+        add(method, view, ({ contract }) => contract.gaps.add('auth-unknown'))
+  }
   if (view.is !== 'type') return
+  if (actions) {
+    for (const [method, action] of membersOf(actions)) {
+      const name = plainTextOf(action) ?? ''
+      const own = methodNamed(tracer, view, name)
+      const read = (reading: Reading) =>
+        own && !Object.hasOwn(actionMethods, name)
+          ? readOwn(reading, view, own)
+          : readAction(reading, view, name, own)
+      add(method.toUpperCase(), own ?? view, read)
+    }
+    return
+  }
   for (const name of verbs) {
     const method = methodNamed(tracer, view, name)
     if (!method) continue
     own.add(name.toUpperCase())
-    add(name.toUpperCase(), method, (reading) => {
-      readPermissions(reading, method.code, view)
-      followView(reading, view)
-    })
+    add(name.toUpperCase(), method, (reading) => readOwn(reading, view, method))
   }
   for (const base of basesOf(tracer, view)) {
     for (const [method, action] of usual(ready, base) ?? []) {
@@ -280,7 +316,12 @@ function addView(
   }
 }
 
-function addViewSets(tracer: Tracing, router: Router, before: string, { entries }: ViewSets): void {
+function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
+  readPermissions(reading, method.code, view)
+  followView(reading, view)
+}
+
+function addViewSets(tracer: Tracing, router: Router, before: string, { entries, end }: ViewSets): void {
   for (const { prefix, views, line, module } of entries) {
     const view = oneOf(views)
     if (view.is !== 'type') continue
@@ -293,7 +334,7 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries 
       if (!isAllowed(tracer, view, method)) return
       router.add({
         is: 'route',
-        route: { method, path: `${path}/`, module, line, handlers: [handler], read: follow },
+        route: { method, path: `${path}${end}`, module, line, handlers: [handler], read: follow },
       })
     }
     const inherited = new Set(basesOf(tracer, view).flatMap((base) => usual(actions, base) ?? []))
@@ -302,7 +343,7 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries 
       if (!own && !inherited.has(name)) continue
       add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
     }
-    for (const method of methodsIn(tracer, view)) {
+    for (const method of allMethods(tracer, view)) {
       const { code } = method
       const mark = code.marks.find(({ name }) => /^(?:action|(?:detail|list)_route)$/.test(name))
       if (!mark) continue
@@ -312,20 +353,14 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries 
       const isDetail = isTrue(said.get('detail')) || mark.name === 'detail_route'
       const path = `${isDetail ? detail : start}/${name}`
       for (const one of methods.length > 0 ? methods : ['get']) {
-        add(one.toUpperCase(), path, method, (reading) => {
-          readPermissions(reading, code, view)
-          followView(reading, view)
-        })
+        add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method))
       }
       // `@password.mapping.delete` adds a method to the action of that name.
-      for (const other of methodsIn(tracer, view)) {
+      for (const other of allMethods(tracer, view)) {
         for (const { name: said } of other.code.marks) {
           const [owner, , verb] = said.split('.')
           if (owner !== code.name || !said.startsWith(`${owner}.mapping.`) || !verb) continue
-          add(verb.toUpperCase(), path, other, (reading) => {
-            readPermissions(reading, other.code, view)
-            followView(reading, view)
-          })
+          add(verb.toUpperCase(), path, other, (reading) => readOwn(reading, view, other))
         }
       }
     }
@@ -440,18 +475,7 @@ function paged({ tracer, contract }: Reading, view: View, schema: JsonObject): J
   }
 }
 
-function settingsOf(tracer: Tracing): Value | undefined {
-  const known = tracer.found.get('django settings') as Value | null | undefined
-  if (known !== undefined) return known ?? undefined
-  let found: Value | undefined
-  for (const path of tracer.program.paths) {
-    if (!/(?:^|\/)settings(?:\/\w+)?\.py$/.test(path) || found) continue
-    const module = tracer.program.module(path)
-    found = module && tracer.names.exported(module, 'REST_FRAMEWORK', 'value')
-  }
-  tracer.found.set('django settings', found ?? null)
-  return found
-}
+const settingsOf = (tracer: Tracing): Value | undefined => settingNamed(tracer, 'REST_FRAMEWORK')
 
 const namesIn = (value: Value | undefined): string[] =>
   itemsOf(value).map((one) => allOf(one).map(nameOf).join('&'))
@@ -585,6 +609,20 @@ const pages = {
   ServerError: '500',
 }
 
+/** All applications of a project, each as its `apps.py` describes it. */
+const installed: Native = ({ tracer, module }) =>
+  list(
+    tracer.program.paths.flatMap((path) => {
+      const home = path.endsWith('apps.py') ? tracer.program.module(path) : undefined
+      if (home) tracer.run(home)
+      return [...(home?.types.values() ?? [])].flatMap((type) =>
+        basesOf(tracer, type).includes('AppConfig') && type.code.fields.some(({ name }) => name === 'name')
+          ? tracer.call(type, [], module)
+          : [],
+      )
+    }),
+  )
+
 const body = (_: Value, { contract }: { contract: Contract }): Value => ({
   is: 'input',
   input: contract.bodyAs('application/json'),
@@ -595,17 +633,24 @@ const part =
 
 export const djangoRest: Framework = {
   style,
-  uses: /\burlpatterns\b|^\s*(?:from|import)\s+rest_framework\b/m,
+  uses: /\burlpatterns\b|^\s*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
   readAll,
   derived: djangoData.derived!,
   calls: {
     ...djangoData.calls,
     ...urlCalls,
-    'any.as_view': ({ self }) => self ?? unknown,
+    ...ninjaCalls,
+    'any.as_view': ({ self, args }) =>
+      self && args[0]?.is === 'object' ? outside(chosen, { args: [self], data: args[0] }) : (self ?? unknown),
     ...each('rest_framework.response.Response', response()),
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
+    ),
+    'django.apps.apps.get_app_configs': installed,
+    ...each(
+      'django.utils.translation.gettext_lazy django.utils.translation.gettext',
+      (({ args }) => args[0]) as Native,
     ),
     'django.shortcuts.render': () =>
       outside('response', { data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } }),
@@ -633,6 +678,7 @@ export const djangoRest: Framework = {
     ...djangoData.members,
     // Lists are put together: `router.urls + others.urls`.
     'django.router.urls': (self) => list([self]),
+    'django.conf.settings.*': (_, tracer, name) => settingNamed(tracer, name),
     ...methodsOf(['django.Request', 'self.request'], {
       data: body,
       ...each('query_params GET', part('query')),

@@ -112,7 +112,8 @@ const group: Native = (call) => {
 
 const use: Native = (call) => {
   for (const one of call.args.flatMap((arg) => (arg.is === 'list' ? arg.items : [arg]))) {
-    const other = oneOf(one)
+    // `app.use(import('./users'))`
+    const other = oneOf(one.is === 'module' ? call.tracer.member(one, 'default', call.module) : one)
     const data = other.is === 'outside' ? other.data : undefined
     if (data instanceof Router) routerOf(call).add({ is: 'router', path: '', router: data })
     else if (other.is === 'function') call.tracer.call(other, [call.self ?? unknown], call.module)
@@ -150,6 +151,8 @@ export const elysia: Framework = {
         'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
       ),
       all: route('*'),
+      route: (call) =>
+        route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
       ...each('group guard', group),
       use,
       model: (call) => {

@@ -3,8 +3,10 @@ import {
   allOf,
   isPath,
   itemsOf,
+  type Located,
   type Module,
   type Outside,
+  object,
   oneOf,
   outside,
   pathIn,
@@ -15,24 +17,27 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { decoratedCalls, readDecorated } from './decorated'
+import { pathsBelow } from './described-paths'
+import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
+import { readTables } from './route-tables'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, signIn } from './script-handlers'
-import { statusOf } from './status'
+import { statusesOf, statusOf } from './status'
+import { contractCalls } from './ts-rest'
 
 const style = colons()
 const methods = 'get post put patch delete head options search query trace'
 
 const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
 
+const given = () => [outside('express.Request'), outside('express.Response'), outside('express.NextFunction')]
+
 const read = (reading: Reading) => {
   for (const handler of reading.route.handlers) noteTypes(reading, handler)
-  followHandlers(reading, () => [
-    outside('express.Request'),
-    outside('express.Response'),
-    outside('express.NextFunction'),
-  ])
+  followHandlers(reading, given)
 }
 
 /** `(req: Request<Params, Answer, Body, Query>, res)` */
@@ -93,11 +98,33 @@ const route =
     return self
   }
 
+/** `(req, res, next) => api(req, res, next)` hands the request on to another router. */
+function routerAsked(handler: Located<'function'>, tracer: Tracing, module: Module): Router | undefined {
+  const { code, scope } = handler
+  const [, body = ''] =
+    /^[^)]*\)(.*)$/s.exec(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)) ?? []
+  if (code.parameters.length < 2 || !/\(\s*req\w*,\s*res\w*/.test(body)) return undefined
+  tracer.found.delete(asked)
+  tracer.call(handler, given(), module)
+  return tracer.found.get(asked) as Router | undefined
+}
+const asked = 'express router asked'
+
+/** A router that gets the request itself, and answers it. */
+const noteAsked = ({ tracer, args, data }: Call, router: unknown = data): boolean => {
+  const [first] = args
+  const isAsked = router instanceof Router && first?.is === 'outside' && first.path === 'express.Request'
+  if (isAsked) tracer.found.set(asked, router)
+  return isAsked
+}
+
 /** A router, one that a wrapper got, or one that is only made when the first request comes. */
 function routerIn(value: Value, tracer: Tracing, module: Module, depth = 0): Router | undefined {
   const one = oneOf(value)
   if (one.is === 'outside' && one.data instanceof Router) return one.data
   if (depth > 1) return undefined
+  const other = one.is === 'function' && depth === 0 ? routerAsked(one, tracer, module) : undefined
+  if (other) return other
   const inner =
     one.is === 'function' && one.code.parameters.length === 0
       ? [tracer.call(one, [], module)]
@@ -154,12 +181,14 @@ const chained =
 
 const eachMethod = (make: (method: string) => Native): Record<string, Native> => ({
   ...Object.fromEntries(methods.split(' ').map((name) => [name, make(name.toUpperCase())])),
+  del: make('DELETE'),
   all: make('*'),
 })
 
 const reply: Record<string, Native> = {
   status: ({ tracer, self, args }) => {
-    tracer.contract.answers(statusOf(args[0]))
+    const [first, ...others] = statusesOf(args[0])
+    tracer.contract.answers(first, others)
     return self
   },
   ...each('json jsonp', ({ tracer, args }: Call) => {
@@ -235,6 +264,15 @@ const readHeader: Native = ({ tracer, args }) => {
   return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
 }
 
+/** Meteor has an app of its own, which all files add to. */
+const shared = (_: Value, tracer: Tracing): Value => {
+  const { found } = tracer
+  const known = found.get('shared app') as Value | undefined
+  const made = known ?? routerValue('express.Application', Routers.of(tracer).make(style, true))
+  found.set('shared app', made)
+  return made
+}
+
 const routers = [
   'express.Application',
   'express.Express',
@@ -245,12 +283,37 @@ const routers = [
 
 export const express: Framework = {
   style,
-  uses: /['"]express['"]/,
+  // Classes with decorators may stand in files that know nothing else of it.
+  uses: /\bWebApp\.handlers\.|['"](?:express|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  places: filePlaces,
+  readAll: (tracer, modules) => {
+    readDecorated(style)(tracer, modules)
+    readTables(tracer, modules, style, read)
+    readFileRoutes(tracer, modules, style, read)
+  },
   calls: {
+    ...decoratedCalls(style),
+    ...contractCalls('express', style, given),
     express: ({ tracer }) => routerValue('express.Application', Routers.of(tracer).make(style, true)),
-    'express.Router': ({ tracer }) => routerValue('express.Router', Routers.of(tracer).make(style)),
+    'express.Application': (call) => {
+      noteAsked(call)
+      return unknown
+    },
+    ...each('express.Router express-promise-router express-promise-router.default', (call: Call) =>
+      noteAsked(call) ? unknown : routerValue('express.Router', Routers.of(call.tracer).make(style)),
+    ),
+    // They add to an app what it can't do by itself.
+    ...each('@awaitjs/express.addAsync express-asyncify', (({ args }) => args[0]) as Native),
+    'express-openapi.initialize': pathsBelow(style, read),
+    'express-ws': ({ args }) => object([['app', args[0] ?? unknown]]),
     ...methodsOf(routers, {
       ...eachMethod(route),
+      ...Object.fromEntries(Object.entries(eachMethod(route)).map(([name, add]) => [`${name}Async`, add])),
+      handle: (call) => {
+        noteAsked(call, routerOf(call))
+        return unknown
+      },
+      useAsync: use,
       use,
       route: ({ tracer, self, args }) =>
         outside('express.Route', {
@@ -293,6 +356,7 @@ export const express: Framework = {
         return { is: 'input' as const, input: file }
       }),
     }),
+    ...each('WebApp.handlers meteor/webapp.WebApp.handlers', shared),
     // What a guard has put there is no part of the request.
     'express.Response.locals': () => unknown,
     'express.Response.statusCode': () => text('200'),

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import type { FunctionCode } from '../code'
 import { schemaIn } from '../libraries/checkers'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import { checked } from '../program/shape'
@@ -22,9 +23,10 @@ import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
-import { joinPaths, type Reading, Routers, routerValue } from './routes'
+import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, keepPromises } from './script-handlers'
-import { statusOf } from './status'
+import { statusesOf, statusOf } from './status'
+import { contractCalls } from './ts-rest'
 
 const style = colons()
 const instance = 'fastify.FastifyInstance'
@@ -115,6 +117,8 @@ function withDecorations(reading: Reading): Reading {
   }
 }
 
+const given = () => [outside('fastify.FastifyRequest'), outside('fastify.FastifyReply')]
+
 const add = (
   call: Pick<Call, 'tracer' | 'self' | 'module' | 'line' | 'types'>,
   method: string,
@@ -131,13 +135,7 @@ const add = (
     const { contract } = reading
     noteTypes(reading, call.types)
     noteSchema(reading, said.get('schema'))
-    keepPromises(contract, () =>
-      followHandlers(
-        withDecorations(reading),
-        () => [outside('fastify.FastifyRequest'), outside('fastify.FastifyReply')],
-        answerWith(contract),
-      ),
-    )
+    keepPromises(contract, () => followHandlers(withDecorations(reading), given, answerWith(contract)))
   }
   routerOf(call).add({
     is: 'route',
@@ -169,6 +167,14 @@ const route =
     return call.self
   }
 
+/** What a plugin of these adds belongs to whoever registers it: no prefix stands before that. */
+const shared = ({ found }: Call['tracer']): Set<FunctionCode> => {
+  const known = found.get('fastify plugins') as Set<FunctionCode> | undefined
+  const made = known ?? new Set<FunctionCode>()
+  found.set('fastify plugins', made)
+  return made
+}
+
 const register: Native = (call) => {
   const { tracer, args, module } = call
   const [plugin = unknown, options] = args
@@ -179,7 +185,12 @@ const register: Native = (call) => {
     loadFolder(call, said)
     return call.self
   }
-  routerOf(call).add({ is: 'router', path: pathIn(said.get('prefix')), router })
+  const isShared = one.is === 'function' && shared(tracer).has(one.code)
+  routerOf(call).add({ is: 'router', path: isShared ? '' : pathIn(said.get('prefix')), router })
+  if (one.is === 'outside' && one.data instanceof Router) {
+    router.add({ is: 'router', path: '', router: one.data })
+    return call.self
+  }
   const own = oneOf(plugin).is === 'module' ? tracer.member(plugin, 'default', module) : plugin
   tracer.call(own, [routerValue(instance, router), options ?? unknown], module)
   return call.self
@@ -199,7 +210,8 @@ function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Va
     const plugin = other && tracer.names.exported(other, 'default', 'value')
     if (!other || !plugin) continue
     const router = Routers.of(tracer).make(style)
-    const named = (name: string) => textOf(tracer.names.exported(other, name, 'value'))
+    const named = (name: string) =>
+      textOf(tracer.names.exported(other, name, 'value') ?? tracer.member(plugin, name, other))
     const folders = path
       .slice(folder.length + 1)
       .split('/')
@@ -219,7 +231,7 @@ const made: Native = ({ tracer }) => routerValue(instance, Routers.of(tracer).ma
 
 export const fastify: Framework = {
   style,
-  uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+)['"]|\(fastify\b/,
+  uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+|@ts-rest\/fastify)['"]|\(fastify\b/,
   readAll: (tracer, modules) => {
     // Its own starter makes the server, and the program is the plugin that it loads.
     const routers = Routers.of(tracer)
@@ -232,12 +244,14 @@ export const fastify: Framework = {
     }
   },
   calls: {
+    ...contractCalls('fastify', style, given),
     ...each('fastify fastify.fastify fastify.default', made),
     // It only marks a plugin.
-    ...each(
-      'fastify-plugin fastify-plugin.default fastify-plugin.fastifyPlugin',
-      (({ args }) => args[0] ?? unknown) as Native,
-    ),
+    ...each('fastify-plugin fastify-plugin.default fastify-plugin.fastifyPlugin', (({ tracer, args }) => {
+      const one = oneOf(args[0])
+      if (one.is === 'function') shared(tracer).add(one.code)
+      return args[0] ?? unknown
+    }) as Native),
     ...methodsOf([instance], {
       ...Object.fromEntries(
         'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
@@ -265,6 +279,10 @@ export const fastify: Framework = {
         if (value) decorations(tracer).set(`${instance}.${textOf(name)}`, value)
         return self
       },
+      ...each('after ready', ({ tracer, self, args, module }: Call) => {
+        if (args[0]) tracer.call(args[0], [], module)
+        return self
+      }),
       addSchema: ({ tracer, self, args }) => {
         const { $id, ...schema } = schemaIn(args[0]) ?? {}
         const schemas = tracer.found.get('schemas') as Schemas
@@ -272,13 +290,14 @@ export const fastify: Framework = {
         return self
       },
       ...each(
-        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest after',
+        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest',
         ({ self }: Call) => self,
       ),
     }),
     ...methodsOf(['fastify.FastifyReply'], {
       ...each('code status', ({ tracer, self, args }: Call) => {
-        tracer.contract.answers(statusOf(args[0]))
+        const [first, ...others] = statusesOf(args[0])
+        tracer.contract.answers(first, others)
         return self
       }),
       ...each('send', ({ tracer, args }: Call) => {

@@ -1,9 +1,13 @@
-import type { FunctionCode, Parameter, TypeCode } from '../code'
+import type { FunctionCode, Parameter, Type, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { type Module, oneOf, plainTextOf, unknown } from '../program/values'
+import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
+import { settingsGiven } from './java-beans'
+import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { javaServlets } from './java-servlets'
+import { settingNamed } from './java-settings'
 import { notePlace, rootPaths } from './jaxrs-places'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
@@ -19,7 +23,7 @@ function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
     if (/ExceptionMapper/.test(JSON.stringify(code.bases))) noteMapper(tracer, code, module)
     const application = marks.find(code, 'ApplicationPath') ?? marks.find(code, 'JaxrsApplicationBase')
-    if (application) notePlace(tracer, module, marks.paths(application, 'value')[0] ?? '')
+    if (application) notePlace(tracer, module, marks.paths(application, 'value')[0] ?? '', code)
   }
 }
 
@@ -27,8 +31,10 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
   const prefixOf = rootPaths(tracer, modules)
   for (const module of modules) {
     const marks = new Marks(tracer, module)
-    for (const { code } of module.types.values()) {
-      const path = marks.find(code, 'Path')
+    for (const { code: written } of module.types.values()) {
+      const promised = withContract(tracer, written, module, contractWords)
+      const code = promised?.type ?? written
+      const path = marks.find(code, 'Path') ?? (promised && saying('Path', ''))
       if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
       // It asks another server.
       if (marks.find(code, 'RegisterRestClient')) continue
@@ -38,6 +44,11 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
       for (const start of marks.paths(path, 'value')) addResource(tracer, router, start, code, module, [])
     }
   }
+}
+
+const contractWords: ContractWords = {
+  verb: (method, path) => [saying(method), saying('Path', path)],
+  place: { path: 'PathParam', query: 'QueryParam', header: 'HeaderParam', cookie: 'CookieParam' },
 }
 
 /** Where classes say themselves where they stand, an interface above them says nothing new. */
@@ -76,10 +87,47 @@ function addResource(
       })
     } else if (marks.find(code, 'Path') && code.returns) {
       // A path without a verb leads on to another resource.
-      const next = tracer.meanings.of({ type: code.returns, module: method.scope.module })
-      if (next.is === 'defined') addResource(tracer, router, path, next.code, next.module, [...within, type])
+      const next = nextOf(tracer, method, code.returns)
+      if (next) addResource(tracer, router, path, next.code, next.module, [...within, type])
     }
   }
+}
+
+/** `Class<Cars> cars()` leads there, too, and `Object cars()` to what it makes. */
+function nextOf(
+  tracer: Tracing,
+  method: Located<'function'>,
+  returns: Type,
+): { code: TypeCode; module: Module } | undefined {
+  const { module } = method.scope
+  const type = returns.is === 'named' && returns.name === 'Class' ? returns.of[0] : returns
+  const next = type && tracer.meanings.of({ type, module })
+  const isResource = ({ marks }: FunctionCode) => marks.some(({ name }) => name === 'Path' || verbs.has(name))
+  if (next?.is === 'defined') {
+    const methods = [...methodsOfType(tracer, next.code, next.module)]
+    if (methods.some((one) => isResource(one.code))) return next
+  }
+  const made = oneOf(tracer.call(method, [], module))
+  const typed = made.is === 'object' ? made.type : made.is === 'instance' ? made.typed : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  return meaning?.is === 'defined' ? meaning : undefined
+}
+
+/** `GrizzlyHttpServerFactory.createHttpServer(URI.create("http://localhost:8080/shop/"), config)` */
+const serve: Native = ({ tracer, module, args }) => {
+  const start = /^https?:\/\/[^/]*(\/.*?)\/?$/.exec(addressIn(args[0]) ?? '')?.[1]
+  if (start) notePlace(tracer, module, start)
+  return unknown
+}
+
+/** `UriBuilder.fromUri("http://localhost/shop").port(8080).build()` */
+function addressIn(value: Value | undefined, depth = 0): string | undefined {
+  const one = oneOf(value)
+  const said = plainTextOf(one)
+  if (said !== undefined || one.is !== 'outside' || depth > 5) return said
+  return [...(one.args ?? []), one.self]
+    .map((part) => addressIn(part, depth + 1))
+    .find((part) => part?.includes('://'))
 }
 
 /** `class NotFoundMapper implements ExceptionMapper<NotFound>` */
@@ -161,16 +209,29 @@ const begin =
 
 export const jaxrs: Framework = {
   style,
-  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.glassfish\.jersey\.servlet\b|\borg\.jboss\.resteasy\.plugins\.server\b|\.jersey\(\)/,
+  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.(?:glassfish\.jersey|apache\.cxf\.jaxrs)\b|\borg\.jboss\.resteasy\.plugins\.server\b|\.jersey\(\)/,
   read,
   readAll,
+  given: settingsGiven,
   calls: {
+    ...javaServlets,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
       const path = plainTextOf(args[0])
       if (path) notePlace(tracer, module, path)
       return self
     }) as Native),
+    ...each(
+      'GrizzlyHttpServerFactory.createHttpServer JdkHttpServerFactory.createHttpServer JettyHttpContainerFactory.createServer SimpleContainerFactory.create NettyHttpContainerProvider.createHttp2Server NettyHttpContainerProvider.createServer',
+      serve,
+    ),
+    // Where a server of CXF has its resources, below its servlet.
+    'JAXRSServerFactoryBean.setAddress': ({ tracer, args, module, self }) => {
+      const path = plainTextOf(args[0])
+      const servlet = settingNamed(tracer.program, 'cxf.path', module.path) ?? ''
+      if (path && !path.includes('://')) notePlace(tracer, module, joinPaths(servlet, path))
+      return self
+    },
     'Response.ok': begin('200'),
     'Response.created': begin('201'),
     'Response.accepted': begin('202'),

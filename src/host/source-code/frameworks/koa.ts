@@ -10,6 +10,8 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { readDecorated } from './decorated'
+import { egg, named, readEgg } from './egg'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
@@ -27,9 +29,9 @@ const route =
   (call) => {
     // `router.get('user', '/users/:id', …)` gives the route a name first.
     const [first, second] = call.args
-    const isNamed = oneOf(second).is === 'text'
+    const isNamed = oneOf(second).is === 'text' && call.args.length > 2
     const path = isNamed ? second : first
-    const handlers = handlersIn(call.args.slice(isNamed ? 2 : 1))
+    const handlers = handlersIn(call.args.slice(isNamed ? 2 : 1)).map((one) => named(call, one))
     for (const one of path?.is === 'list' ? path.items : [path]) {
       const { module, line } = call
       routerOf(call).add({
@@ -80,18 +82,39 @@ const part =
     input: contract[name],
   })
 
-const routers = ['koa.Application', '@koa/router', 'koa-router', '@koa/router.Router']
+const inFolders = egg(style, route)
+
+const described = 'koa-joi-router.Router'
+const routers = ['koa.Application', described, '@koa/router', 'koa-router', '@koa/router.Router']
 
 export const koa: Framework = {
   style,
-  uses: /['"](?:koa|@koa\/router|koa-router)['"]/,
+  uses: /['"](?:koa|@koa\/router|koa-router|koa-joi-router|egg|@eggjs\/[\w-]+|@midwayjs\/[\w-]+)['"]|\bapp\.controller\.|\bcontroller\b[^{}\n]*\}\s*=\s*app\b/,
+  readAll: (tracer, modules) => {
+    readEgg(tracer, modules)
+    readDecorated(style, true)(tracer, modules)
+  },
   calls: {
+    ...inFolders.calls,
     koa: ({ tracer }) => routerValue('koa.Application', Routers.of(tracer).make(style, true)),
     ...each('@koa/router koa-router @koa/router.Router', ({ tracer, args }: Call) => {
       const router = Routers.of(tracer).make(style)
       router.prefix = pathIn(membersOf(args[0]).get('prefix'))
       return routerValue('@koa/router', router)
     }),
+    'koa-joi-router': ({ tracer }) => routerValue(described, Routers.of(tracer).make(style)),
+    // `router.route({ method: 'get', path: '/users', handler })`, one or many
+    [`${described}.route`]: (call) => {
+      for (const said of (call.args[0]?.is === 'list' ? call.args[0].items : call.args).map(membersOf)) {
+        const methods = said.get('method')
+        for (const one of methods?.is === 'list' ? methods.items : [methods])
+          route(plainTextOf(one)?.toUpperCase() ?? 'GET')({
+            ...call,
+            args: [said.get('path') ?? unknown, said.get('handler') ?? unknown],
+          })
+      }
+      return call.self
+    },
     // `mount('/admin', app)`
     'koa-mount': ({ tracer, args }) => {
       const outer = Routers.of(tracer).make(style)
@@ -147,6 +170,7 @@ export const koa: Framework = {
     },
   },
   members: {
+    ...inFolders.members,
     ...methodsOf([context, `${context}.request`], {
       query: part('query'),
       params: part('path'),

@@ -4,6 +4,7 @@ import {
   allOf,
   type Located,
   type Module,
+  oneOf,
   pathIn,
   plainTextOf,
   Scope,
@@ -13,15 +14,25 @@ import {
 
 // What decorators, annotations and attributes say, with their arguments as the program means them.
 
-type Marked = { marks: readonly Mark[] }
+export type Marked = { marks: readonly Mark[] }
+
+/** What stands above an interface means what it means there, and not where that is implemented. */
+const homes = new WeakMap<Mark, Scope>()
+
+/** Marks as they are meant in the file of the type that has them. */
+export function meantIn(marks: readonly Mark[], { scope }: Marks): readonly Mark[] {
+  for (const mark of marks) if (!homes.has(mark)) homes.set(mark, scope)
+  return marks
+}
 
 export class Marks {
   readonly scope: Scope
+  readonly #values = new Map<Mark, Value>()
 
   /** @param type the one whose constants they may name */
   constructor(
     private readonly tracer: Tracing,
-    module: Module,
+    private readonly module: Module,
     type?: TypeCode,
   ) {
     const self: Value | undefined = type && { is: 'type', code: type, module, statics: new Map() }
@@ -36,17 +47,41 @@ export class Marks {
     return marks.filter(({ name }) => names.includes(name))
   }
 
+  /** Those of a script, with what its own ones are made of: `const Api = (path) => applyDecorators(Controller(path))`. */
+  whole({ marks }: Marked): Mark[] {
+    return marks.flatMap((mark) => [mark, ...this.#composed(mark)])
+  }
+
+  #composed(mark: Mark): Mark[] {
+    const { tracer, module } = this
+    const maker = /^\w+$/.test(mark.name) ? oneOf(tracer.names.find(module, mark.name, 'value')) : undefined
+    if (maker?.is !== 'function') return []
+    const { code, scope } = maker
+    if (!/applyDecorators/.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)))
+      return []
+    const args = mark.args.map(({ value }) => tracer.evaluate(value, this.scope))
+    const opened = (value: Value): Value[] => (value.is === 'list' ? value.items.flatMap(opened) : [value])
+    return opened(tracer.call(maker, args, module)).flatMap((one) => {
+      if (one.is !== 'outside' || !one.path.endsWith('()')) return []
+      const part = { name: one.path.slice(0, -2).split('.').at(-1)!, args: [], line: mark.line }
+      if (one.args?.[0]) this.#values.set(part, one.args[0])
+      return [part]
+    })
+  }
+
   /** An argument by one of its names; the first name is that of one without any. */
   value(mark: Mark | undefined, ...names: string[]): Value | undefined {
+    const known = mark && this.#values.get(mark)
+    if (known) return known
     const named = mark?.args.find(({ name }) => name !== undefined && names.includes(name))
     const found = named ?? mark?.args.find(({ name }) => name === undefined)
-    return found && this.tracer.evaluate(found.value, this.scope)
+    return mark && found && this.tracer.evaluate(found.value, homes.get(mark) ?? this.scope)
   }
 
   /** One that has to be named. */
   named(mark: Mark | undefined, name: string): Value | undefined {
     const found = mark?.args.find((one) => one.name === name)
-    return found && this.tracer.evaluate(found.value, this.scope)
+    return mark && found && this.tracer.evaluate(found.value, homes.get(mark) ?? this.scope)
   }
 
   text(mark: Mark | undefined, ...names: string[]): string | undefined {
@@ -56,7 +91,9 @@ export class Marks {
   /** Paths and their like may be one or several; without any there is the empty one. */
   paths(mark: Mark | undefined, ...names: string[]): string[] {
     const value = this.value(mark, ...names)
-    const all = value?.is === 'list' ? value.items : allOf(value)
+    // Symfony has one for each language: `['en' => '/about', 'nl' => '/over-ons']`.
+    const all =
+      value?.is === 'list' ? value.items : value?.is === 'object' ? [...value.members.values()] : allOf(value)
     return all.length > 0 ? all.map(pathIn) : ['']
   }
 }
@@ -75,6 +112,20 @@ export const methodOf = (
   bound,
 })
 
+/** The methods of a class, and those of others in the project that it builds on, where names alone tell them apart. */
+export function allMethods(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+): Located<'function'>[] {
+  const own = code.methods.map((one) => methodOf(one, code, module))
+  const known = new Set(code.methods.map(({ name }) => name))
+  const inherited = code.bases.flatMap((type) => {
+    const meaning = tracer.meanings.of({ type, module })
+    return meaning.is === 'defined' && meaning.code !== code ? allMethods(tracer, meaning) : []
+  })
+  return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
+}
+
 /** The methods of a class with those that it inherits; an interface may carry the marks. */
 export function* methodsOfType(
   tracer: Tracing,
@@ -87,9 +138,12 @@ export function* methodsOfType(
   for (const base of type.bases) {
     const of = tracer.meanings.of({ type: base, module, bound })
     if (of.is !== 'defined' || of.code === type) continue
+    const there = new Marks(tracer, of.module, of.code)
     for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {
+      for (const { marks } of [method.code, ...method.code.parameters]) meantIn(marks, there)
       promised.set(signatureOf(method.code), method.code)
-      if (of.code.sort === 'class') above.push(method)
+      // What an interface does itself nobody has to do again.
+      if (of.code.sort === 'class' || method.code.body.length > 0) above.push(method)
     }
   }
   const own = new Set(type.methods.map(signatureOf))

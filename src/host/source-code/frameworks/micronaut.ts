@@ -3,6 +3,7 @@ import { type Call, methodsOf, type Native, type Tracing } from '../program/nati
 import { type Module, oneOf, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
+import { settingsGiven } from './java-beans'
 import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
 import { settingNamed, withSettings } from './java-settings'
 import { Marks, methodsOfType } from './marks'
@@ -39,7 +40,8 @@ function read(tracer: Tracing, module: Module): void {
     if (!controller) continue
     noteHandlers(tracer, withHandlers(code), module)
     const router = Routers.of(tracer).make(style, true)
-    router.prefix = settingNamed(tracer.program, 'micronaut.server.context-path') ?? ''
+    const said = settingNamed(tracer.program, 'micronaut.server.context-path', module.path) ?? ''
+    router.prefix = withSettings(tracer.program, said, module.path)
     const start = marks.paths(controller, 'value')[0] ?? ''
     for (const method of methodsOfType(tracer, code, module)) {
       const own = new Marks(tracer, method.scope.module, code)
@@ -50,7 +52,7 @@ function read(tracer: Tracing, module: Module): void {
             is: 'route',
             route: {
               method: verbs[mark.name]!,
-              path: withSettings(tracer.program, joinPaths(start, path)),
+              path: withSettings(tracer.program, joinPaths(start, path), module.path),
               module: method.scope.module,
               line: method.code.line,
               handlers: [method],
@@ -140,6 +142,7 @@ export const micronaut: Framework = {
   style,
   uses: /\bio\.micronaut\.http\b/,
   read,
+  given: settingsGiven,
   calls: {
     'HttpResponse.ok': begin('200'),
     'HttpResponse.created': begin('201'),

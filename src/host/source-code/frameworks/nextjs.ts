@@ -4,6 +4,7 @@ import {
   type Module,
   membersOf,
   object,
+  oneOf,
   outside,
   plainTextOf,
   unknown,
@@ -14,8 +15,9 @@ import { answerWith } from './answered-value'
 import { express } from './express'
 import type { Framework } from './framework'
 import { middlewareBefore } from './nextjs-middleware'
+import { basePathOf } from './nextjs-settings'
 import type { PathStyle } from './path-styles'
-import { type Reading, Routers } from './routes'
+import { type Reading, Router, Routers } from './routes'
 import { followHandlers } from './script-handlers'
 import { statusOf } from './status'
 
@@ -36,15 +38,17 @@ const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
 
 function read(tracer: Tracing, module: Module): void {
   const [, app] = /(?:^|\/)app\/(.*)route\.[jt]sx?$/.exec(module.path) ?? []
-  const [, page] = /(?:^|\/)pages\/(api\/.*?)(?:\/?index)?\.[jt]sx?$/.exec(module.path) ?? []
+  const [, page] = /(?:^|\/)pages\/(api(?:\/.*?)?)(?:\/index)?\.[jt]sx?$/.exec(module.path) ?? []
   const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
+    // `export const GET = handle(app)`: another framework's app answers here, and says what.
+    if (isOfApp(handler)) return
     const line = handler.is === 'function' ? handler.code.line : 1
-    Routers.of(tracer)
-      .make(style, true)
-      .add(
-        { is: 'guards', guards: middlewareBefore(tracer, module.path, `/${path}`) },
-        { is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } },
-      )
+    const router = Routers.of(tracer).make(style, true)
+    router.prefix = basePathOf(tracer, module)
+    router.add(
+      { is: 'guards', guards: middlewareBefore(tracer, module.path, `/${path}`) },
+      { is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } },
+    )
   }
   if (app !== undefined) {
     for (const method of methods) {
@@ -53,20 +57,45 @@ function read(tracer: Tracing, module: Module): void {
     }
   } else if (page !== undefined) {
     const handler = tracer.names.exported(module, 'default', 'value')
-    if (handler) {
-      add('*', page, handler, (reading) => {
-        const { contract, route } = reading
-        followHandlers(reading, () => [outside('next.NextApiRequest'), outside('express.Response')])
-        // The variables of the path were read from the query.
-        for (const [, name] of route.path.matchAll(/\[+(?:\.\.\.)?([\w-]+)\]+/g)) {
-          const input = contract.query.members.get(name!)
-          if (input) contract.path.members.set(name!, input)
-          contract.query.members.delete(name!)
-        }
-      })
-    }
+    const connected = connectedIn(handler)
+    for (const [method, one] of connected) add(method, page, one, readPage)
+    if (handler && connected.size === 0) add('*', page, handler, readPage)
   }
 }
+
+const readPage = (reading: Reading) => {
+  const { contract, route } = reading
+  followHandlers(reading, () => [outside('next.NextApiRequest'), outside('express.Response')])
+  // The variables of the path were read from the query.
+  for (const [, name] of route.path.matchAll(/\[+(?:\.\.\.)?([\w-]+)\]+/g)) {
+    const input = contract.query.members.get(name!)
+    if (input) contract.path.members.set(name!, input)
+    contract.query.members.delete(name!)
+  }
+}
+
+function isOfApp(handler: Value): boolean {
+  const one = oneOf(handler)
+  if (one.is !== 'outside') return false
+  return [one, one.self, ...(one.args ?? [])].some(
+    (part) => part?.is === 'outside' && part.data instanceof Router,
+  )
+}
+
+/** `createRouter().get(list).post(create)` collects what answers each method. */
+const connectedIn = (value: Value | undefined): ReadonlyMap<string, Value> => {
+  const one = oneOf(value)
+  return one.is === 'outside' && one.path === connect && one.data instanceof Map ? one.data : new Map()
+}
+const connect = 'next.Connect'
+const connected =
+  (method: string): Native =>
+  ({ self, args }) => {
+    const known = connectedIn(self) as Map<string, Value>
+    const handler = args.at(-1)
+    if (handler) known.set(method, handler)
+    return self
+  }
 
 const readHandler = (reading: Reading) => {
   const context: Value = {
@@ -99,6 +128,13 @@ export const nextjs: Framework = {
   places: /(?:^|\/)(?:pages\/api\/.*|app\/(?:.*\/)?route)\.[jt]sx?$/,
   read,
   calls: {
+    ...each('next-connect next-connect.createRouter next-connect.createEdgeRouter', () =>
+      outside(connect, { data: new Map() }),
+    ),
+    ...methodsOf([connect], {
+      ...Object.fromEntries(methods.map((method) => [method.toLowerCase(), connected(method)])),
+      ...each('use handler', ({ self }: Call) => self),
+    }),
     ...each('next/server.NextResponse.json Response.json', reply('application/json')),
     ...each('next/server.NextResponse Response', reply('text/plain')),
     ...each('next/server.NextResponse.redirect Response.redirect', (({ tracer, args }) => {

@@ -2,7 +2,16 @@ import { groupBy } from '../../../openapi/import/group-by'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { type Module, type Outside, oneOf, outside, type Typed, type Value } from '../program/values'
+import {
+  hasHole,
+  type Located,
+  type Module,
+  type Outside,
+  oneOf,
+  outside,
+  type Typed,
+  type Value,
+} from '../program/values'
 import type { PathStyle } from './path-styles'
 
 /** One operation as a framework writes it. */
@@ -61,6 +70,8 @@ export interface FoundRoute {
   route: Route
   guards: Value[]
   tags: string[]
+  /** The outermost that leads to it. */
+  router: Router
   /** Nobody in sight says where its router stands: its address may lack a beginning. */
   isAdrift?: true
 }
@@ -99,7 +110,7 @@ export class Routers {
     // `router.with_limits(…)`: what somebody of the program's own puts around a router leaves it one.
     const inner = one.is === 'outside' && one.path.endsWith('()') ? oneOf(one.self) : undefined
     if (inner && isRouter(inner)) return inner.data
-    const held = one.is === 'object' ? [...one.members.values()].find(isRouter) : undefined
+    const held = one.is === 'object' ? heldIn(one) : undefined
     // A type that builds on a router is one.
     if (held) {
       const meaning = one.is === 'object' && one.type && this.tracer.meanings.of(one.type)
@@ -120,6 +131,23 @@ export class Routers {
         return true
     }
     return false
+  }
+
+  /** Whether it stands in another one by now. */
+  isPlaced(router: Router): boolean {
+    return this.#within().has(router)
+  }
+
+  /** What stands before the last part of where routers without known routes are put, mostly in a loop over many. */
+  openPlaces(): string[] {
+    const places = [...this.#all].flatMap(({ entries }) =>
+      entries.flatMap((one) =>
+        one.is === 'router' && one.path && one.router.entries.length === 0 ? [one.path] : [],
+      ),
+    )
+    const open = places.filter(hasHole)
+    const found = (open.length > 0 ? open : places).map((path) => path.replace(openEnd, ''))
+    return [...new Set(found)].filter((path) => !hasHole(path))
   }
 
   /** How much has been added to all of them. */
@@ -209,6 +237,8 @@ const placeOf = ({ route }: FoundRoute) =>
   `${route.method} ${route.path.replace(openStart, '')} ${route.line} ${route.module.path}`
 const openStart = /^\/?\u0001[^\u0002]*\u0002(?=\/)/
 
+const openEnd = /\/*\u0001[^\u0002]*\u0002$/
+
 /** Whether an address is another one below something else. */
 const goesOn = (path: string, other: string) => path.length > other.length && path.endsWith(other)
 
@@ -270,6 +300,7 @@ function* walk(
         route,
         guards: all.flatMap((one) => (one.standBefore(path) ? one.guards : [])),
         tags: allTags,
+        router: within[0] ?? router,
       }
     } else {
       const { isWhole, isPlaced } = entry
@@ -288,6 +319,19 @@ export function joinPaths(before: string, path: string): string {
 
 const isRouter = (value: Value): value is Outside & { data: Router } =>
   value.is === 'outside' && value.data instanceof Router
+
+/** What a thing builds on comes before what else it holds. */
+const heldIn = ({ members }: Located<'object'>) =>
+  [members.get('super'), ...members.values()].find((one) => one && isRouter(one)) as
+    | (Outside & { data: Router })
+    | undefined
+
+/** The router that a value is, or builds on. */
+export function routerIn(value: Value | undefined): Router | undefined {
+  const one = oneOf(value)
+  if (isRouter(one)) return one.data
+  return one.is === 'object' ? heldIn(one)?.data : undefined
+}
 
 /** A value that operations can be added to. */
 export const routerValue = (path: string, data: Router): Outside => outside(path, { data })

@@ -3,10 +3,13 @@ import { type Call, methodsOf, type Native, type Tracing } from '../program/nati
 import { allOf, eitherOf, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
+import { settingsGiven } from './java-beans'
+import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
 import { withMeanings, withMeaningsOf } from './java-marks'
+import { contextPath, javaServlets, nearestOf, readStart, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
-import { Marks, methodsOfType } from './marks'
+import { Marks, meantIn, methodsOfType } from './marks'
 import { joinPaths, Routers } from './routes'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
@@ -20,21 +23,46 @@ const mappings: Record<string, string | undefined> = {
   PatchMapping: 'PATCH',
   DeleteMapping: 'DELETE',
   RequestMapping: undefined,
+  GetExchange: 'GET',
+  PostExchange: 'POST',
+  PutExchange: 'PUT',
+  PatchExchange: 'PATCH',
+  DeleteExchange: 'DELETE',
+  HttpExchange: undefined,
 }
 
-/** The settings may put all paths below one. */
-function contextPath({ program }: Tracing, { path }: Module): string {
-  const said = (name: string) => withSettings(program, settingNamed(program, name, path) ?? '')
-  const context = said('server.servlet.context-path') || said('server.context-path')
-  const servlet = joinPaths(context, said('spring.mvc.servlet.path') || said('server.servlet-path'))
-  return servlet || said('spring.webflux.base-path')
+const contractWords: ContractWords = {
+  verb: (method, path) => [saying(`${method[0]}${method.slice(1).toLowerCase()}Mapping`, path)],
+  place: { path: 'PathVariable', query: 'RequestParam', header: 'RequestHeader', cookie: 'CookieValue' },
+  body: 'RequestBody',
+}
+
+/** What stands before the controllers of a file, whatever they say themselves. */
+function startFor(tracer: Tracing, modules: readonly Module[]): (module: Module) => string {
+  const { program } = tracer
+  const servlets = servletsOf(tracer, /DispatcherServlet/)
+  const nearest = nearestOf(
+    servlets.filter(({ spaces }) => !spaces),
+    modules,
+  )
+  return (module) => {
+    const said = (name: string) =>
+      withSettings(program, settingNamed(program, name, module.path) ?? '', module.path)
+    const { space } = module.code
+    const own = servlets.find(({ spaces }) =>
+      spaces?.some((one) => space === one || space.startsWith(`${one}.`)),
+    )
+    const servlet =
+      own?.start ?? nearest(module) ?? (said('spring.mvc.servlet.path') || said('server.servlet-path'))
+    return joinPaths(contextPath(tracer, module) ?? '', servlet) || said('spring.webflux.base-path')
+  }
 }
 
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     readSecurity(tracer, code, module)
-    readPrefixes(tracer, code, module)
+    readStart(tracer, code, module)
     if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) noteHandlers(tracer, code, module)
   }
 }
@@ -42,23 +70,38 @@ function read(tracer: Tracing, module: Module): void {
 /** Controllers, when all that the program says of them is known. */
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   for (const module of modules) {
+    for (const { code } of module.types.values()) readPrefixes(tracer, code, module)
+  }
+  const start = startFor(tracer, modules)
+  for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code } of module.types.values()) {
       serveBeans(tracer, code, module)
-      const type = { ...code, marks: [...withMeanings(tracer, module, code.marks)] }
-      const isApi = marks.find(type, 'RestController') !== undefined
-      if (isApi || marks.find(type, 'Controller')) readController(tracer, module, marks, type, isApi)
+      const promised = withContract(tracer, code, module, contractWords)
+      const type = { ...(promised?.type ?? code), marks: [...withMeanings(tracer, module, code.marks)] }
+      // `class PetsDelegate implements PetsApiDelegate` answers for a controller that the build makes.
+      const isDelegate = promised !== undefined && /ApiDelegate"/.test(JSON.stringify(code.bases))
+      const isApi = isDelegate || marks.find(type, 'RestController') !== undefined
+      const before = isDelegate ? joinPaths(start(module), promised.base) : start(module)
+      if (isApi || marks.find(type, 'Controller')) readController(tracer, module, marks, type, isApi, before)
     }
   }
 }
 
-function readController(tracer: Tracing, module: Module, marks: Marks, type: TypeCode, isApi: boolean): void {
+function readController(
+  tracer: Tracing,
+  module: Module,
+  marks: Marks,
+  type: TypeCode,
+  isApi: boolean,
+  start: string,
+): void {
   noteHandlers(tracer, type, module)
   const router = Routers.of(tracer).make(style, true)
-  router.prefix = joinPaths(contextPath(tracer, module), prefixFor(tracer, type, module))
+  router.prefix = joinPaths(start, prefixFor(tracer, type, module))
   const around = type.marks
     .concat(inheritedMarks(tracer, type, module))
-    .find(({ name }) => name === 'RequestMapping')
+    .find(({ name }) => name === 'RequestMapping' || name === 'HttpExchange')
   for (const one of methodsOfType(tracer, type, module)) {
     const method = withMeaningsOf(tracer, one)
     const { code } = method
@@ -69,19 +112,20 @@ function readController(tracer: Tracing, module: Module, marks: Marks, type: Typ
       !own.find(code, 'ResponseBody') &&
       !own.find(type, 'ResponseBody') &&
       !/ResponseEntity/.test(JSON.stringify(code.returns ?? '')) &&
-      !writesItself(code)
+      !writesItself(code) &&
+      !own.find(code, 'ResponseStatus')
     )
       continue
     for (const mark of code.marks) {
       if (!Object.hasOwn(mappings, mark.name)) continue
       for (const verb of verbsOf(own, mark)) {
-        for (const start of marks.paths(around, 'value', 'path')) {
-          for (const path of own.paths(mark, 'value', 'path')) {
+        for (const start of marks.paths(around, 'value', 'path', 'url')) {
+          for (const path of own.paths(mark, 'value', 'path', 'url')) {
             router.add({
               is: 'route',
               route: {
                 method: verb,
-                path: withSettings(tracer.program, joinPaths(start, path)),
+                path: withSettings(tracer.program, joinPaths(start, path), module.path),
                 module: method.scope.module,
                 line: code.line,
                 handlers: [method],
@@ -110,7 +154,10 @@ function inheritedMarks(tracer: Tracing, type: TypeCode, module: Module): Mark[]
   return type.bases.flatMap((base) => {
     const of = tracer.meanings.of({ type: base, module })
     return of.is === 'defined' && of.code !== type
-      ? [...of.code.marks, ...inheritedMarks(tracer, of.code, of.module)]
+      ? [
+          ...meantIn(of.code.marks, new Marks(tracer, of.module, of.code)),
+          ...inheritedMarks(tracer, of.code, of.module),
+        ]
       : []
   })
 }
@@ -120,7 +167,7 @@ function verbsOf(marks: Marks, mark: Mark): string[] {
   if (known) return [known]
   const said = marks.named(mark, 'method')
   const names = (said?.is === 'list' ? said.items : allOf(said)).flatMap((one) =>
-    one.is === 'outside' ? [one.path.split('.').at(-1)!] : [],
+    one.is === 'outside' ? [one.path.split('.').at(-1)!] : (plainTextOf(one) ?? []),
   )
   return names.length > 0 ? names : ['*']
 }
@@ -222,10 +269,12 @@ const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
   style,
-  uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bShiroFilter/,
+  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bShiroFilter/,
   read,
   readAll,
+  given: settingsGiven,
   calls: {
+    ...javaServlets,
     ...springPrefixes,
     ...springSecurity,
     ...springRoutes,

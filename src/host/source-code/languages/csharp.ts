@@ -365,7 +365,8 @@ function expression(node: Syntax | undefined): Expression {
       return {
         is: 'joined',
         parts: node.children.flatMap((part): Expression[] => {
-          if (part.type === 'string_content') return [{ is: 'text', value: unescaped(part.text) }]
+          if (part.type === 'string_content')
+            return [{ is: 'text', value: unescaped(part.text).replace(/([{}])\1/g, '$1') }]
           const inner = part.children.find(({ type }) => !/brace|clause/.test(type))
           return part.type === 'interpolation' ? [expression(inner)] : []
         }),

@@ -299,7 +299,7 @@ function expression(node: Syntax | undefined): Expression {
       const made = node.get('type')
       const name = made?.type === 'generic_type' ? made.children[0] : made
       const types = made?.first('type_arguments')?.children.map(type)
-      return {
+      const call: Expression = {
         is: 'call',
         to: { is: 'name', name: name?.text ?? '' },
         args: argumentsOf(node.get('arguments')),
@@ -307,6 +307,18 @@ function expression(node: Syntax | undefined): Expression {
         ...(types && types.length > 0 && { types }),
         line: node.line,
       }
+      // `new WebMvcConfigurer() { … }` has methods of its own.
+      const methods = (node.first('class_body')?.every('method_declaration') ?? []).map((one) =>
+        functionCode(one),
+      )
+      if (methods.length === 0) return call
+      const own = methods.map(
+        (code): Entry => ({
+          key: { is: 'text', value: code.name },
+          value: { is: 'function', code: { ...code, hasThis: true } },
+        }),
+      )
+      return { is: 'object', entries: [{ value: call }, ...own] }
     }
     case 'lambda_expression': {
       const given = node.get('parameters')

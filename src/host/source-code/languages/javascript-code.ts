@@ -59,6 +59,7 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
           to: pattern(one.get('name')),
           type: annotated(one.get('type')),
           value: read,
+          ...(node.text.startsWith('const') && { fixed: true }),
         }
       })
     case 'function_declaration':
@@ -95,7 +96,8 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
         {
           is: 'each',
           to: pattern(node.get('left')),
-          over: expression(node.get('right')),
+          over:
+            node.get('operator')?.text === 'in' ? keysOf(node.get('right')) : expression(node.get('right')),
           body: block(node.get('body')),
         },
       ]
@@ -119,10 +121,21 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
     case 'call_expression':
     case 'assignment_expression':
       return fromExpression(node)
+    // What stands after it is for the others.
+    case 'continue_statement':
+      return [{ is: 'throw' }]
     default:
       return []
   }
 }
+
+/** `for (const name in routes)` goes through `Object.keys(routes)`. */
+const keysOf = (node: Syntax | undefined): Expression => ({
+  is: 'call',
+  to: { is: 'member', of: { is: 'name', name: 'Object' }, name: 'keys' },
+  args: [{ value: expression(node) }],
+  line: node?.line ?? 1,
+})
 
 /** `for (let i = 0; i < routes.length; i++)` goes through them one by one. */
 function counted(node: Syntax): Statement | undefined {
@@ -142,10 +155,10 @@ function casesOf(node: Syntax): Way[] {
   return (node.get('body')?.children ?? []).flatMap((part): Way[] => {
     const value = part.get('value')
     if (value) values.push(expression(value))
-    const body = part.all('body').flatMap(block)
+    const written = part.all('body')
     // A case without a body shares the next one's.
-    if (body.length === 0 && value) return []
-    const way = { ...(value && { when: isOneOf(subject, values) }), body }
+    if (written.length === 0 && value) return []
+    const way = { ...(value && { when: isOneOf(subject, values) }), body: written.flatMap(block) }
     values = []
     return [way]
   })
@@ -198,6 +211,7 @@ export function expression(node: Syntax | undefined): Expression {
     case 'identifier':
     case 'this':
     case 'super':
+    case 'import':
     case 'shorthand_property_identifier':
       return { is: 'name', name: node.text }
     case 'member_expression':
@@ -241,12 +255,13 @@ export function expression(node: Syntax | undefined): Expression {
     case 'ternary_expression':
       return {
         is: 'choice',
+        when: expression(node.get('condition')),
         of: [expression(node.get('consequence')), expression(node.get('alternative'))],
       }
     case 'binary_expression':
       return (
         typeTest(node) ??
-        binary(node.get('operator')?.text ?? '', expression(node.get('left')), expression(node.get('right')))
+        binary(node.get('operator')?.text ?? '', compared(node.get('left')), compared(node.get('right')))
       )
     case 'unary_expression': {
       const of = expression(node.get('argument'))
@@ -256,6 +271,9 @@ export function expression(node: Syntax | undefined): Expression {
         return { is: 'constant', value: -of.value }
       return { is: 'other', parts: [of], ...(/^[+~-]$/.test(operator) && { gives: 'number' }) }
     }
+    // `app.get(Settings<All>)`
+    case 'instantiation_expression':
+      return expression(node.children[0])
     case 'as_expression':
     case 'satisfies_expression': {
       const [value, as] = node.children
@@ -282,6 +300,10 @@ export function expression(node: Syntax | undefined): Expression {
       return { is: 'other', parts: node.children.map(expression) }
   }
 }
+
+/** Whoever asks for `undefined` asks whether there is anything. */
+const compared = (node: Syntax | undefined): Expression =>
+  node?.type === 'undefined' ? { is: 'constant', value: null } : expression(node)
 
 const makers: Record<string, string> = { string: 'String', number: 'Number', boolean: 'Boolean' }
 
@@ -420,6 +442,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
     ...emptyType(node, sort, node.get('name')?.text ?? 'default'),
     parameters: typeNames(node),
     marks: [...outer, ...marksOf(node)],
+    ...(node.type === 'abstract_class_declaration' && { abstract: true }),
     ...(doc && { doc }),
   }
   const body = node.get('body')
@@ -438,10 +461,10 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
   }
   const heritage = node.first('class_heritage')
   const extended = heritage?.first('extends_clause')
-  if (extended) code.bases.push(baseOf(extended))
-  else if (heritage?.children[0] && !heritage.children[0].type.endsWith('clause')) {
-    code.bases.push({ is: 'of-value', value: expression(heritage.children[0]) })
-  }
+  // Scripts without types name it alone.
+  const only = heritage?.children.find(({ type }) => !type.endsWith('clause'))
+  if (extended) code.bases.push(baseOf(extended.get('value'), extended.get('type_arguments')))
+  else if (only) code.bases.push(baseOf(only))
   for (const one of node.first('extends_type_clause')?.all('type') ?? []) code.bases.push(type(one))
   if (sort === 'interface') return { ...code, fields: fieldsOf(body) }
   let marks: Mark[] = []
@@ -454,8 +477,10 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
     if (part.type === 'method_definition') {
       const name = part.get('name')?.text ?? ''
       const method = functionCode(part, name, docs.get(part))
-      code.methods.push({ ...method, marks: [...marks, ...marksOf(part)], fixed: part.says('static') })
-      if (name === 'constructor') code.fields.push(...ownParameters(part))
+      const own = name === 'constructor' ? ownParameters(part) : []
+      const body = [...own.map(taken), ...method.body]
+      code.methods.push({ ...method, body, marks: [...marks, ...marksOf(part)], fixed: part.says('static') })
+      code.fields.push(...own)
     } else if (/field_definition$/.test(part.type)) {
       code.fields.push({
         ...field(part, docs.get(part)),
@@ -479,10 +504,16 @@ const ownParameters = (maker: Syntax): Field[] =>
       marks: [],
     }))
 
-function baseOf(clause: Syntax): Type {
-  const value = clause.get('value')
+/** What it is handed is put into it. */
+const taken = ({ name }: Field): Statement => ({
+  is: 'set',
+  to: { is: 'member', of: { is: 'name', name: 'this' }, name },
+  value: { is: 'name', name },
+})
+
+function baseOf(value: Syntax | undefined, types?: Syntax): Type {
   if (value && /identifier|member_expression/.test(value.type)) {
-    return named(value.text, clause.get('type_arguments')?.children.map(type))
+    return named(value.text, types?.children.map(type))
   }
   return { is: 'of-value', value: expression(value) }
 }

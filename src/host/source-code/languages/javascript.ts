@@ -78,11 +78,18 @@ function exportsOf(node: Syntax, inner: Statement[]): Export[] {
   if (clause) {
     return clause.every('export_specifier').map((one) => {
       const name = one.get('name')?.text ?? ''
-      return { as: one.get('alias')?.text ?? name, value: { is: 'name', name }, ...(from && { from }) }
+      const alias = one.get('alias')
+      return {
+        as: alias?.type === 'string' ? stringOf(alias) : (alias?.text ?? name),
+        value: { is: 'name', name },
+        ...(from && { from }),
+      }
     })
   }
   const space = node.first('namespace_export')
-  if (from) return [{ as: space?.first('identifier')?.text ?? '*', from }]
+  // `export * as 'users/list' from './users/list'`
+  const given = space?.first('identifier', 'string')
+  if (from) return [{ as: given ? (given.type === 'string' ? stringOf(given) : given.text) : '*', from }]
   // `export = app`
   const only = node.first('identifier', 'call_expression', 'new_expression', 'object')
   if (only && inner.length === 0) return [{ as: 'default', value: expression(only) }]

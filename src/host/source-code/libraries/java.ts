@@ -1,5 +1,5 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { hole, list, shaped, text, textOf, unknown, type Value } from '../program/values'
+import { hole, list, object, oneOf, shaped, text, textOf, unknown, type Value } from '../program/values'
 import { each, format, integer, string } from '../types/basics'
 
 /** What a store is asked for is of the type that it was declared for. */
@@ -20,6 +20,13 @@ export const javaLibrary: Knowledge = {
       ...each('count', () => shaped(integer)),
       ...each('existsById', () => shaped({ type: 'boolean' })),
     }),
+    ...each('Map.of Collections.singletonMap', (({ args }) => {
+      const names = args.flatMap((one, index) => (index % 2 === 0 ? [textOf(one)] : []))
+      const made = object(
+        names.flatMap((name, index) => (name ? [[name, args[2 * index + 1] ?? unknown]] : [])),
+      )
+      return names.includes(undefined) ? { ...made, open: true } : made
+    }) as Native),
     ...each('List.of Arrays.asList Set.of Stream.of Flux.just', (({ args }) => list(args)) as Native),
     ...each(
       'Optional.of Optional.ofNullable Mono.just Uni.createFrom().item Objects.requireNonNull',
@@ -42,6 +49,13 @@ export const javaLibrary: Knowledge = {
       members: new Map(),
       ...(types[1] && { each: tracer.instance(types[1]) }),
     })) as Native),
+    'object.put': ({ self, args }) => {
+      const [one, name] = [oneOf(self), textOf(args[0])]
+      if (one.is !== 'object') return unknown
+      if (name === undefined) one.open = true
+      else one.members.set(name, args[1] ?? unknown)
+      return unknown
+    },
     'any.getMessage': () => shaped(string),
   },
 }

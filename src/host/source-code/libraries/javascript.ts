@@ -1,9 +1,10 @@
 import { becomes, entriesOf, mergedObject } from '../program/builtins'
-import { joined } from '../program/links/paths'
-import type { Knowledge, Native } from '../program/natives'
+import type { Call, Knowledge, Native } from '../program/natives'
 import {
+  constant,
   decided,
   isKnown,
+  itemsOf,
   list,
   membersOf,
   object,
@@ -13,6 +14,7 @@ import {
   shaped,
   text,
   unknown,
+  type Value,
 } from '../program/values'
 import { each } from '../types/basics'
 import { lengthOfText, scriptTexts } from './script-texts'
@@ -25,37 +27,47 @@ const required: Native = ({ tracer, args, module }) => {
   return tracer.names.exported(other, '*', 'value') ?? { is: 'module', modules: [other] }
 }
 
-/** Files of a folder of the project are as known as its code. */
-const listed: Native = ({ tracer, args }) => {
-  const folder = plainTextOf(args[0])
-  const path = folder === undefined ? undefined : joined('', folder)
-  if (path === undefined) return unknown
-  const names = tracer.program.paths
-    .filter((one) => one.startsWith(path ? `${path}/` : ''))
-    .map((one) => one.slice(path ? path.length + 1 : 0).split('/')[0]!)
-  return list([...new Set(names)].map(text))
+/** `await import('./users')` */
+const imported: Native = ({ tracer, args, module }) => {
+  const name = plainTextOf(args[0])
+  const other = name === undefined ? undefined : tracer.names.moduleAt(name, module)
+  if (other) tracer.run(other)
+  return other ? { is: 'module', modules: [other] } : name === undefined ? unknown : outside(name)
 }
 
-/** Whether a path leads to a file or to a folder of the project. */
-const about: Native = ({ tracer, args }) => {
-  const said = plainTextOf(args[0])
-  const path = said === undefined ? undefined : joined('', said)
-  if (path === undefined) return unknown
-  const isFile = tracer.program.has(path)
-  return outside('fs.Stats', { data: isFile })
+/** What a file gives to those who import all of it is an object, too. */
+const opened = ({ tracer, args: [of], module }: Call): Value | undefined =>
+  of?.is === 'module'
+    ? object(
+        of.modules
+          .flatMap((one) => tracer.names.membersOf(one))
+          .map((name) => [name, tracer.member(of, name, module)] as const),
+      )
+    : of
+
+/** `_.each(routes, (route, name) => …)` goes through lists and objects alike. */
+const through = (call: Call): Value[] => {
+  const { tracer, args, module } = call
+  const of = oneOf(opened(call))
+  const pairs =
+    of.is === 'object' && of.members.size > 0
+      ? [...of.members].map(([name, value]) => [value, text(name)])
+      : tracer.itemsOf(of).map((value, index) => [value, constant(index)])
+  return pairs.map((pair) => tracer.call(args[1] ?? unknown, pair, module))
 }
 
-const isOfKind =
-  (isFile: boolean): Native =>
-  ({ self }) => {
-    const one = oneOf(self)
-    return one.is === 'outside' && typeof one.data === 'boolean' ? decided(one.data === isFile) : unknown
-  }
-
-const joinedPath: Native = ({ args }) => {
-  const parts = args.map(plainTextOf)
-  return parts.includes(undefined) ? unknown : text(parts.join('/').replace(/\/{2,}/g, '/'))
-}
+const collections = Object.fromEntries(
+  ['lodash', 'underscore'].flatMap((name): [string, Native][] => [
+    ...['each', 'forEach', 'forOwn', 'forIn'].map((one): [string, Native] => [
+      `${name}.${one}`,
+      (call) => {
+        through(call)
+        return call.args[0]
+      },
+    ]),
+    ...['map', 'flatMap'].map((one): [string, Native] => [`${name}.${one}`, (call) => list(through(call))]),
+  ]),
+)
 
 /** The first object gets what the others have, and whoever holds it sees that. */
 const assigned: Native = ({ args }) => {
@@ -71,20 +83,41 @@ export const scriptLibrary: Knowledge = {
   calls: {
     ...scriptTexts,
     require: required,
+    import: imported,
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
     Boolean: becomes({ type: 'boolean' }),
+    'Array.isArray': ({ args: [of] }) =>
+      /^(?:list|object|text|function)$/.test(of?.is ?? '')
+        ? decided(of!.is === 'list')
+        : shaped({ type: 'boolean' }),
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
     'any.unless': ({ self, args }) => outside('unless', { args, ...(self && { self }) }),
     // `new Map<string, User>()`
-    Map: ({ types, tracer }) => ({ ...object([]), ...(types[1] && { each: tracer.instance(types[1]) }) }),
+    Map: ({ types, tracer, args: [of] }) => {
+      const pairs = itemsOf(of).map(itemsOf)
+      const members = pairs.flatMap(([key, value]) => {
+        const name = plainTextOf(key)
+        return name === undefined || !value ? [] : [[name, value] as const]
+      })
+      return { ...object(members), ...(types[1] && { each: tracer.instance(types[1]) }) }
+    },
+    'object.forEach': (call) => {
+      through({ ...call, args: [call.self ?? unknown, ...call.args] })
+      return unknown
+    },
     Date: becomes({ type: 'string', format: 'date-time' }),
-    'Object.entries': ({ args }) => entriesOf(args[0]),
-    'Object.values': ({ args }) => list([...membersOf(args[0]).values()]),
+    'Object.entries': (call) => entriesOf(opened(call)),
+    'Object.values': (call) => list([...membersOf(opened(call)).values()]),
     // A loop over the names of something unknown is gone through, too.
-    'Object.keys': ({ args: [of] }) =>
-      isKnown(of) && of.is !== 'outside' ? list([...membersOf(of).keys()].map(text)) : list([unknown], true),
+    'Object.keys': (call) => {
+      const of = opened(call)
+      return isKnown(of) && of.is !== 'outside'
+        ? list([...membersOf(of).keys()].map(text))
+        : list([unknown], true)
+    },
+    ...collections,
     'Object.create': ({ args }) => ({ ...object([]), like: args.slice(0, 1) }),
     ...each('Object.assign lodash.assign lodash.extend lodash.merge', assigned),
     ...each(
@@ -112,33 +145,9 @@ export const scriptLibrary: Knowledge = {
     'Promise.all': ({ args }) => args[0],
     'JSON.stringify': ({ args }) => args[0],
     'JSON.parse': ({ args }) => (isKnown(args[0]) ? args[0] : unknown),
-    ...each('fs.readdirSync fs.promises.readdir node:fs.readdirSync', listed),
-    ...each(
-      'fs.lstatSync fs.statSync fs.promises.stat fs.promises.lstat node:fs.lstatSync node:fs.statSync',
-      about,
-    ),
-    'fs.Stats.isFile': isOfKind(true),
-    'fs.Stats.isDirectory': isOfKind(false),
-    ...each('path.join path.resolve node:path.join node:path.resolve', joinedPath),
-    ...each('path.dirname node:path.dirname', (({ args }) => {
-      const path = plainTextOf(args[0])
-      return path === undefined ? unknown : text(path.replace(/\/[^/]*$/, ''))
-    }) as Native),
-    ...each('url.fileURLToPath node:url.fileURLToPath', (({ args }) => args[0]) as Native),
-    URL: ({ args }) => {
-      const [path, from] = args.map(plainTextOf)
-      const folder = from?.replace(/[^/]*$/, '')
-      const found = path?.startsWith('.') && folder ? joined(folder.slice(1), path) : undefined
-      return found === undefined ? outside('URL()') : text(`/${found}`)
-    },
-    ...each('path.basename node:path.basename', (({ args }) => {
-      const [path, ending = ''] = args.map(plainTextOf)
-      const name = path?.split('/').at(-1)
-      return name === undefined
-        ? unknown
-        : text(name.endsWith(ending) ? name.slice(0, name.length - ending.length) : name)
-    }) as Native),
     'Date.now': () => shaped({ type: 'integer' }),
   },
-  members: { 'text.length': lengthOfText },
+  members: {
+    'text.length': lengthOfText,
+  },
 }

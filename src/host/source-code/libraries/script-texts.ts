@@ -15,12 +15,14 @@ import { each } from '../types/basics'
 
 // Programs make addresses of the names of files; what is known of a name stays known while they do.
 
-/** An expression of the project that ends soon whatever it is tried on: one without repetitions. */
-function patternOf(value: Value | undefined): RegExp | undefined {
+/** An expression of the project that ends soon on this text: one with few repetitions, and none in another. */
+function patternOf(value: Value | undefined, { length }: string): RegExp | undefined {
   const one = oneOf(value)
   const written = one.is === 'outside' && one.path === 'pattern' ? plainTextOf(one.args?.[0]) : undefined
   const [, source, flags] = /^\/(.*)\/([a-z]*)$/s.exec(written ?? '') ?? []
-  if (source === undefined || /[*+{]/.test(source)) return undefined
+  if (source === undefined) return undefined
+  const repetitions = source.match(/[*+{]/g)?.length ?? 0
+  if (repetitions > 3 || /\)[*+{]/.test(source) || (repetitions > 0 && length > 300)) return undefined
   try {
     return new RegExp(source, flags?.replace(/[^gimsu]/g, ''))
   } catch {
@@ -49,8 +51,8 @@ const asks =
   }
 
 const fits = (pattern: Value | undefined, value: Value | undefined): Value => {
-  const expression = patternOf(pattern)
   const whole = value?.is === 'text' ? plainTextOf(value) : undefined
+  const expression = patternOf(pattern, whole ?? '')
   return expression && whole !== undefined ? decided(expression.test(whole)) : shaped({ type: 'boolean' })
 }
 
@@ -59,8 +61,8 @@ const replaced =
   ({ self, args }) => {
     const whole = textOf(self)
     const to = textOf(args[1])
-    const from = patternOf(args[0]) ?? textOf(args[0])
     if (whole === undefined) return self ?? unknown
+    const from = patternOf(args[0], whole) ?? textOf(args[0])
     if (from === undefined || to === undefined) return text(whole)
     return text(all ? whole.replaceAll(from, to) : whole.replace(from, to))
   }

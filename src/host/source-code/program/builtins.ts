@@ -8,6 +8,7 @@ import {
   eitherOf,
   hole,
   isKnown,
+  itemsOf,
   type Located,
   list,
   membersOf,
@@ -132,6 +133,23 @@ const textWork = {
   replace: changedText((one, from, to) =>
     from !== undefined && to !== undefined ? one.replace(from, to) : one,
   ),
+  ...each('TrimStart lstrip ltrim', changedText(trimmedStart)),
+  ...each(
+    'TrimEnd rstrip rtrim',
+    changedText((one, signs) => backwards(trimmedStart(backwards(one), signs))),
+  ),
+  ...each(
+    'ToLower ToLowerInvariant',
+    changedText((one) => one.toLowerCase()),
+  ),
+}
+
+const backwards = (text: string) => [...text].reverse().join('')
+
+/** `'/users'.lstrip('/')` */
+function trimmedStart(text: string, signs = ' \t\r\n'): string {
+  const at = [...text].findIndex((sign) => !signs.includes(sign))
+  return at < 0 ? '' : [...text].slice(at).join('')
 }
 
 function changedText(change: (text: string, ...args: (string | undefined)[]) => string): Native {
@@ -157,11 +175,13 @@ export const builtins: Knowledge = {
     ...methodsOf(
       ['list'],
       each(
-        'find at pop shift First FirstOrDefault FirstAsync FirstOrDefaultAsync Single SingleOrDefault SingleAsync SingleOrDefaultAsync Last LastOrDefault Find FindAsync get next findFirst findAny last first firstOrFail findOrFail get_mut getFirst',
+        'find at shift First FirstOrDefault FirstAsync FirstOrDefaultAsync Single SingleOrDefault SingleAsync SingleOrDefaultAsync Last LastOrDefault Find FindAsync get next findFirst findAny last first firstOrFail findOrFail get_mut getFirst',
         tested(anItem),
       ),
     ),
     ...methodsOf(['list'], {
+      // It stays there: what made the list may be followed again.
+      pop: ({ self, args }) => (args.length === 0 ? itemsOf(self).at(-1) : itemsOf(self)[0]),
       reduce: reduced,
       ...each('push add Add', added),
       append: (call) => (call.module.language === 'rust' ? extended(call) : added(call)),
@@ -185,7 +205,13 @@ export const builtins: Knowledge = {
           ? shaped({ type: 'string' })
           : text(parts.join(textOf(args[0]) ?? ','))
       },
-      ...each('some every Any All any AnyAsync isEmpty is_empty indexOf', gives({ type: 'boolean' })),
+      ...each('some every Any All any AnyAsync isEmpty is_empty', gives({ type: 'boolean' })),
+      indexOf: ({ self, args }) => {
+        const found = contains(self, args[0])
+        if (found.is !== 'constant') return shaped({ type: 'integer' })
+        const index = found.value ? itemsOf(self).findIndex((one) => textOf(one) === textOf(args[0])) : -1
+        return { is: 'constant', value: index, isSure: true }
+      },
       ...each('includes contains Contains', ({ self, args }: Call) => contains(self, args[0])),
       ...each('size Count CountAsync LongCount len count', gives({ type: 'integer' })),
     }),
@@ -262,6 +288,9 @@ export const builtins: Knowledge = {
       ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
         const name = textOf(args[0])
         const one = oneOf(self)
+        // `options.get('prefix')`, where nobody has said one
+        const isMissing = one.is === 'object' && one.isWhole && name !== undefined && !one.members.has(name)
+        if (isMissing) return args[1] ?? { is: 'constant', value: null, isSure: true }
         const found = name === undefined || !self ? undefined : tracer.member(self, name, module)
         return eitherOf([found ?? (one.is === 'object' ? one.each : undefined), args[1]])
       }),

@@ -1,4 +1,5 @@
-import { type FunctionCode, named, type Parameter } from '../code'
+import { type FunctionCode, named, type Parameter, type Type } from '../code'
+import type { LanguageId } from '../languages/languages'
 import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -6,6 +7,7 @@ import type { Call, Native } from './natives'
 import { Results } from './results'
 import { isVague } from './vague'
 import {
+  allOf,
   constant,
   eitherOf,
   isKnown,
@@ -25,6 +27,9 @@ import {
   type Value,
 } from './values'
 
+/** What an object does that is called like a function. */
+const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
+
 const deepest = 30
 /** So many folders stand in each other. */
 const deepestFolder = 10
@@ -35,6 +40,12 @@ const costly = 300
 /** Steps of all calls of a function together, after which one more says nothing new of the program. */
 const mostOfOne = 20_000
 
+/** What such a function came to, and which of its arguments that was. */
+interface Idle {
+  value: Value
+  handed: number
+}
+
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: FunctionCode[] = []
@@ -43,7 +54,7 @@ export class Calls {
   readonly followed = new Set<FunctionCode>()
   readonly #results = new Results()
   /** What makes no part of the program will not do so the next time. */
-  readonly #idle = new WeakMap<FunctionCode, Value>()
+  readonly #idle = new WeakMap<FunctionCode, Idle>()
   readonly #spent = new WeakMap<FunctionCode, number>()
   /** What each function calls, and the names of that. */
   readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, readonly string[]>>()
@@ -69,8 +80,13 @@ export class Calls {
       case 'type':
         return this.#construct(to, call)
       case 'instance':
+      case 'object': {
         // `AppError::Internal(text)` is that choice with something in it.
-        return to.variant ? to : this.#unknownCall(undefined, call)
+        if (to.is === 'instance' && to.variant) return to
+        const own = callable[call.module.language]
+        const method = own ? this.members.own(to, own, call.module) : undefined
+        return method?.is === 'function' ? this.#follow(method, call) : this.#unknownCall(undefined, call)
+      }
       case 'outside': {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above
@@ -81,6 +97,9 @@ export class Calls {
         const [first, second] = isMethod ? [method, to.path] : [to.path, method]
         const found = this.native(first, own) ?? this.native(second, own)
         if (found) return found
+        // `Route::macro('crud', …)`: a program may add to what packages can do.
+        const added = this.tracer.added.get(to.path)
+        if (added) return this.invoke(added, { ...call, self: undefined })
         return this.#unknownCall(to, call)
       }
       default:
@@ -105,20 +124,40 @@ export class Calls {
         .map((base) => this.tracer.meanings.of(base))
         .find((base) => base.is === 'defined')
       if (isHere) {
-        if (next?.is !== 'defined') return name ? undefined : this.#builtOn(meaning, object, call)
-        const method = this.members.method(next, wanted)
-        return method && object ? this.#follow({ ...method, self: object }, call) : undefined
+        const method = next?.is === 'defined' ? this.members.method(next, wanted) : undefined
+        if (method && object) return this.#follow({ ...method, self: object }, call)
+        if (typeof wanted !== 'string') return this.#builtOn(meaning, object, call)
+        return object && this.#ofPackage(meaning, wanted, { ...call, self: object })
       }
       meaning = next
     }
     return undefined
   }
 
+  /** `super().add_url_rule(rule)`, where what stands above comes from a package. */
+  #ofPackage(meaning: Meaning & { is: 'defined' }, name: string, call: Call): Value | undefined {
+    for (const typed of this.tracer.meanings.bases(meaning)) {
+      const base = this.tracer.meanings.of(typed)
+      const inner = base.is === 'defined' && base.code !== meaning.code
+      const found = inner
+        ? this.#ofPackage(base, name, call)
+        : base.is === 'foreign' && this.native(`${base.name}.${name}`, call)
+      if (found) return found
+    }
+    return undefined
+  }
+
   /** `super({ prefix: '/users' })` makes a thing of a package, which the object is from now on. */
   #builtOn(meaning: Meaning & { is: 'defined' }, object: Value | undefined, call: Call): Value | undefined {
-    for (const base of this.tracer.meanings.bases(meaning)) {
-      const { is, name } = { name: '', ...this.tracer.meanings.of(base) }
-      const made = is === 'foreign' ? this.native(name, { ...call, self: undefined }) : undefined
+    for (const typed of this.tracer.meanings.bases(meaning)) {
+      const base = this.tracer.meanings.of(typed)
+      if (base.is === 'defined' && base.code !== meaning.code) {
+        const made = this.#builtOn(base, object, call)
+        if (made) return made
+      }
+      // In Python, `str` and `dict` stand above types, too: they are things of no package.
+      const isPart = base.is === 'foreign' && (call.module.language !== 'python' || base.name.includes('.'))
+      const made = isPart ? this.native(base.name, { ...call, self: undefined }) : undefined
       if (made && object?.is === 'object') object.members.set('super', made)
       if (made) return made
     }
@@ -162,8 +201,9 @@ export class Calls {
   /** Methods of one name differ in what they take. */
   #meant(to: Located<'function'>, { args }: Call): Located<'function'> {
     const { code, self } = to
-    const takes = (one: FunctionCode) =>
-      one.parameters.length === args.length || one.parameters.some(({ rest, value }) => rest || value)
+    const takes = ({ parameters }: FunctionCode) =>
+      (parameters.length === args.length || parameters.some(({ rest, value }) => rest || value)) &&
+      parameters.every(({ type }, index) => args[index]?.is !== 'text' || holdsText(type))
     if (!hasOwnNames(to.scope.module) || takes(code)) return to
     const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
     const meaning = typed && this.tracer.meanings.of(typed)
@@ -178,7 +218,7 @@ export class Calls {
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object') && !this.#isWalk(call)
-    const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)
+    const known = this.#results.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
@@ -203,9 +243,18 @@ export class Calls {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)
-      if (taken > costly || spent > mostOfOne) this.#idle.set(to.code, value)
+      if (taken > costly || spent > mostOfOne) {
+        const handed = call.args.findIndex((one) => one.is !== 'unknown' && allOf(value).includes(one))
+        this.#idle.set(to.code, { value, handed })
+      }
     }
     return value
+  }
+
+  /** Who gives back what it is handed will do so with something else, too: `filter('places', places)`. */
+  #asBefore(code: FunctionCode, { args }: Call): Value | undefined {
+    const known = this.#idle.get(code)
+    return (known && args[known.handed]) ?? known?.value
   }
 
   /** Notes who is called on the way to an answer. */
@@ -248,8 +297,9 @@ export class Calls {
     const scope = new Scope(to.scope.module, to.scope, self, bound)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
     const open = (code.types ?? []).filter((name) => !bound?.has(name))
+    const names = new Set(code.parameters.map(({ name }) => name))
     code.parameters.forEach((parameter, index) => {
-      this.#parameter(parameter, index, call, scope, open)
+      this.#parameter(parameter, index, call, scope, open, names)
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
@@ -278,11 +328,27 @@ export class Calls {
     )
   }
 
-  /** @param open the names of its types that nobody has said */
-  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope, open: readonly string[]): void {
+  /**
+   * @param open the names of its types that nobody has said
+   * @param others all that has a name of its own
+   */
+  #parameter(
+    parameter: Parameter,
+    index: number,
+    call: Call,
+    scope: Scope,
+    open: readonly string[],
+    others: ReadonlySet<string>,
+  ): void {
     const { name, to = name, type, value: usual, rest } = parameter
-    let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
+    let value: Value | undefined =
+      rest === 'named'
+        ? { ...object([...call.named].filter(([key]) => !others.has(key))), isWhole: true }
+        : rest
+          ? list(call.args.slice(index))
+          : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
+    if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
     const typed = type && !isOpen ? typedIn(scope, type) : undefined
@@ -314,6 +380,20 @@ export class Calls {
     return converted
   }
 
+  /** What its fields hold from the beginning, those that it inherits first. */
+  #fill(made: Located<'object'>, { code, module }: Located<'type'>, meaning: Meaning, depth = 0): void {
+    const bases = meaning.is === 'defined' && depth < deepest ? this.tracer.meanings.bases(meaning) : []
+    for (const base of bases) {
+      const of = this.tracer.meanings.of(base)
+      if (of.is !== 'defined' || of.code === code || of.code.sort !== 'class') continue
+      this.#fill(made, { is: 'type', code: of.code, module: of.module, statics: new Map() }, of, depth + 1)
+    }
+    const scope = new Scope(module, module.scope, made)
+    for (const field of code.fields) {
+      if (field.value && !field.fixed) made.members.set(field.name, this.tracer.evaluate(field.value, scope))
+    }
+  }
+
   #construct(to: Located<'type'>, call: Call): Value {
     const converted = this.#converted(to, call)
     if (converted) return converted
@@ -324,13 +404,10 @@ export class Calls {
       if (made) return made
     }
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
-    const made: Value = { ...object([]), type: typed }
+    const made: Located<'object'> = { ...object([]), type: typed }
     if (call.whole) call.whole.typed ??= typed
-    const scope = new Scope(to.module, to.module.scope, made)
     const meaning = this.tracer.meanings.of(typed)
-    for (const field of to.code.fields) {
-      if (field.value && !field.fixed) made.members.set(field.name, this.tracer.evaluate(field.value, scope))
-    }
+    this.#fill(made, to, meaning)
     const maker =
       meaning.is === 'defined' ? this.members.method(meaning, /^(?:constructor|__init__)$/) : undefined
     if (maker) this.#follow({ ...maker, self: made }, call)
@@ -341,6 +418,9 @@ export class Calls {
         if (value) made.members.set(field.name, value)
       })
     }
+    // `class Users(APIRouter)` is made like one, whether it says so or not.
+    const isMade = to.module.language !== 'python' || made.members.has('super')
+    if (!isMade && meaning.is === 'defined') this.#builtOn(meaning, made, call)
     return made
   }
 }
@@ -393,6 +473,10 @@ function ownerOf({ self }: Located<'function'>): string {
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
+
+/** Whether a text may be handed over as that: no type of a few letters is anything else. */
+const holdsText = (type: Type | undefined): boolean =>
+  type?.is !== 'named' || /^(?:string|object|char\w*|path\w*|\w{1,3})$/i.test(type.name)
 
 /** These write into what they are handed. */
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i

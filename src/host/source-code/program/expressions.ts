@@ -5,6 +5,7 @@ import { heldBy } from './holding'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
+import { typeAround } from './program'
 import {
   allOf,
   changesText,
@@ -16,6 +17,7 @@ import {
   isKnown,
   type Located,
   list,
+  type Module,
   object,
   oneOf,
   outside,
@@ -44,11 +46,14 @@ export class Expressions {
         return text(one.value)
       case 'constant':
         return constant(one.value)
-      case 'joined':
-        return this.#join(
-          one.parts.map((part) => this.#filled(part, scope)),
-          one.parts,
-        )
+      case 'joined': {
+        const parts = one.parts.map((part) => this.#filled(part, scope))
+        // In Python, nothing can't be put together with anything: nobody comes here.
+        const isNothing = (part: Value) => part.is === 'constant' && part.value === null
+        const isPlus = scope.module.language === 'python' && parts.length === 2
+        if (isPlus && parts.some(isNothing) && parts.some(({ is }) => is === 'text')) return constant(null)
+        return this.#join(parts, one.parts)
+      }
       case 'name':
         return this.look(one.name, scope)
       case 'member':
@@ -133,8 +138,16 @@ export class Expressions {
         if (isAddress && (left ?? right)) contract.addresses.add((left ?? right)!)
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
         if (sides.some((part) => part.is === 'text' && part.isSure)) contract.compares(left, right)
+        else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
+          return decided((left === right) !== Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
-        else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope)))
+        else if (
+          !parts.every(
+            (part, index) =>
+              sides[index]!.is === 'text' &&
+              (this.isSettled(part, scope) || (part.is === 'name' && scope.isFixed(part.name))),
+          )
+        )
           return shaped({ type: 'boolean' })
         return decided((left === right) !== Boolean(one.not))
       }
@@ -156,6 +169,8 @@ export class Expressions {
       case 'block': {
         const frame: Frame = { returned: [], given: [] }
         this.tracer.execute(one.body, new Scope(scope.module, scope), frame)
+        // A single one stands for any number of them.
+        if (one.gives === 'all') return list(frame.given, frame.given.length === 1)
         return eitherOf(frame.given)
       }
       case 'other': {
@@ -203,7 +218,8 @@ export class Expressions {
   #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
     const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
     const other = sides[1 - nothing]
-    return nothing >= 0 && isPartOfFramework(other) && this.isSettled(parts[1 - nothing]!, scope)
+    const isThere = isPartOfFramework(other) || (scope.module.language === 'javascript' && isMade(other))
+    return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
 
   #compared(one: Expression, scope: Scope): Value {
@@ -233,6 +249,8 @@ export class Expressions {
 
   /** One of several values; that it may be null is part of what is known of it. */
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
+    const holds = one.when && this.tracer.holds(one.when, scope)
+    if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const [first, ...others] = one.of
     const start = first && this.evaluate(first, scope)
     // `to ?? app`: what was handed over is there.
@@ -280,14 +298,37 @@ export class Expressions {
     if (self?.is === 'type' && name === 'Self') return self
     // A method calls the others of its object without saying whose they are.
     if (hasOwnNames(module)) {
-      const own = self && this.members.own(self, name, module)
-      if (own) return own
+      for (const owner of scope.objects()) {
+        const own = this.members.own(owner, name, module)
+        if (own) return own.is === 'function' && own.code.hasThis ? { ...own, self: owner } : own
+        const outer = this.#around(owner, name, module)
+        if (outer) return outer
+      }
     }
+    // `TEndpoint.Map(app)`, where `TEndpoint` stands for a type.
+    const bound = scope.types?.get(name)
+    const meant = bound && this.tracer.meanings.of(bound)
+    if (meant?.is === 'defined')
+      return { is: 'type', code: meant.code, module: meant.module, statics: new Map() }
     this.tracer.run(module)
     const spaced = module.language === 'php' && name.includes('\\') && this.tracer.meanings.find(module, name)
     if (spaced) return spaced
     const isOwn = self && hasOwnNames(module)
     return this.tracer.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
+  }
+
+  /** `class Users { const All = Base + "/users" }` may mean what the type has that it is defined in. */
+  #around(owner: Value, name: string, module: Module): Value | undefined {
+    const typed = owner.is === 'instance' ? owner.typed : owner.is === 'object' ? owner.type : undefined
+    const meaning = typed && this.tracer.meanings.of(typed)
+    let code = owner.is === 'type' ? owner.code : meaning?.is === 'defined' ? meaning.code : undefined
+    while (code) {
+      const outer = typeAround.get(code)
+      const found = outer && this.members.own(outer, name, module)
+      if (found) return found
+      code = outer?.code
+    }
+    return undefined
   }
 
   /** @param given what it is where it stands, as for the elements of a list whose type says it for all */
@@ -346,7 +387,15 @@ export class Expressions {
     } else to = this.#function(one, scope)
     const given = this.#arguments(one.args, scope, to.is === 'outside')
     const types = (one.types ?? []).map((type) => typedIn(scope, type))
-    const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, types, ...given }
+    const call: Call = {
+      tracer: this.tracer,
+      module: scope.module,
+      line: one.line,
+      self,
+      types,
+      scope,
+      ...given,
+    }
     return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
   }
 
@@ -392,6 +441,8 @@ const namedIn = ({ fields, bases = [] }: { fields: readonly Field[]; bases?: rea
   fields.length > 0
     ? fields.map(({ name }) => name)
     : bases.flatMap((one) => (one.is === 'named' ? one.name.split('.').at(-1)! : []))
+
+const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
 
 const isPartOfFramework = (value: Value | undefined) => value?.is === 'outside' && value.data !== undefined
 

@@ -27,8 +27,6 @@ export interface Following extends Tracing {
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
   /** The same for the whole of a function. */
   enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean
-  /** Whether a test holds; undefined when only the running program knows. */
-  holds(test: Expression, scope: Scope): boolean | undefined
   /** Whether all that led here surely happens. */
   readonly isCertain: boolean
   /** Whether this is what a struct leaves out. */

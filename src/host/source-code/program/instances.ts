@@ -2,7 +2,18 @@ import { type FunctionCode, named, type Type, type TypeCode } from '../code'
 import { basicSchema, heldBy, wrappedBy } from './holding'
 import type { Tracing } from './natives'
 import { isVague } from './vague'
-import { eitherOf, isKnown, list, object, oneOf, outside, type Typed, unknown, type Value } from './values'
+import {
+  eitherOf,
+  isKnown,
+  list,
+  type Module,
+  object,
+  oneOf,
+  outside,
+  type Typed,
+  unknown,
+  type Value,
+} from './values'
 
 /** An interface that more things than this are handed over as says little of any of them. */
 const mostKinds = 3
@@ -13,12 +24,39 @@ const addsRoutes = ({ parameters, returns }: FunctionCode): boolean =>
     (type) => type?.is === 'named' && /Rout(?:e|er|es|ing)[A-Z]\w*$|WebApplication$/.test(type.name),
   )
 
+/** `router = Router()`, `this.app = express()` */
+const makesRouter = /\b(?:\w*Router|express|[Ff]astify|Hono|Koa|Elysia)(?:<[^()]*>)?\(/
+
 /** What is known of values by their types. */
 export class Instances {
   /** What has been handed over as an interface, one for each type: in Go no type says what it is good for. */
   readonly #handed = new Map<TypeCode, Map<TypeCode, Value>>()
 
+  /** The only thing of a type, where that adds routes: whoever asks for it gets the same. */
+  readonly #only = new Map<TypeCode, Value | undefined>()
+
   constructor(private readonly tracer: Tracing) {}
+
+  /** `constructor(private users: UserRoutes)`: a container makes it, and hands it to all who ask. */
+  #served(code: TypeCode, module: Module): Value | undefined {
+    if (module.language !== 'javascript' || code.sort !== 'class' || code.abstract) return undefined
+    if (this.#only.has(code)) return this.#only.get(code)
+    const isServed = this.#holdsRouter(code, module)
+    // Who asks for itself while it is made gets no second one.
+    this.#only.set(code, isServed ? unknown : undefined)
+    if (!isServed) return undefined
+    const made = this.tracer.call({ is: 'type', code, module, statics: new Map() }, [], module)
+    this.#only.set(code, made)
+    return made
+  }
+
+  #holdsRouter(code: TypeCode, module: Module, depth = 0): boolean {
+    if (makesRouter.test(this.tracer.program.excerpt(module.path, code.line, code.lastLine))) return true
+    return code.bases.some((type) => {
+      const of = this.tracer.meanings.of({ type, module })
+      return of.is === 'defined' && depth < 5 && this.#holdsRouter(of.code, of.module, depth + 1)
+    })
+  }
 
   /** A value that is said to be of a type: whichever of both tells more. */
   typed(value: Value | undefined, typed: Typed): Value {
@@ -96,8 +134,12 @@ export class Instances {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'defined') {
       const { code, module, bound } = meaning
+      const given = this.tracer.given(code.marks, module, { is: 'type', code, module, statics: new Map() })
+      if (given) return given
       const handed = code.sort === 'interface' ? this.#handed.get(code) : undefined
       if (handed && handed.size <= mostKinds) return eitherOf([...handed.values()])
+      const served = this.#served(code, module)
+      if (served) return served
       return { is: 'instance', typed: { type: { is: 'named', name: code.name, of: [] }, module, bound } }
     }
     if (meaning.is === 'foreign') {

@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '../../../base/record'
-import { type Expression, type Field, type FunctionCode, named } from '../code'
+import { type Expression, type Field, type FunctionCode, named, type TypeCode } from '../code'
 import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
 import {
@@ -19,6 +19,8 @@ import {
 } from './values'
 
 const anyMember = '*'
+/** Surely nothing. */
+const nothing: Value = { is: 'constant', value: null, isSure: true }
 
 /** What the members of values are, as `value.name` means them. */
 export class Members {
@@ -38,7 +40,10 @@ export class Members {
         ? this.#ofInput(value.input, name, module, isCalled)
         : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module, isCalled))
     if (found.is !== 'function') return found
-    if (found.code.computed) return this.tracer.call(found, [], module)
+    if (found.code.computed) {
+      const owner = value.is === 'object' ? { self: value } : {}
+      return this.tracer.call({ ...owner, ...found }, [], module)
+    }
     const isOwn = isCalled && value.is === 'object' && found.code.hasThis && !found.self
     return isOwn ? { ...found, self: value } : found
   }
@@ -88,7 +93,10 @@ export class Members {
           const found = this.tracer.names.exported(one, name, 'value')
           if (found) return found
         }
-        return unknown
+        // `import('./users').then(…)`
+        if (isCalled && name === 'then') return outside('any.then', { self: value })
+        const [only] = value.modules
+        return only && this.tracer.names.lacks(only, name) ? nothing : unknown
       }
       case 'outside': {
         // Some have all that anybody asks for.
@@ -200,6 +208,8 @@ export class Members {
       return { is: 'instance', typed: { type: named(code.name), module: home }, variant: name }
     }
     if (field) return this.#field(field, self, home, bound)
+    const got = home.language === 'java' ? getter(code, name) : undefined
+    if (got) return { is: 'function', code: got, scope: home.scope, self, bound }
     // In Go, what a struct takes over whole is a member with the name of its type.
     const whole =
       home.language === 'go'
@@ -255,7 +265,8 @@ export class Members {
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
     const evaluate = (value: Expression) => this.tracer.evaluate(value, new Scope(module, module.scope, self))
     if (field.fixed && field.value && self.is !== 'type') return evaluate(field.value)
-    if (field.computed && field.value && self.is === 'instance') {
+    const isUsual = field.computed || module.language === 'javascript'
+    if (isUsual && field.value && self.is === 'instance') {
       const value = evaluate(field.value)
       if (value.is === 'text') return value
     }
@@ -268,6 +279,8 @@ export class Members {
       self.statics.set(field.name, value)
       return value
     }
+    const given = this.tracer.given(field.marks, module)
+    if (given) return given
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })
       if (isKnown(typed)) return typed
@@ -298,6 +311,16 @@ export class Members {
     }
     return undefined
   }
+}
+
+/** `getName()` and `isOpen()` of Java are often made by tools, and those of a record by the language. */
+function getter({ fields, line }: TypeCode, name: string): FunctionCode | undefined {
+  const own = name.replace(/^(?:get|is)(?=[A-Z])/, '')
+  const field = fields.find((one) => one.name === own[0]?.toLowerCase() + own.slice(1) && !one.fixed)
+  if (!field || own === name) return undefined
+  const value: Expression = { is: 'member', of: { is: 'name', name: 'this' }, name: field.name }
+  const body: FunctionCode['body'] = [{ is: 'return', value }]
+  return { name, parameters: [], body, marks: [], line, lastLine: line }
 }
 
 /** In these, a name may mean a member of the object that it is used in. */

@@ -1,6 +1,6 @@
 import type { Expression, Import } from '../code'
 import { goFiles, goFolder } from './links/go'
-import { ScriptPaths } from './links/javascript'
+import { packageNamed, ScriptPaths } from './links/javascript'
 import { folderOf } from './links/paths'
 import { pythonModule } from './links/python'
 import { otherCrate, rustModule } from './links/rust'
@@ -124,7 +124,8 @@ export class Names {
     switch (module.language) {
       case 'javascript': {
         const other = this.moduleAt(from, module)
-        if (!other) return outside(/^(?:\*|default)$/.test(imported) ? from : `${from}.${imported}`)
+        const name = packageNamed(from)
+        if (!other) return outside(/^(?:\*|default)$/.test(imported) ? name : `${name}.${imported}`)
         if (imported === '*') return { is: 'module', modules: [other] }
         return this.exported(other, imported, kind) ?? outside(`${from}.${imported}`)
       }
@@ -160,8 +161,10 @@ export class Names {
         const type = this.#named(module, imported, (space) => space === from)
         if (type) return type
         // `import static shop.Paths.USERS`
-        const owner = /\.([A-Z]\w*)$/.exec(from)?.[1]
-        const holder = owner && this.#named(module, owner, () => true)
+        const [, place = '', owner] = /^(.*)\.([A-Z]\w*)$/.exec(from) ?? []
+        const holder =
+          owner &&
+          (this.#named(module, owner, (space) => space === place) ?? this.#named(module, owner, () => true))
         if (holder)
           return this.evaluate(
             { is: 'member', of: { is: 'name', name: owner }, name: imported },
@@ -211,6 +214,20 @@ export class Names {
     })
   }
 
+  /** `import * as routes from './routes'` has a member for each of these. */
+  membersOf(module: Module): readonly string[] {
+    this.run(module)
+    const listed = this.#listed(module)
+    if (listed) return [...listed]
+    const all = this.#commonJs(module, '*')
+    return all?.is === 'object' ? [...all.members.keys()] : []
+  }
+
+  /** Whether a script says all that it gives, and this is none of it. */
+  lacks(module: Module, name: string): boolean {
+    return module.language === 'javascript' && this.#listed(module)?.has(name) === false
+  }
+
   /** All names that a script says it gives; undefined where it doesn't say them. */
   #listed(module: Module): ReadonlySet<string> | undefined {
     if (this.#lists.has(module)) return this.#lists.get(module)
@@ -245,6 +262,9 @@ export class Names {
   #commonJs(module: Module, name: string): Value | undefined {
     const holder = module.scope.names.get('module')
     const all = holder?.is === 'object' ? holder.members.get('exports') : undefined
+    // `module.exports = require('./rules')`
+    const [other] = all?.is === 'module' && name !== '*' ? all.modules : []
+    if (other) return this.exported(other, name, 'value')
     const member = all?.is === 'object' ? all.members.get(name) : undefined
     return member ?? (name === 'default' || name === '*' ? all : undefined)
   }

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../base/record'
-import type { Expression } from '../code'
+import type { Expression, Mark } from '../code'
 import type { Contract } from './contract'
 import type { Meanings } from './meanings'
 import type { Names } from './names'
@@ -17,12 +17,18 @@ export interface Tracing {
   thrown: Value[]
   /** Where frameworks keep what they have found, by their names. */
   readonly found: Map<string, unknown>
+  /** What the program has taught things of packages, by their names. */
+  readonly added: Map<string, Value>
   derived(base: string): Derived | undefined
+  /** What a framework puts where one of these marks asks for it. */
+  given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
   run(module: Module): void
   /** Follows code with an allowance of its own: so many steps. */
   limited<Result>(steps: number, follow: () => Result): Result
   evaluate(expression: Expression, scope: Scope): Value
   instance(typed: Typed): Value
+  /** Whether a test holds; undefined when only the running program knows. */
+  holds(test: Expression, scope: Scope): boolean | undefined
   member(value: Value, name: string, module: Module): Value
   itemsOf(value: Value): Value[]
   call(to: Value, args: Value[], module: Module): Value
@@ -43,6 +49,8 @@ export interface Call {
   whole?: Input
   /** What was remembered of the called thing itself. */
   data?: unknown
+  /** The names that whoever calls has at hand. */
+  scope?: Scope
 }
 
 /** What calling something outside of the project does, as far as it matters here. */
@@ -54,9 +62,13 @@ export type Property = (self: Value, tracer: Tracing, name: string) => Value | u
 /** The schema of a type of the project that builds on one of a package; `own` are the fields that it defines itself. */
 export type Derived = (type: Located<'type'>, own: JsonObject, tracer: Tracing) => JsonObject
 
+/** What a framework hands over where code asks for it by a mark: `@Value("${api.base}")`, or a thing of a marked type. */
+export type Given = (mark: Mark, tracer: Tracing, module: Module, type?: Located<'type'>) => Value | undefined
+
 /** What is known of packages: their functions, methods and properties, as `express.Router.get`. */
 export interface Knowledge {
   derived?: Record<string, Derived>
+  given?: Record<string, Given>
   calls?: Record<string, Native>
   members?: Record<string, Property>
 }

@@ -6,7 +6,7 @@ import { RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
 import { crateOf } from './links/crates'
 import { folderOf, foldersAbove } from './links/paths'
-import type { Module } from './values'
+import type { Located, Module } from './values'
 import { Scope } from './values'
 
 const definitions: Partial<Record<LanguageId, RegExp>> = {
@@ -29,7 +29,7 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
 /** The files of a project. Each is read when something in it is asked for. */
 export class Program {
   readonly #modules = new Map<string, Module | undefined>()
-  readonly #files: ReadonlySet<string>
+  readonly #files: Set<string>
   #folders: ReadonlyMap<string, readonly string[]> | undefined
   #above: ReadonlySet<string> | undefined
   /** Which files define a name, in languages that import by name and not by file. */
@@ -44,7 +44,7 @@ export class Program {
   readonly unread = new Map<string, string>()
 
   constructor(
-    readonly paths: readonly string[],
+    readonly paths: string[],
     private readonly read: (path: string) => string | undefined,
   ) {
     this.#files = new Set(paths)
@@ -60,6 +60,12 @@ export class Program {
   isFolder(path: string): boolean {
     this.#above ??= new Set(this.paths.flatMap((one) => [...foldersAbove(one)]))
     return this.#above.has(path)
+  }
+
+  /** One that was not listed: whoever goes through the list comes to it, too. */
+  add(path: string): void {
+    this.#files.add(path)
+    this.paths.push(path)
   }
 
   has(path: string): boolean {
@@ -181,9 +187,14 @@ function join(first: TypeCode, { bases, fields, methods, inner, marks }: TypeCod
   first.marks.push(...marks)
 }
 
+/** The type that another one is defined in. */
+export const typeAround = new WeakMap<TypeCode, Located<'type'>>()
+
 /** What is defined within a type is known to its neighbours by its own name, too. */
-function defineInner(module: Module, { inner }: TypeCode): void {
-  for (const code of inner) {
+function defineInner(module: Module, outer: TypeCode): void {
+  const around: Located<'type'> = { is: 'type', code: outer, module, statics: new Map() }
+  for (const code of outer.inner) {
+    typeAround.set(code, around)
     const type = { is: 'type' as const, code, module, statics: new Map() }
     if (!module.types.has(code.name)) module.types.set(code.name, type)
     const isValue = module.language !== 'javascript' && !module.scope.names.has(code.name)
@@ -192,7 +203,7 @@ function defineInner(module: Module, { inner }: TypeCode): void {
   }
 }
 
-function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
+export function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
   const module: Module = {
     path,
     language,

@@ -1,6 +1,6 @@
 import { errorText } from '../../../base/error-text'
 import { isRecord } from '../../../base/record'
-import { type Expression, type FunctionCode, named, type Pattern, type Statement } from '../code'
+import { type Expression, type FunctionCode, type Mark, named, type Pattern, type Statement } from '../code'
 import { Calls } from './calls'
 import { Contract } from './contract'
 import { Expressions } from './expressions'
@@ -10,15 +10,17 @@ import { folderOf } from './links/paths'
 import { Meanings } from './meanings'
 import { Members } from './members'
 import { Names } from './names'
-import type { Call, Derived, Knowledge } from './natives'
+import type { Call, Derived, Given, Knowledge } from './natives'
 import type { Program } from './program'
 import { Statements } from './statements'
 import {
   eitherOf,
   type Located,
+  list,
   type Module,
   object,
   oneOf,
+  outside,
   type Scope,
   shaped,
   type Typed,
@@ -48,6 +50,7 @@ export class Tracer implements Following {
   /** What it throws. */
   thrown: Value[] = []
   readonly found = new Map<string, unknown>()
+  readonly added = new Map<string, Value>()
   /** Where following the code has failed, as `file:line`, and how. */
   readonly failures = new Map<string, { file: string; line: number; message: string }>()
   #steps = 0
@@ -57,6 +60,7 @@ export class Tracer implements Following {
   /** What was kept from those who do not matter, of whom we are in one. */
   #spare = 0
   readonly #derived: ReadonlyMap<string, Derived>
+  readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
   readonly #instances = new Instances(this)
   readonly #statements: Statements
@@ -80,6 +84,7 @@ export class Tracer implements Following {
     )
     this.meanings = new Meanings(this.names)
     this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
+    this.#given = new Map(knowledge.flatMap(({ given = {} }) => Object.entries(given)))
     this.#members = new Members(this, natives, properties)
     this.#statements = new Statements(this, this.#members)
     this.#expressions = new Expressions(this, this.#members)
@@ -88,6 +93,14 @@ export class Tracer implements Following {
 
   derived(base: string): Derived | undefined {
     return this.#derived.get(base)
+  }
+
+  given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined {
+    for (const mark of marks) {
+      const value = this.#given.get(mark.name)?.(mark, this, module, type)
+      if (value) return value
+    }
+    return undefined
   }
 
   /**
@@ -147,8 +160,17 @@ export class Tracer implements Following {
       // The project's folder is the top of all folders here.
       const [folder, file] = [text(`/${folderOf(module.path)}`), text(`/${module.path}`)]
       scope.names.set('__dirname', folder)
-      const about = { dirname: folder, filename: file, url: file }
+      const about = { dirname: folder, filename: file, url: file, glob: outside('import.meta.glob') }
       scope.names.set('import.meta', object(Object.entries(about)))
+    }
+    if (module.language === 'python') {
+      const dotted = module.path.replace(/(?:\/__init__)?\.py$/, '').replaceAll('/', '.')
+      const folder = folderOf(module.path)
+      const isPackage = module.path.endsWith('__init__.py')
+      scope.names.set('__file__', text(`/${module.path}`))
+      scope.names.set('__name__', text(dotted))
+      scope.names.set('__package__', text(folder.replaceAll('/', '.')))
+      if (isPackage) scope.names.set('__path__', list([text(`/${folder}`)]))
     }
     if (module.language === 'php') {
       scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
@@ -183,6 +205,7 @@ export class Tracer implements Following {
 
   /** Runs the functions that start a program of this file. */
   start(module: Module): void {
+    this.found.set('started', module)
     this.run(module)
     const main = module.scope.names.get('main') ?? module.scope.names.get('Main')
     if (main?.is === 'function') this.call(main, [], module)
@@ -214,6 +237,7 @@ export class Tracer implements Following {
 
   /** Runs what nobody in sight has called: some programs are put together by others. */
   startRest(module: Module, steps = mostAlone): void {
+    this.found.set('started', module)
     const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
     const follow = (to: Value) => this.limited(steps, () => this.call(to, [], module), this.#matters)
     for (const one of [...module.scope.names.values()]) {

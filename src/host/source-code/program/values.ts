@@ -104,6 +104,8 @@ export type Value =
       members: Map<string, Value>
       each?: Value
       open?: boolean
+      /** There is nothing else in it, and nobody adds anything. */
+      isWhole?: true
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]
@@ -225,6 +227,7 @@ export function textOf(value: Value | undefined): string | undefined {
   for (const one of allOf(value)) {
     if (one.is === 'text') return one.text
     if (one.is === 'constant' && typeof one.value === 'number') return String(one.value)
+    if (one.is === 'shaped' && typeof one.schema.default === 'string') return one.schema.default
   }
   return undefined
 }
@@ -279,6 +282,8 @@ export class Scope {
   readonly names = new Map<string, Value>()
   /** Names of these that hold what they were given: arguments, and items of a loop. */
   readonly #given = new Set<string>()
+  /** Names that nobody can put anything else into. */
+  readonly #fixed = new Set<string>()
 
   constructor(
     readonly module: Module,
@@ -324,9 +329,25 @@ export class Scope {
     return false
   }
 
+  fix(name: string, value: Value): void {
+    this.names.set(name, value)
+    this.#fixed.add(name)
+  }
+
+  isFixed(name: string): boolean {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
+      if (scope.names.has(name)) return scope.#fixed.has(name)
+    }
+    return false
+  }
+
+  /** What `this` is here, then what it is around that. */
+  *objects(): Generator<Value> {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) if (scope.self) yield scope.self
+  }
+
   get object(): Value | undefined {
-    for (let scope: Scope | undefined = this; scope; scope = scope.parent) if (scope.self) return scope.self
-    return undefined
+    return this.objects().next().value
   }
 }
 

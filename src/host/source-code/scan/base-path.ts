@@ -2,12 +2,21 @@ import { canonicalJson } from '../../../base/canonical-json'
 import type { JsonObject } from '../../../base/record'
 import type { ScanOperation } from '../../../codescan/model/records'
 import type { Server } from '../../../openapi/document'
-import type { FoundRoute } from '../frameworks/routes'
+import { beginnings } from '../callers/beginnings'
+import type { CalledRoute } from '../callers/called-routes'
+import type { Callers } from '../callers/callers'
+import { type FoundRoute, joinPaths } from '../frameworks/routes'
+import type { LanguageId } from '../languages/languages'
 import { hasHole } from '../program/values'
 
 // Where a program stands may be a setting of whoever runs it: that is a part of the server's address, not of each path.
 
-export type BasedRoute = FoundRoute & { base?: string }
+export type BasedRoute = FoundRoute & {
+  /** The variable that stands before its path. */
+  base?: string
+  /** What that is for whoever changes nothing. */
+  usual?: string
+}
 
 /** An expression may stand for the rest of the address, and begin with a mark of its own; `join(base, path)` may leave two of one name. */
 const leading = /^\/?\^?\u0001([^\u0002]*)\u0002(?:\/?\u0001\1\u0002)*(\/?[^\u0001].*)$/s
@@ -47,6 +56,49 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
     : rest
 }
 
+/** Routes whose callers write more before their paths than we know stand where these say. */
+export function whereCalled(
+  routes: readonly BasedRoute[],
+  callers: Callers,
+  language: LanguageId,
+  parts: ReadonlySet<string>,
+): readonly BasedRoute[] {
+  const all = routes.map((route) => {
+    const [, name = '', after] = leading.exec(route.path) ?? []
+    const isUnknown = /base|prefix|context|root|url/i.test(name)
+    const path = isUnknown ? after! : route.path
+    const called: CalledRoute = {
+      path: route.style.forms(path).at(-1)!.path,
+      file: route.route.module.path,
+      router: isAdrift(route) ? route.router : undefined,
+      lacks: isAdrift(route) ? 'beginning' : isUnknown || route.base ? 'setting' : undefined,
+    }
+    return { route, path, called }
+  })
+  const starts = beginnings(
+    all.map(({ called }) => called),
+    callers.calls(language, parts),
+    callers.takenAway,
+  )
+  // What stands before most of them is one thing for all.
+  const ofBase = new Map(
+    all.flatMap(({ route, called }) => {
+      const found = route.base && starts.get(called)
+      return found ? [[found.start, found]] : []
+    }),
+  )
+  const [shared, ...others] = ofBase.values()
+  return all.map(({ route, path, called }): BasedRoute => {
+    const found = starts.get(called) ?? (route.base && others.length === 0 ? shared : undefined)
+    // One that says its version stands below no other one.
+    if (!found || (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path))) return route
+    const { base = 'basePath', isAdrift: _, ...rest } = route
+    return found.isLikely
+      ? { ...rest, path, base, usual: found.start }
+      : { ...rest, path: joinPaths(found.start, path) }
+  })
+}
+
 /** Nothing stands before these. */
 const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
 
@@ -54,8 +106,8 @@ const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
 export const isAdrift = (route: FoundRoute): boolean => route.isAdrift === true && !isWhole.test(route.path)
 
 /** Nothing stands for the root. */
-export const serversAt = (base: string): Server[] => [
-  { url: `{${base}}`, variables: { [base]: { default: '' } } },
+export const serversAt = (base: string, usual = ''): Server[] => [
+  { url: `{${base}}`, variables: { [base]: { default: usual } } },
 ]
 
 /** Said once for all, where it is the same for all. */

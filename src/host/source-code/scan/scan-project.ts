@@ -11,6 +11,7 @@ import type {
 } from '../../../codescan/model/records'
 import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
+import { Callers } from '../callers/callers'
 import { frameworks } from '../frameworks/frameworks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
@@ -27,8 +28,17 @@ import { hasHole, holes, type Module } from '../program/values'
 import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
+import { isTestFile } from '../test-files'
 import { Schemas } from '../types/schemas'
-import { type BasedRoute, isAdrift, serversAt, shareServers, withoutBase, withoutTwins } from './base-path'
+import {
+  type BasedRoute,
+  isAdrift,
+  serversAt,
+  shareServers,
+  whereCalled,
+  withoutBase,
+  withoutTwins,
+} from './base-path'
 import {
   inUse,
   nameOnce,
@@ -37,10 +47,12 @@ import {
   tagRest,
   withoutNumbered,
 } from './complete-operations'
+import { importedBeside } from './imported-files'
 import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
+import { unreadIn } from './unread-routes'
 
 export interface ScanFindings {
   project: ScanProject
@@ -52,12 +64,11 @@ export interface ScanFindings {
 
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
-/** Code that tries the program out, or only tells editors of others: its servers are none of the project's. */
-const tests =
-  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:^|\/)_ide_helper\w*\.php$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
-
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
+
+/** Of what stands among pages, that is surely none: a folder `test` may be a part of an address. */
+const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
@@ -65,7 +76,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     root,
     (path) =>
       isSettingsFile(path) ||
-      (languageOf(path) !== undefined && (!tests.test(path) || frameworks.nextjs.places!.test(path))),
+      (languageOf(path) !== undefined &&
+        (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path)))),
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -81,13 +93,16 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const users = new Map<FrameworkId, string[]>()
   const signingIn = new Set<LanguageId>()
   const makers = new Map<string, string>()
+  const callers = new Callers()
   for (const path of sources) {
     const text = read(path) ?? ''
+    for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
+    callers.read(path, text)
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
-    const maker = makesRoutes.exec(text)?.slice(1).find(Boolean)
+    const maker = unreadIn(path, text)
     if (maker && !makers.has(maker)) makers.set(maker, path)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
@@ -99,7 +114,9 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   }
   await prepareFor(sources)
   report('extract')
-  const found = new Findings(program, report)
+  const known = new Set(sources)
+  if (users.size > 0) await callers.readRest(root, (path) => known.has(path))
+  const found = new Findings(program, callers, report)
   if (isCut)
     found.fail(
       { file: paths.at(-1)! },
@@ -139,6 +156,7 @@ class Findings {
 
   constructor(
     private readonly program: Program,
+    private readonly callers: Callers,
     private readonly report: ReportScan,
   ) {}
 
@@ -167,6 +185,10 @@ class Findings {
     const matters = ({ path }: Module) => leading?.has(path) !== false || folders.has(folderOf(path))
     const above = new Set([...(leading ?? [])].flatMap((path) => this.program.module(path) ?? []))
     for (const module of above) tracer.limited(20_000, () => tracer.prepare(module), matters)
+    for (const id of users.keys()) {
+      const follow = () => this.#alone({ file: '' }, () => frameworks[id].prepare?.(tracer))
+      tracer.limited(2_000_000, follow, matters)
+    }
     startAll(tracer, [...all], matters)
     tracer.limited(0, () => tracer.startCommands(2_000_000), matters)
     const using = [...users].map(([id, paths]) => ({
@@ -186,7 +208,7 @@ class Findings {
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const found = withoutBase(withoutTwins(routers.routes()))
+    const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
     this.#tellLeft(modules, found)
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
@@ -284,7 +306,7 @@ class Findings {
           {
             ...operation,
             origin: this.#origin(found) ?? origin,
-            ...(found.base ? { servers: serversAt(found.base) } : {}),
+            ...(found.base ? { servers: serversAt(found.base, found.usual) } : {}),
           },
           found,
           contract,
@@ -391,10 +413,6 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
   }
 }
 
-/** Packages that make routes in a way that nobody here knows. */
-const makesRoutes =
-  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:express|fastify|nest)|tsoa|routing-controllers|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|^from (ninja)(?:\.\w+)* import|@(RepositoryRestResource)\b/m
-
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
   /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
@@ -406,12 +424,9 @@ const ofMacro = /"[^"\n]*"\s*=>\s*\[?\s*(?:get|post|put|patch|delete)\(/
 
 /** Pages that show the documentation, and what every server answers to browsers, are no operations of the API. */
 function isNoOperation({ route, path }: FoundRoute): boolean {
-  const isForeign = route.handlers.every((one) => one.is === 'outside')
-  const names = route.handlers.map((one) => (one.is === 'outside' ? one.path : '')).join()
-  return (
-    (isForeign && /swagger|redoc|scalar|graphiql|cors\b/i.test(names)) ||
-    (route.method === 'OPTIONS' && /\*/.test(path))
-  )
+  const last = route.handlers.at(-1)
+  const name = last?.is === 'outside' ? last.path : ''
+  return /swagger|redoc|scalar|graphiql|cors\b/i.test(name) || (route.method === 'OPTIONS' && /\*/.test(path))
 }
 
 /** The call that a text begins with, without what stands between quotes. */
@@ -461,12 +476,21 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
+  // `app.all('*', notFound)`
+  if (
+    /^\/?\{\w+\}$/.test(path) &&
+    first.replies.length > 0 &&
+    first.replies.every(({ status }) => status === '404')
+  )
+    return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
-  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
+  const answered = [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
+  // Where nothing seems to be answered, most of it is said elsewhere.
+  return answered.length > 0 || first.isRefused ? answered : [first]
 }
 
 /** Whether the code does more with a method than to refuse it. */

@@ -1,0 +1,96 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type LanguageId, languageOf } from '../languages/languages'
+import { projectFiles } from '../project-files'
+import { isTestFile } from '../test-files'
+import { type Address, addressesIn } from './addresses'
+import type { Call } from './beginnings'
+import { takenAway } from './proxies'
+
+/** Files that may call the program, though they are no source code that we follow. */
+const isOfCaller =
+  /\.(?:vue|svelte|html?|cshtml|razor|twig|kts?|dart|swift|rb|(?:ba)?sh|ps1|http|rest|hurl|bru|mdx?|rst|adoc|txt|ya?ml|json|toml|conf|env)$|(?:^|\/)\.env[\w.]*$|(?:^|\/)(?:Dockerfile|Makefile)[\w.]*$/
+const ofPage = /\.(?:vue|svelte|html?|cshtml|razor|twig|dart|swift|[cm]?[jt]sx?)$/
+const triesServer = /e2e|cypress|playwright/i
+
+/** What describes an API, or is made of such a description, is no witness of what the program does. */
+const isDescription = (text: string) => {
+  const start = text.slice(0, 3000)
+  return (
+    /^\s*["']?(?:openapi|swagger)["']?\s*:/m.test(start) ||
+    (/openapi|swagger/i.test(start.slice(0, 800)) && /generated/i.test(start.slice(0, 800)))
+  )
+}
+
+/** `BASE_URL` and `baseUrl` are one. */
+const nameOf = (name: string) => name.toLowerCase().replaceAll('_', '')
+
+const [mostFiles, mostText, largest] = [20_000, 60_000_000, 500_000]
+
+/** The addresses that a project's own tests, pages, scripts and documentation call. */
+export class Callers {
+  /** What proxies take away from the beginnings of addresses. */
+  readonly takenAway = new Set<string>()
+  readonly #found = new Map<string, { address: Address; files: string[] }>()
+  readonly #named = new Map<string, { address: Address; file: string }[]>()
+
+  /** Reads the files that are no source code of the program. */
+  async readRest(root: string, isKnown: (path: string) => boolean): Promise<void> {
+    const wanted = (path: string) =>
+      !isKnown(path) && (isOfCaller.test(path) || languageOf(path) !== undefined)
+    let left = mostText
+    for (const path of (await projectFiles(root, wanted, mostFiles)).paths) {
+      if (left < 0) return
+      try {
+        const text = readFileSync(join(root, path), 'utf8')
+        left -= text.length
+        this.read(path, text)
+      } catch {} // gone since the folder was listed
+    }
+  }
+
+  read(path: string, text: string): void {
+    if (text.length > largest || isDescription(text)) return
+    for (const part of takenAway(text)) this.takenAway.add(part)
+    for (const address of addressesIn(text, isTestFile(path))) {
+      const { parts, after, base = '', name } = address
+      if (name)
+        this.#named.set(nameOf(name), [...(this.#named.get(nameOf(name)) ?? []), { address, file: path }])
+      const key = `${after} ${nameOf(base)}/${parts.join('/')}`
+      const known = this.#found.get(key)
+      if (!known) this.#found.set(key, { address, files: [path] })
+      else if (known.files.length < 5) known.files.push(path)
+    }
+  }
+
+  /** With who calls a program of this language, whose own files are `parts`. */
+  *calls(language: LanguageId, parts: ReadonlySet<string>): Generator<Call> {
+    const byOf = (path: string): Call['by'] | 'mock' => {
+      const isTest = isTestFile(path)
+      const isScript = languageOf(path)?.id === 'javascript'
+      // Tests of a page play its server themselves.
+      if (isTest) return isScript && language !== 'javascript' && !triesServer.test(path) ? 'mock' : 'other'
+      if (parts.has(path) || (!isScript && languageOf(path)?.id === language)) return 'program'
+      return ofPage.test(path) ? 'page' : 'other'
+    }
+    for (const { address, files } of this.#found.values()) {
+      const all = new Set(files.map(byOf))
+      const by = (['other', 'page', 'program'] as const).find((one) => all.has(one))
+      if (by) yield { ...this.#whole(address, files), by }
+    }
+  }
+
+  /** With what stands before it, if that has a name which means one thing. */
+  #whole(address: Address, files: readonly string[]): Address {
+    const all = address.base ? (this.#named.get(nameOf(address.base)) ?? []) : []
+    const own = all.filter(({ file }) => files.includes(file))
+    const starts = (own.length > 0 ? own : all).map(({ address: { parts, after } }) => ({
+      // `http://localhost/api/`
+      parts: parts.at(-1) === undefined ? parts.slice(0, -1) : parts,
+      after,
+    }))
+    const [start] = starts
+    const isOne = starts.every(({ parts }) => parts.join('/') === start!.parts.join('/'))
+    return start && isOne ? { parts: [...start.parts, ...address.parts], after: start.after } : address
+  }
+}

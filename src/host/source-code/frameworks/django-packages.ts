@@ -1,0 +1,108 @@
+/** Something of a package answers this method. */
+export const answering = 'django.answering'
+
+/** What packages answer whose lists of addresses a program includes. */
+const packages: Record<string, string> = {
+  'django.contrib.auth.urls': `
+    GET,POST login/
+    POST logout/
+    GET,POST password_change/
+    GET password_change/done/
+    GET,POST password_reset/
+    GET password_reset/done/
+    GET,POST reset/<uidb64>/<token>/
+    GET reset/done/`,
+  'dj_rest_auth.urls': `
+    POST password/reset/
+    POST password/reset/confirm/
+    POST login/
+    POST logout/
+    GET,PUT,PATCH user/
+    POST password/change/`,
+  'dj_rest_auth.registration.urls': `
+    POST
+    POST verify-email/
+    POST resend-email/`,
+  'knox.urls': `
+    POST login/
+    POST logout/
+    POST logoutall/`,
+  'djoser.urls': `
+    GET,POST users/
+    GET,PUT,PATCH,DELETE users/me/
+    POST users/activation/
+    POST users/resend_activation/
+    POST users/set_password/
+    POST users/reset_password/
+    POST users/reset_password_confirm/
+    POST users/set_username/
+    POST users/reset_username/
+    POST users/reset_username_confirm/
+    GET,PUT,PATCH,DELETE users/<id>/`,
+  'djoser.urls.jwt': `
+    POST jwt/create/
+    POST jwt/refresh/
+    POST jwt/verify/`,
+  'djoser.urls.authtoken': `
+    POST token/login/
+    POST token/logout/`,
+  'allauth.urls': `
+    GET,POST signup/
+    GET,POST login/
+    GET,POST logout/
+    GET,POST reauthenticate/
+    GET,POST password/change/
+    GET,POST password/set/
+    GET inactive/
+    GET,POST email/
+    GET confirm-email/
+    GET,POST confirm-email/<key>/
+    GET,POST password/reset/
+    GET password/reset/done/
+    GET,POST password/reset/key/<uidb36>-<key>/
+    GET password/reset/key/done/`,
+  'oauth2_provider.urls': `
+    GET,POST authorize/
+    POST token/
+    POST revoke_token/
+    POST introspect/
+    GET applications/
+    GET,POST applications/register/
+    GET applications/<pk>/
+    GET,POST applications/<pk>/delete/
+    GET,POST applications/<pk>/update/
+    GET authorized_tokens/
+    GET,POST authorized_tokens/<pk>/delete/`,
+  'social_django.urls': `
+    GET login/<backend>/
+    GET,POST complete/<backend>/
+    POST disconnect/<backend>/
+    POST disconnect/<backend>/<association_id>/`,
+  'django_prometheus.urls': 'GET metrics',
+  'health_check.urls': 'GET',
+  'django.conf.urls.i18n': 'POST setlang/',
+}
+packages['rest_auth.urls'] = packages['dj_rest_auth.urls']!
+packages['rest_auth.registration.urls'] = packages['dj_rest_auth.registration.urls']!
+
+interface Known {
+  method: string
+  path: string
+}
+
+export const pathsOfPackage = (name: string): Known[] =>
+  (packages[name]?.trim().split('\n') ?? []).flatMap((line) => {
+    const [methods = '', path = ''] = line.trim().split(' ')
+    return methods.split(',').map((method) => ({ method, path }))
+  })
+
+/** What a view of a package takes, by its name: those that let somebody in or out want a body, others show something. */
+export function methodsOfForeign(name: string): string[] {
+  if (!/View$/.test(name)) return []
+  if (/^(?:knox|dj_rest_auth|rest_auth|rest_framework_simplejwt|oauth2_provider)\b/.test(name)) {
+    if (/\.UserDetailsView$/.test(name)) return ['GET', 'PUT', 'PATCH']
+    return /(?:Log(?:in|out)\w*|Token\w*|Password\w*|Register|Verify\w*)View$/.test(name) ? ['POST'] : ['GET']
+  }
+  if (/\.LogoutView$/.test(name)) return ['POST']
+  return /(?:Login|Password(?:Change|Reset|ResetConfirm))View$/.test(name) ? ['GET', 'POST'] : ['GET']
+}

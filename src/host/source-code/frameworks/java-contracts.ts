@@ -1,0 +1,149 @@
+import { load } from 'js-yaml'
+import { type JsonObject, recordOf } from '../../../base/record'
+import { listOperations } from '../../../openapi/path-item'
+import type { Expression, FunctionCode, Mark, TypeCode } from '../code'
+import { folderOf, foldersAbove, joined } from '../program/links/paths'
+import type { Tracing } from '../program/natives'
+import type { Program } from '../program/program'
+import type { Module } from '../program/values'
+
+// Many programs have their interfaces made from an OpenAPI document when they are built: `class Pets implements PetsApi`
+// gets its addresses from there.
+
+interface Promised {
+  method: string
+  path: string
+  /** Where each parameter comes from, by the name that the code has for it. */
+  places: ReadonlyMap<string, { from: string; name: string }>
+  /** What all addresses of the document begin with. */
+  base: string
+}
+
+/** How a framework writes what the document says. */
+export interface ContractWords {
+  verb(method: string, path: string): Mark[]
+  place: Record<string, string>
+  body?: string
+}
+
+/** A name as code has it, whatever stands between its parts. */
+const plain = (name: string) => name.replace(/[^\p{L}\d]/gu, '').toLowerCase()
+
+/** `<inputSpec>${basedir}/src/main/resources/pets.yaml</inputSpec>`, `inputSpec.set("$rootDir/spec/pets.yaml")` */
+const named = /\binputSpec\b[^"<>]{0,200}?["'>]([^"'<>\n]*\.(?:ya?ml|json))["'<]/g
+
+const yamlOf = (text: string): JsonObject => {
+  try {
+    return recordOf(load(text, { json: true }))
+  } catch {
+    return {} // somebody is writing it
+  }
+}
+
+/** The documents that a build makes code from, with the files that they stand in. */
+function* documentsOf(program: Program): Generator<[string, JsonObject]> {
+  const read = (path: string) => program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+  const known = new Set<string>()
+  for (const [build, text] of program.settings) {
+    if (!/(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(build)) continue
+    for (const [, said = ''] of text.matchAll(named)) {
+      const own = said.replace(/^(?:\$\{[^}]*\}|\$\w+)?\/?/, '')
+      const path = [...foldersAbove(build)]
+        .flatMap((folder) => joined(folder, own) ?? [])
+        .find((one) => !known.has(one) && read(one))
+      if (!path) continue
+      known.add(path)
+      yield [path, yamlOf(read(path))]
+    }
+  }
+}
+
+/** `users: { $ref: './paths/users.yaml' }` */
+function resolved(program: Program, file: string, part: JsonObject): JsonObject {
+  const [path, pointer = ''] = typeof part.$ref === 'string' ? part.$ref.split('#') : []
+  if (!path) return part
+  const other = joined(folderOf(file), path)
+  const whole = other ? yamlOf(program.excerpt(other, 1, Number.POSITIVE_INFINITY)) : {}
+  return pointer
+    .split('/')
+    .filter(Boolean)
+    .reduce((one, key) => recordOf(one[key.replaceAll('~1', '/').replaceAll('~0', '~')]), whole)
+}
+
+function* promisedIn(program: Program, file: string, document: JsonObject): Generator<[string, Promised]> {
+  const server = recordOf((document.servers as unknown[] | undefined)?.[0]).url ?? document.basePath ?? ''
+  const base = String(server).replace(/^\w+:\/\/[^/]*|\/$/g, '')
+  for (const [path, item] of Object.entries(recordOf(document.paths))) {
+    const whole = resolved(program, file, recordOf(item))
+    for (const [method, operation] of listOperations(whole)) {
+      const parameters = [whole.parameters, operation.parameters].flatMap((one) =>
+        Array.isArray(one) ? one : [],
+      )
+      const places = new Map(
+        parameters.map((one) => {
+          const { $ref, name, in: from } = recordOf(one)
+          const found = typeof $ref === 'string' ? refersTo(document, $ref) : { name, in: from }
+          return [plain(String(found.name)), { from: String(found.in), name: String(found.name) }]
+        }),
+      )
+      const id = operation.operationId ?? `${path}${method}`
+      yield [plain(String(id)), { method: method.toUpperCase(), path, places, base }]
+    }
+  }
+}
+
+const refersTo = (document: JsonObject, reference: string): JsonObject =>
+  reference
+    .replace(/^#\//, '')
+    .split('/')
+    .reduce((one, key) => recordOf(one[key]), document)
+
+function promisedOf({ found, program }: Tracing): ReadonlyMap<string, Promised> {
+  const known = found.get('java contracts') as ReadonlyMap<string, Promised> | undefined
+  if (known) return known
+  const all = new Map([...documentsOf(program)].flatMap(([file, one]) => [...promisedIn(program, file, one)]))
+  found.set('java contracts', all)
+  return all
+}
+
+const text = (value: string): Expression => ({ is: 'text', value })
+
+/** A class with the marks that its interface has, where only the build makes that; undefined for all others. */
+export function withContract(
+  tracer: Tracing,
+  type: TypeCode,
+  module: Module,
+  { verb, place, body }: ContractWords,
+): { type: TypeCode; base: string } | undefined {
+  const isMade = type.bases.some(
+    (base) =>
+      base.is === 'named' &&
+      /Api(?:Delegate|Service)?$/.test(base.name) &&
+      tracer.meanings.of({ type: base, module }).is === 'foreign',
+  )
+  if (!isMade || type.sort !== 'class') return undefined
+  const all = promisedOf(tracer)
+  let base: string | undefined
+  const methods = type.methods.map((code): FunctionCode => {
+    const promised = all.get(plain(code.name))
+    if (!promised) return code
+    base ??= promised.base
+    const parameters = code.parameters.map((parameter) => {
+      const said = promised.places.get(plain(parameter.name))
+      const name = said ? place[said.from] : body
+      const args = said ? [{ value: text(said.name) }] : []
+      return name && parameter.marks.length === 0
+        ? { ...parameter, marks: [{ name, args, line: code.line }] }
+        : parameter
+    })
+    return { ...code, parameters, marks: [...code.marks, ...verb(promised.method, promised.path)] }
+  })
+  return base === undefined ? undefined : { type: { ...type, methods }, base }
+}
+
+/** A mark that says one thing. */
+export const saying = (name: string, value?: string): Mark => ({
+  name,
+  args: value === undefined ? [] : [{ value: text(value) }],
+  line: 0,
+})

@@ -1,0 +1,85 @@
+import { folderOf, foldersAbove } from '../program/links/paths'
+import type { Program } from '../program/program'
+
+// A program in Java is mostly built of several modules: one starts it, and others hold what it answers.
+
+export interface BuildModule {
+  folder: string
+  /** The folders of those that it is built with. */
+  needs: ReadonlySet<string>
+}
+
+const isBuild =
+  /^(?!(?:.*\/)?(?:tests?|integration-tests?|examples?|samples?|demos?)\/).*?(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/
+
+/** `<dependencyManagement>` names what may be needed, and tests need more than the program. */
+const unneeded =
+  /<(dependencyManagement|build|profiles|exclusions|parent)>[\s\S]*?<\/\1>|<dependency>(?:(?!<\/dependency>)[\s\S])*<scope>test<\/scope>[\s\S]*?<\/dependency>/g
+
+function nameInMaven(pom: string): string | undefined {
+  return /<artifactId>\s*([^<\s]+)/.exec(pom.replace(unneeded, '').replace(/<dependencies>[\s\S]*/, ''))?.[1]
+}
+
+const neededInMaven = (pom: string): string[] =>
+  [...pom.replace(unneeded, '').matchAll(/<dependency>[\s\S]*?<artifactId>\s*([^<\s]+)/g)].map(
+    ([, name]) => name!,
+  )
+
+/** `implementation project(':shop:web')`, `api(projects.shop.userApi)` */
+const neededInGradle = (script: string): string[] =>
+  [
+    ...script.matchAll(
+      /\b(?!test)\w+[ (]+(?:project\(\s*(?:path\s*[:=]\s*)?['"]:?([\w:.-]+)['"]|projects\.([\w.]+))/g,
+    ),
+  ].map(([, path, accessor]) =>
+    path ? path.replaceAll(':', '/') : accessor!.replaceAll('.', '/').replace(/[A-Z]/g, '-$&').toLowerCase(),
+  )
+
+const known = new WeakMap<Program, ReadonlyMap<string, BuildModule>>()
+
+/** All modules that are built in a project, by their folders. */
+export function buildModules(program: Program): ReadonlyMap<string, BuildModule> {
+  const before = known.get(program)
+  if (before) return before
+  const builds = [...program.settings].filter(([path]) => isBuild.test(path))
+  const folders = new Map<string, string>()
+  for (const [path, text] of builds) {
+    const folder = folderOf(path)
+    const name = path.endsWith('.xml') ? nameInMaven(text) : folder
+    if (name !== undefined) folders.set(name, folder)
+  }
+  // Gradle may say where a module stands in a way of its own; mostly its folder ends with its name.
+  const folderNamed = (name: string) =>
+    folders.get(name) ?? [...folders.values()].find((folder) => `/${folder}`.endsWith(`/${name}`))
+  const modules = new Map<string, BuildModule>()
+  for (const [path, text] of builds) {
+    const folder = folderOf(path)
+    const names = path.endsWith('.xml') ? neededInMaven(text) : neededInGradle(text)
+    const needs = names.flatMap((name) => folderNamed(name) ?? []).filter((one) => one !== folder)
+    modules.set(folder, { folder, needs: new Set([...(modules.get(folder)?.needs ?? []), ...needs]) })
+  }
+  known.set(program, modules)
+  return modules
+}
+
+/** The folder of the module that a file belongs to. */
+export function moduleAround(program: Program, path: string): string {
+  const modules = buildModules(program)
+  for (const folder of foldersAbove(path)) if (modules.has(folder)) return folder
+  return ''
+}
+
+/** All that a module is built with, and what that needs. */
+export function neededBy(program: Program, folder: string): ReadonlySet<string> {
+  const modules = buildModules(program)
+  const found = new Set<string>()
+  const visit = (one: string) => {
+    for (const next of modules.get(one)?.needs ?? []) {
+      if (found.has(next)) continue
+      found.add(next)
+      visit(next)
+    }
+  }
+  visit(folder)
+  return found
+}

@@ -1,0 +1,250 @@
+import type { Type, TypeCode } from '../code'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import {
+  allOf,
+  hasHole,
+  itemsOf,
+  type Located,
+  type Module,
+  membersOf,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each } from '../types/basics'
+import { settingsNamed, withSettings } from './java-settings'
+import { Marks, methodOf } from './marks'
+
+// Servlets answer what comes to a program in Java. Their places are said in settings, or where the program starts them.
+
+export interface Servlet {
+  /** The file that says it: programs beside it may have another one. */
+  file: string
+  start: string
+  /** All that is said of what it is. */
+  about: string
+  /** The packages that it has its controllers from, where it does not have all. */
+  spaces?: readonly string[]
+}
+
+/** The places of servlets, and of programs as a whole, that code has said so far. */
+interface Said {
+  servlets: Servlet[]
+  contexts: { file: string; start: string }[]
+}
+
+const saidOf = ({ found }: Tracing): Said => {
+  const known = found.get('java servlets') as Said | undefined
+  const made = known ?? { servlets: [], contexts: [] }
+  if (!known) found.set('java servlets', made)
+  return made
+}
+
+/** `/api/*` has all below `/api`; others, such as `*.do`, say nothing of how addresses begin. */
+const startOf = (pattern: string): string | undefined => /^(?=\/)([^*]*?)\/?\*?$/.exec(pattern)?.[1]
+
+// ---- Settings
+
+function servletsIn(file: string, text: string): Servlet[] {
+  if (!/(?:^|\/)web\.xml$/.test(file) || file.includes('src/test/')) return []
+  const nameIn = (part: string) => /<servlet-name>\s*([^<]*[^<\s])/.exec(part)?.[1]
+  const about = new Map(
+    [...text.matchAll(/<servlet>[\s\S]*?<\/servlet>/g)].map(([servlet]) => [nameIn(servlet), servlet]),
+  )
+  return text
+    .split('<servlet-mapping>')
+    .slice(1)
+    .flatMap((mapping): Servlet[] => {
+      const name = nameIn(mapping) ?? ''
+      const start = startOf(/<url-pattern>\s*([^<\s]+)/.exec(mapping)?.[1] ?? '')
+      return start === undefined ? [] : [{ file, start, about: `${name} ${about.get(name) ?? ''}` }]
+    })
+}
+
+/** All servlets of a kind. */
+export const servletsOf = (tracer: Tracing, kind: RegExp): readonly Servlet[] =>
+  [
+    ...saidOf(tracer).servlets,
+    ...[...tracer.program.settings].flatMap(([file, text]) => servletsIn(file, text)),
+  ].filter(({ about }) => kind.test(about))
+
+const contextNames = ['server.servlet.context-path', 'server.context-path', 'quarkus.http.root-path']
+
+/** `<context-root>/shop</context-root>` */
+const rootsIn = ({ settings }: Tracing['program']): string[] =>
+  [...settings].flatMap(([file, text]) =>
+    /(?:web|weblogic)\.xml$/.test(file) ? (/<context-root>\s*([^<\s]+)/.exec(text)?.[1] ?? []) : [],
+  )
+
+/** What stands before all addresses of a program, whoever answers them. */
+export function contextPath(tracer: Tracing, { path }: Module): string | undefined {
+  const { program } = tracer
+  const all = contextNames.flatMap((name) => settingsNamed(program, name, path))
+  // A part may belong to several programs: who says where it stands says more than who doesn't.
+  const starts = all.map((one) => withSettings(program, one, path))
+  if (starts.length > 0) return starts.find((one) => /[^/]/.test(one)) ?? ''
+  // Several that differ belong to several programs, or to parts of one.
+  const said = new Set([...saidOf(tracer).contexts.map(({ start }) => start), ...rootsIn(program)])
+  const [only] = said
+  return said.size === 1 ? only : undefined
+}
+
+/** How many folders two files have in common. */
+function shared(one: string, other: string): number {
+  const [own, parts] = [one.split('/').slice(0, -1), other.split('/').slice(0, -1)]
+  const at = own.findIndex((part, index) => part !== parts[index])
+  return at < 0 ? own.length : at
+}
+
+type Place = Pick<Servlet, 'file' | 'start'>
+
+/** The place that is nearest to a file; of several as near as that, the one where most others stand. */
+export function nearestOf(
+  places: readonly Place[],
+  modules: readonly Module[],
+): (module: Module) => string | undefined {
+  const nearest = ({ path }: Module) => {
+    const most = Math.max(...places.map(({ file }) => shared(file, path)))
+    return new Set(places.flatMap(({ file, start }) => (shared(file, path) === most ? [start] : [])))
+  }
+  const counts = new Map<string, number>()
+  for (const module of modules) {
+    const [start = '', ...others] = nearest(module)
+    if (others.length === 0) counts.set(start, (counts.get(start) ?? 0) + 1)
+  }
+  return (module) =>
+    [...nearest(module)].sort((one, other) => (counts.get(other) ?? 0) - (counts.get(one) ?? 0))[0]
+}
+
+// ---- Code
+
+const context = 'AnnotationConfigWebApplicationContext'
+
+/** What a servlet is made of, by the names of all that was handed over on the way. */
+function aboutOf(value: Value | undefined, depth = 0): string {
+  const one = oneOf(value)
+  if (one.is === 'type') return one.code.name
+  if (one.is !== 'outside' || depth > 3) return ''
+  const types = (one.types ?? []).map(({ type }) => (type.is === 'named' ? type.name : ''))
+  return [one.path, one.maker, ...types, ...(one.args ?? []).map((arg) => aboutOf(arg, depth + 1))].join(' ')
+}
+
+/** The packages that a configuration has its controllers from. */
+function scanned(tracer: Tracing, type: Located<'type'>): string[] {
+  const marks = new Marks(tracer, type.module)
+  return marks.all(type.code, 'ComponentScan').flatMap((mark) => {
+    const said = marks.value(mark, 'value', 'basePackages')
+    const names = (said?.is === 'list' ? said.items : allOf(said)).flatMap((one) => plainTextOf(one) ?? [])
+    return names.length > 0 ? names : [type.module.code.space]
+  })
+}
+
+function spacesOf(value: Value | undefined): readonly string[] {
+  const one = oneOf(value)
+  if (one.is !== 'outside') return []
+  if (one.path === context) return one.data as string[]
+  return (one.args ?? []).flatMap(spacesOf)
+}
+
+function note(
+  { tracer, module }: Pick<Call, 'tracer' | 'module'>,
+  servlet: Value | undefined,
+  patterns: readonly Value[],
+): void {
+  const spaces = spacesOf(servlet)
+  for (const pattern of patterns) {
+    const said = allOf(pattern).map((one) => withSettings(tracer.program, pathIn(one), module.path))
+    const start = startOf(said.find((one) => one.endsWith('/*')) ?? said[0] ?? '')
+    if (start === undefined) continue
+    const about = aboutOf(servlet)
+    saidOf(tracer).servlets.push({ file: module.path, start, about, ...(spaces.length > 0 && { spaces }) })
+  }
+}
+
+const flat = (values: readonly Value[]) => values.flatMap((one) => (one.is === 'list' ? itemsOf(one) : [one]))
+
+/** `new ServletRegistrationBean<>(servlet, "/api/*")` */
+const register: Native = (call) => {
+  const [servlet, ...patterns] = call.args
+  const isPath = servlet?.is === 'text'
+  note(call, servlet, flat(patterns))
+  return outside('ServletRegistration', { args: servlet && !isPath ? [servlet] : [] })
+}
+
+const addMapping: Native = (call) => {
+  const one = oneOf(call.self)
+  if (one.is === 'outside') note(call, one.args?.[0], flat(call.args))
+  return call.self
+}
+
+/** `context.addServlet(holder, "/api/*")`, or `context.addServlet("name", servlet)`, which gets its place afterwards. */
+const addServlet: Native = (call) => {
+  const [first, second] = call.args
+  const isNamed = textOf(first) !== undefined
+  if (!isNamed && second) note(call, first, [second])
+  return outside('ServletRegistration', { args: isNamed && second ? [second] : first ? [first] : [] })
+}
+
+const setContext: Native = (call) => {
+  const { tracer, module, args, self } = call
+  const start = withSettings(tracer.program, pathIn(args[0]), module.path).replace(/\/$/, '')
+  const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+  if (!hasHole(start) && /^$|^\//.test(start) && hasContext.test(source))
+    saidOf(tracer).contexts.push({ file: module.path, start })
+  return self
+}
+const hasContext =
+  /\bServletContextHandler\b|\bWebAppContext\b|\bWebServerFactory\b|ServletWebServerFactory\b/
+
+/** `app.setDefaultProperties(Map.of("server.servlet.context-path", "/shop"))` */
+const setProperties: Native = ({ tracer, module, args, self }) => {
+  const named = [...membersOf(args[0])]
+  const [name, value] = args.map(plainTextOf)
+  if (name && args[1]) named.push([name, args[1]])
+  else if (name?.includes('=')) named.push([name.split('=')[0]!, { is: 'text', text: name.split('=')[1]! }])
+  for (const [key, one] of named) {
+    const start = plainTextOf(one) ?? value
+    if (contextNames.includes(key) && start) saidOf(tracer).contexts.push({ file: module.path, start })
+  }
+  return self
+}
+
+const addSpaces: Native = ({ tracer, args, self }) => {
+  const one = oneOf(self)
+  if (one.is === 'outside' && Array.isArray(one.data))
+    one.data.push(
+      ...flat(args).flatMap((arg) => (arg.is === 'type' ? scanned(tracer, arg) : (plainTextOf(arg) ?? []))),
+    )
+  return self
+}
+
+/** What a program says of its server without calling anybody. */
+export function readStart(tracer: Tracing, code: TypeCode, module: Module): void {
+  // `class Start extends AbstractAnnotationConfigDispatcherServletInitializer`
+  const isStart = code.bases.some((base) => nameOf(base).endsWith('DispatcherServletInitializer'))
+  for (const method of code.methods) {
+    const isPlace = isStart && method.name === 'getServletMappings'
+    const isChange = method.returns && nameOf(method.returns).startsWith('WebServerFactoryCustomizer')
+    if (!isPlace && !isChange) continue
+    const said = tracer.call(methodOf(method, code, module), [], module)
+    if (isPlace) note({ tracer, module }, outside('DispatcherServlet'), flat([said]))
+    else tracer.call(said, [unknown], module)
+  }
+}
+const nameOf = (type: Type) => (type.is === 'named' ? type.name : '')
+
+export const javaServlets: Knowledge['calls'] = {
+  ...each('ServletRegistrationBean DispatcherServletRegistrationBean', register),
+  ...methodsOf(['ServletRegistration', 'ServletRegistrationBean', 'ServletRegistration.Dynamic', 'Dynamic'], {
+    ...each('addMapping addUrlMappings setUrlMappings', addMapping),
+  }),
+  'any.addServlet': addServlet,
+  'any.setContextPath': setContext,
+  ...each('any.setDefaultProperties System.setProperty SpringApplicationBuilder.properties', setProperties),
+  [context]: () => outside(context, { data: [] }),
+  ...methodsOf([context], each('register scan', addSpaces)),
+}
