@@ -110,7 +110,7 @@ function startOf({ size, calls }: Folder, lacks: CalledRoute['lacks']) {
   const [start, { whole, all }] = first
   const [bareWhole, bareAll] = [bare?.whole.size ?? 0, bare?.all.size ?? 0]
   // A client may put the beginning before the addresses that it is given.
-  const most = { beginning: Number.POSITIVE_INFINITY, setting: all.size, '': all.size / 4 }[lacks ?? '']
+  const most = { beginning: Number.POSITIVE_INFINITY, setting: all.size, '': all.size / 2 }[lacks ?? '']
   const isSaid = all.size >= 4 * bareWhole && whole.size >= bareWhole && bareAll <= most
   const isSure =
     ((whole.size >= 3 && whole.size >= 4 * bareWhole && 4 * whole.size >= bareAll) || isSaid) &&
