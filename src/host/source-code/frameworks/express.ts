@@ -18,6 +18,8 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import { decoratedCalls, readDecorated } from './decorated'
+import { pathsBelow } from './described-paths'
+import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { readTables } from './route-tables'
@@ -283,9 +285,11 @@ export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
   uses: /\bWebApp\.handlers\.|['"](?:express|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  places: filePlaces,
   readAll: (tracer, modules) => {
     readDecorated(style)(tracer, modules)
     readTables(tracer, modules, style, read)
+    readFileRoutes(tracer, modules, style, read)
   },
   calls: {
     ...decoratedCalls(style),
@@ -300,6 +304,7 @@ export const express: Framework = {
     ),
     // They add to an app what it can't do by itself.
     ...each('@awaitjs/express.addAsync express-asyncify', (({ args }) => args[0]) as Native),
+    'express-openapi.initialize': pathsBelow(style, read),
     'express-ws': ({ args }) => object([['app', args[0] ?? unknown]]),
     ...methodsOf(routers, {
       ...eachMethod(route),

@@ -140,10 +140,13 @@ const app = 'nest.App'
 /** The one that a call is made on; it may come from where we can't follow. */
 function appOf({ tracer, self, module }: Call): App {
   const { apps } = partsOf(tracer)
+  const all = [...apps.values()]
   const one = oneOf(self)
-  const known = one.is === 'outside' ? [...apps.values()].find((each) => each === one.data) : undefined
-  const made = known ?? [...apps.values()].at(-1) ?? usualApp(module.path)
-  if (apps.size === 0) apps.set(module.path, made)
+  const known = one.is === 'outside' ? all.find((each) => each === one.data) : undefined
+  const near = known ?? all.find(({ file }) => file === module.path)
+  if (near ?? all.length > 0) return near ?? (all.length === 1 ? all[0]! : usualApp())
+  const made = usualApp(module.path)
+  apps.set(module.path, made)
   return made
 }
 

@@ -112,14 +112,15 @@ export class Routers {
     return router
   }
 
-  /** What stands before the last part of where routers without known routes are put. */
+  /** What stands before the last part of where routers without known routes are put, mostly in a loop over many. */
   openPlaces(): string[] {
-    const found = [...this.#all].flatMap(({ entries }) =>
-      entries.flatMap((one) => {
-        if (one.is !== 'router' || !hasHole(one.path) || one.router.entries.length > 0) return []
-        return [one.path.replace(openEnd, '')]
-      }),
+    const places = [...this.#all].flatMap(({ entries }) =>
+      entries.flatMap((one) =>
+        one.is === 'router' && one.path && one.router.entries.length === 0 ? [one.path] : [],
+      ),
     )
+    const open = places.filter(hasHole)
+    const found = (open.length > 0 ? open : places).map((path) => path.replace(openEnd, ''))
     return [...new Set(found)].filter((path) => !hasHole(path))
   }
 

@@ -236,7 +236,8 @@ export class Members {
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
     const evaluate = (value: Expression) => this.tracer.evaluate(value, new Scope(module, module.scope, self))
     if (field.fixed && field.value && self.is !== 'type') return evaluate(field.value)
-    if (field.computed && field.value && self.is === 'instance') {
+    const isUsual = field.computed || module.language === 'javascript'
+    if (isUsual && field.value && self.is === 'instance') {
       const value = evaluate(field.value)
       if (value.is === 'text') return value
     }

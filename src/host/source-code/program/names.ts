@@ -1,6 +1,6 @@
 import type { Expression, Import } from '../code'
 import { goFiles, goFolder } from './links/go'
-import { ScriptPaths } from './links/javascript'
+import { packageNamed, ScriptPaths } from './links/javascript'
 import { folderOf } from './links/paths'
 import { pythonModule } from './links/python'
 import { otherCrate, rustModule } from './links/rust'
@@ -119,7 +119,8 @@ export class Names {
     switch (module.language) {
       case 'javascript': {
         const other = this.moduleAt(from, module)
-        if (!other) return outside(/^(?:\*|default)$/.test(imported) ? from : `${from}.${imported}`)
+        const name = packageNamed(from)
+        if (!other) return outside(/^(?:\*|default)$/.test(imported) ? name : `${name}.${imported}`)
         if (imported === '*') return { is: 'module', modules: [other] }
         return this.exported(other, imported, kind) ?? outside(`${from}.${imported}`)
       }

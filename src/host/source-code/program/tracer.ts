@@ -190,6 +190,7 @@ export class Tracer implements Following {
 
   /** Runs the functions that start a program of this file. */
   start(module: Module): void {
+    this.found.set('started', module)
     this.run(module)
     const main = module.scope.names.get('main') ?? module.scope.names.get('Main')
     if (main?.is === 'function') this.call(main, [], module)
@@ -221,6 +222,7 @@ export class Tracer implements Following {
 
   /** Runs what nobody in sight has called: some programs are put together by others. */
   startRest(module: Module, steps = mostAlone): void {
+    this.found.set('started', module)
     const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
     const follow = (to: Value) => this.limited(steps, () => this.call(to, [], module), this.#matters)
     for (const one of [...module.scope.names.values()]) {

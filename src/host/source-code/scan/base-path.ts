@@ -90,7 +90,8 @@ export function whereCalled(
   const [shared, ...others] = ofBase.values()
   return all.map(({ route, path, called }): BasedRoute => {
     const found = starts.get(called) ?? (route.base && others.length === 0 ? shared : undefined)
-    if (!found) return route
+    // One that says its version stands below no other one.
+    if (!found || (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path))) return route
     const { base = 'basePath', isAdrift: _, ...rest } = route
     return found.isLikely
       ? { ...rest, path, base, usual: found.start }

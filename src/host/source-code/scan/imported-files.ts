@@ -37,5 +37,11 @@ export function importedBeside(
   })
 }
 
-const isFile = (root: string, path: string) =>
-  statSync(join(root, path), { throwIfNoEntry: false })?.isFile() ?? false
+/** What a name may mean can lead below a file, or to where nobody may look. */
+function isFile(root: string, path: string): boolean {
+  try {
+    return statSync(join(root, path)).isFile()
+  } catch {
+    return false
+  }
+}

@@ -482,7 +482,9 @@ function contractsOf(
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
-  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
+  const answered = [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
+  // Where nothing seems to be answered, most of it is said elsewhere.
+  return answered.length > 0 || first.isRefused ? answered : [first]
 }
 
 /** Whether the code does more with a method than to refuse it. */

@@ -64,7 +64,8 @@ export class ScriptPaths {
   /** Names for folders, as the settings of the compiler list them; `@/…` means the sources where nobody says it. */
   #aliased(specifier: string, importer: string): string | undefined {
     this.#aliases ??= [...this.program.settings].flatMap(([path, text]): Alias[] => {
-      if (/(?:^|\/)package\.json$/.test(path)) return aliasesOf(path, recordOf(parseJsonc(text)))
+      if (/(?:^|\/)(?:package\.json|deno\.jsonc?|import_map\.json)$/.test(path))
+        return aliasesOf(path, recordOf(parseJsonc(text)))
       if (!/(?:^|\/)[tj]sconfig[\w.-]*\.json$/.test(path)) return []
       const options = recordOf(recordOf(parseJsonc(text)).compilerOptions)
       const base = joined(folderOf(path), typeof options.baseUrl === 'string' ? options.baseUrl : '.') ?? ''
@@ -147,11 +148,13 @@ function exported(exports: unknown, rest: string): string[] {
 /** `{ "imports": { "#lib/*": "./lib/*.js" } }`, and names for folders that a loader knows. */
 function aliasesOf(path: string, about: JsonObject): Alias[] {
   const folder = folderOf(path)
+  // `{ "@/": "./src/" }` means all below.
+  const whole = (one: string) => (one.endsWith('/') ? `${one}*` : one)
   const own = Object.entries(recordOf(about.imports)).map(([pattern, value]) => ({
     folder,
-    pattern,
+    pattern: whole(pattern),
     targets: textsIn(value)
-      .flatMap(sourcesOf)
+      .flatMap((one) => sourcesOf(whole(one)))
       .map((one) => within(folder, one)),
   }))
   const folders = Object.entries(recordOf(about._moduleAliases)).flatMap(([name, value]) => {
@@ -163,4 +166,12 @@ function aliasesOf(path: string, about: JsonObject): Alias[] {
     ]
   })
   return [...own, ...folders]
+}
+
+/** `npm:hono@4`, `jsr:@hono/hono` and `https://deno.land/x/hono@v4/mod.ts` are `hono`. */
+export function packageNamed(specifier: string): string {
+  const [, rest] =
+    /^(?:npm:|jsr:|https:\/\/(?:deno\.land\/x|esm\.sh|cdn\.skypack\.dev)\/)(.+)$/.exec(specifier) ?? []
+  const plain = (rest ?? specifier).replace(/(?<=.)@[^/]*(?=\/|$)/, '').replace(/\/mod\.ts$/, '')
+  return plain.replace(/^@hono\/hono(?=\/|$)/, 'hono')
 }
