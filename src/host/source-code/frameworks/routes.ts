@@ -2,7 +2,16 @@ import { groupBy } from '../../../openapi/import/group-by'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { hasHole, type Module, type Outside, oneOf, outside, type Typed, type Value } from '../program/values'
+import {
+  hasHole,
+  type Located,
+  type Module,
+  type Outside,
+  oneOf,
+  outside,
+  type Typed,
+  type Value,
+} from '../program/values'
 import type { PathStyle } from './path-styles'
 
 /** One operation as a framework writes it. */
@@ -98,7 +107,7 @@ export class Routers {
     // `router.with_limits(…)`: what somebody of the program's own puts around a router leaves it one.
     const inner = one.is === 'outside' && one.path.endsWith('()') ? oneOf(one.self) : undefined
     if (inner && isRouter(inner)) return inner.data
-    const held = one.is === 'object' ? [...one.members.values()].find(isRouter) : undefined
+    const held = one.is === 'object' ? heldIn(one) : undefined
     // A type that builds on a router is one.
     if (held) {
       const meaning = one.is === 'object' && one.type && this.tracer.meanings.of(one.type)
@@ -110,6 +119,11 @@ export class Routers {
       router.isOutermost ||= /\b(?:Echo|Engine|App|Application|Express)$/.test(one.path)
     this.#byValue.set(one, router)
     return router
+  }
+
+  /** Whether it stands in another one by now. */
+  isPlaced(router: Router): boolean {
+    return this.#within().has(router)
   }
 
   /** What stands before the last part of where routers without known routes are put, mostly in a loop over many. */
@@ -292,6 +306,19 @@ export function joinPaths(before: string, path: string): string {
 
 const isRouter = (value: Value): value is Outside & { data: Router } =>
   value.is === 'outside' && value.data instanceof Router
+
+/** What a thing builds on comes before what else it holds. */
+const heldIn = ({ members }: Located<'object'>) =>
+  [members.get('super'), ...members.values()].find((one) => one && isRouter(one)) as
+    | (Outside & { data: Router })
+    | undefined
+
+/** The router that a value is, or builds on. */
+export function routerIn(value: Value | undefined): Router | undefined {
+  const one = oneOf(value)
+  if (isRouter(one)) return one.data
+  return one.is === 'object' ? heldIn(one)?.data : undefined
+}
 
 /** A value that operations can be added to. */
 export const routerValue = (path: string, data: Router): Outside => outside(path, { data })

@@ -283,6 +283,9 @@ export const builtins: Knowledge = {
       ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
         const name = textOf(args[0])
         const one = oneOf(self)
+        // `options.get('prefix')`, where nobody has said one
+        const isMissing = one.is === 'object' && one.isWhole && name !== undefined && !one.members.has(name)
+        if (isMissing) return args[1] ?? { is: 'constant', value: null, isSure: true }
         const found = name === undefined || !self ? undefined : tracer.member(self, name, module)
         return eitherOf([found ?? (one.is === 'object' ? one.each : undefined), args[1]])
       }),

@@ -46,11 +46,14 @@ export class Expressions {
         return text(one.value)
       case 'constant':
         return constant(one.value)
-      case 'joined':
-        return this.#join(
-          one.parts.map((part) => this.#filled(part, scope)),
-          one.parts,
-        )
+      case 'joined': {
+        const parts = one.parts.map((part) => this.#filled(part, scope))
+        // In Python, nothing can't be put together with anything: nobody comes here.
+        const isNothing = (part: Value) => part.is === 'constant' && part.value === null
+        const isPlus = scope.module.language === 'python' && parts.length === 2
+        if (isPlus && parts.some(isNothing) && parts.some(({ is }) => is === 'text')) return constant(null)
+        return this.#join(parts, one.parts)
+      }
       case 'name':
         return this.look(one.name, scope)
       case 'member':
@@ -162,6 +165,8 @@ export class Expressions {
       case 'block': {
         const frame: Frame = { returned: [], given: [] }
         this.tracer.execute(one.body, new Scope(scope.module, scope), frame)
+        // A single one stands for any number of them.
+        if (one.gives === 'all') return list(frame.given, frame.given.length === 1)
         return eitherOf(frame.given)
       }
       case 'other': {
@@ -373,7 +378,15 @@ export class Expressions {
     } else to = this.#function(one, scope)
     const given = this.#arguments(one.args, scope)
     const types = (one.types ?? []).map((type) => typedIn(scope, type))
-    const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, types, ...given }
+    const call: Call = {
+      tracer: this.tracer,
+      module: scope.module,
+      line: one.line,
+      self,
+      types,
+      scope,
+      ...given,
+    }
     return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
   }
 

@@ -183,7 +183,7 @@ function defineInner(module: Module, outer: TypeCode): void {
   }
 }
 
-function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
+export function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
   const module: Module = {
     path,
     language,

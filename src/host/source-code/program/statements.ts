@@ -305,6 +305,7 @@ export class Statements {
       if (name === undefined) owner.open = true
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
     else if (owner.is === 'list') owner.items.push(value)
     else if (name && (owner.is === 'outside' || owner.is === 'function')) {
       if (owner.is === 'outside') {

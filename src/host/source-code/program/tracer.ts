@@ -16,6 +16,7 @@ import { Statements } from './statements'
 import {
   eitherOf,
   type Located,
+  list,
   type Module,
   object,
   oneOf,
@@ -49,6 +50,7 @@ export class Tracer implements Following {
   /** What it throws. */
   thrown: Value[] = []
   readonly found = new Map<string, unknown>()
+  readonly added = new Map<string, Value>()
   /** Where following the code has failed, as `file:line`, and how. */
   readonly failures = new Map<string, { file: string; line: number; message: string }>()
   #steps = 0
@@ -156,6 +158,15 @@ export class Tracer implements Following {
       scope.names.set('__dirname', folder)
       const about = { dirname: folder, filename: file, url: file, glob: outside('import.meta.glob') }
       scope.names.set('import.meta', object(Object.entries(about)))
+    }
+    if (module.language === 'python') {
+      const dotted = module.path.replace(/(?:\/__init__)?\.py$/, '').replaceAll('/', '.')
+      const folder = folderOf(module.path)
+      const isPackage = module.path.endsWith('__init__.py')
+      scope.names.set('__file__', text(`/${module.path}`))
+      scope.names.set('__name__', text(dotted))
+      scope.names.set('__package__', text(folder.replaceAll('/', '.')))
+      if (isPackage) scope.names.set('__path__', list([text(`/${folder}`)]))
     }
     if (module.language === 'php') {
       scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))

@@ -104,6 +104,8 @@ export type Value =
       members: Map<string, Value>
       each?: Value
       open?: boolean
+      /** There is nothing else in it, and nobody adds anything. */
+      isWhole?: true
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]

@@ -187,6 +187,10 @@ class Findings {
     const matters = ({ path }: Module) => leading?.has(path) ?? true
     const above = new Set([...(leading ?? [])].flatMap((path) => this.program.module(path) ?? []))
     for (const module of above) tracer.limited(20_000, () => tracer.prepare(module), matters)
+    for (const id of users.keys()) {
+      const follow = () => this.#alone({ file: '' }, () => frameworks[id].prepare?.(tracer))
+      tracer.limited(2_000_000, follow, matters)
+    }
     startAll(tracer, [...all], matters)
     tracer.limited(0, () => tracer.startCommands(2_000_000), matters)
     const using = [...users].map(([id, paths]) => ({
