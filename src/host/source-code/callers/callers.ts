@@ -51,8 +51,9 @@ export class Callers {
 
   read(path: string, text: string): void {
     if (text.length > largest || isDescription(text)) return
-    for (const part of takenAway(text)) this.takenAway.add(part)
-    for (const address of addressesIn(text, isTestFile(path))) {
+    const isTest = isTestFile(path)
+    for (const part of isTest ? [] : takenAway(text)) this.takenAway.add(part)
+    for (const address of addressesIn(text, isTest)) {
       const { parts, after, base = '', name } = address
       if (name)
         this.#named.set(nameOf(name), [...(this.#named.get(nameOf(name)) ?? []), { address, file: path }])

@@ -167,6 +167,12 @@ export class Routers {
     }
   }
 
+  /** The files in which routes are added. */
+  get modules(): ReadonlySet<Module> {
+    const entries = [...this.#all].flatMap((router) => router.entries)
+    return new Set(entries.flatMap((one) => (one.is === 'route' ? [one.route.module] : [])))
+  }
+
   heldBy(typed: Typed): Router | undefined {
     const meaning = this.tracer.meanings.of(typed)
     return meaning.is === 'defined' ? this.#held.get(meaning.code) : undefined

@@ -13,6 +13,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { Callers } from '../callers/callers'
 import { frameworks } from '../frameworks/frameworks'
+import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
 import { codeOf } from '../frameworks/script-handlers'
@@ -93,11 +94,13 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const users = new Map<FrameworkId, string[]>()
   const signingIn = new Set<LanguageId>()
   const makers = new Map<string, string>()
+  const handed: string[] = []
   const callers = new Callers()
   for (const path of sources) {
     const text = read(path) ?? ''
     for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
     callers.read(path, text)
+    if (mayTakeRouter(text)) handed.push(path)
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
@@ -116,7 +119,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   report('extract')
   const known = new Set(sources)
   if (users.size > 0) await callers.readRest(root, (path) => known.has(path))
-  const found = new Findings(program, callers, report)
+  const found = new Findings(program, callers, handed, report)
   if (isCut)
     found.fail(
       { file: paths.at(-1)! },
@@ -157,6 +160,7 @@ class Findings {
   constructor(
     private readonly program: Program,
     private readonly callers: Callers,
+    private readonly handed: readonly string[],
     private readonly report: ReportScan,
   ) {}
 
@@ -207,6 +211,12 @@ class Findings {
     }
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
+    }
+    const adding = routers.modules
+    for (const path of this.handed) {
+      const module = languageOf(path)!.id === language ? this.program.module(path) : undefined
+      if (!module || adding.has(module) || isAside.test(path)) continue
+      this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
     }
     const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
     this.#tellLeft(modules, found)
