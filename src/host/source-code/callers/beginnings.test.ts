@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest'
 import { addressesIn } from './addresses'
 import { beginnings, type Call } from './beginnings'
+import type { CalledRoute } from './called-routes'
 
 const paths = ['/orders/{id}/lines', '/orders/{id}/parcels', '/invoices/drafts', '/customers/{id}/addresses']
 
 /** What is found for routes when these texts are read in files of others. */
-function found(texts: readonly string[], by: Call['by'] = 'other', isOpen = false) {
-  const routes = paths.map((path) => ({ path, file: 'server/routes.ts', isOpen }))
+function found(texts: readonly string[], by: Call['by'] = 'other', lacks?: CalledRoute['lacks']) {
+  const routes = paths.map((path) => ({ path, file: 'server/routes.ts', lacks }))
   const calls = texts.flatMap((text) => [...addressesIn(text)].map((one) => ({ ...one, by })))
   const starts = beginnings(routes, calls)
   return routes.map((one) => starts.get(one)?.start)
@@ -32,5 +33,5 @@ test.each<[string, Parameters<typeof found>]>([
 ])('nothing stands before them if %s', (_, call) => expect(found(...call)).toEqual(none))
 
 test('few words are enough for what is known to be missing', () => {
-  expect(found(asked('/shop').slice(1), 'other', true)).toEqual(paths.map(() => '/shop'))
+  expect(found(asked('/shop').slice(1), 'other', 'beginning')).toEqual(paths.map(() => '/shop'))
 })

@@ -1,4 +1,4 @@
-import { foldersAbove } from '../program/links/paths'
+import { folderOf, foldersAbove } from '../program/links/paths'
 import type { Address } from './addresses'
 import { type CalledRoute, CalledRoutes, partsOf } from './called-routes'
 
@@ -22,7 +22,7 @@ interface Folder {
 
 export interface Beginning {
   start: string
-  /** Only few say it: it may be another one elsewhere. */
+  /** Only few say it, or only of routers beside this one. */
   isLikely: boolean
 }
 
@@ -36,6 +36,7 @@ const ofApi = /(?:^|[/.-])(?:apis?|rest|services?|ws|rpc|v\d+)(?=$|[/.-])/i
 export function beginnings(
   routes: readonly CalledRoute[],
   calls: Iterable<Call>,
+  takenAway: ReadonlySet<string> = new Set(),
 ): ReadonlyMap<CalledRoute, Beginning> {
   const folders = new Map<string, Folder>()
   for (const { file } of routes) {
@@ -45,7 +46,11 @@ export function beginnings(
       folders.set(path, folder)
     }
   }
-  for (const { route, start, isWhole } of votes(new CalledRoutes(routes), calls)) {
+  const called = { bare: new Set<CalledRoute>(), more: new Set<CalledRoute>() }
+  for (const { route, start, isWhole, counts } of votes(new CalledRoutes(routes), calls)) {
+    if (takenAway.has(partsOf(start)[0] ?? '')) continue
+    called[start ? 'more' : 'bare'].add(route)
+    if (!counts) continue
     for (const path of around(route.file)) {
       const { calls } = folders.get(path)!
       const own = calls.get(start) ?? { whole: new Set(), all: new Set() }
@@ -54,13 +59,19 @@ export function beginnings(
       if (isWhole) own.whole.add(route)
     }
   }
+  // Where most of a program is called as it says itself, a part of it is hardly elsewhere without its saying so.
+  const isCalledOtherwise = called.more.size >= 2 * called.bare.size
   const found = new Map<CalledRoute, Beginning>()
   for (const route of routes) {
     // One file alone may speak of the addresses of others, too.
-    for (const path of route.isOpen ? around(route.file) : foldersAbove(route.file)) {
-      const said = startOf(folders.get(path)!, route.isOpen)
+    for (const path of route.lacks === 'beginning' ? around(route.file) : foldersAbove(route.file)) {
+      const said = startOf(folders.get(path)!, route.lacks)
       if (!said) continue
-      if (said.isSure && said.fits(route)) found.set(route, said.beginning)
+      const isOwn = path === folderOf(route.file) || said.folders.size > 2
+      const isLikeOthers = isOwn && (isCalledOtherwise || (said.count > 7 && said.isAlone))
+      if (said.isSure && said.fits(route) && (route.lacks === 'beginning' || isLikeOthers)) {
+        found.set(route, { start: said.start, isLikely: said.isLikely || !said.routers.has(route.router) })
+      }
       break
     }
   }
@@ -87,9 +98,9 @@ function* votes(routes: CalledRoutes, calls: Iterable<Call>) {
         .join('')
       const words = partsOf(start)
       const counts = start ? !isOther(start, words, by) : isWhole || (by === 'other' && after === 'nothing')
-      for (const route of counts ? meant : []) {
+      for (const route of counts || (!start && after !== 'unknown') ? meant : []) {
         const isTwice = words.includes(partsOf(route.path)[0]!)
-        if (!isTwice) yield { route, start, isWhole }
+        if (!isTwice) yield { route, start, isWhole, counts }
       }
       break
     }
@@ -97,21 +108,32 @@ function* votes(routes: CalledRoutes, calls: Iterable<Call>) {
 }
 
 /** What most callers write before the routes of a folder, if there are enough of them to tell. */
-function startOf({ size, calls }: Folder, isOpen: boolean) {
+function startOf({ size, calls }: Folder, lacks: CalledRoute['lacks']) {
   const bare = calls.get('')
   const [first, second] = [...calls]
     .filter(([start]) => start)
     .sort(([, one], [, other]) => other.all.size - one.all.size)
-  if (!first || first[1].all.size < (isOpen ? 2 : 3)) return undefined
+  if (!first || first[1].all.size < (lacks === 'beginning' ? 2 : 3)) return undefined
   const [start, { whole, all }] = first
   const [bareWhole, bareAll] = [bare?.whole.size ?? 0, bare?.all.size ?? 0]
   // A client may put the beginning before the addresses that it is given.
-  const isSaid = all.size >= 4 * bareWhole && whole.size >= bareWhole && (isOpen || all.size >= 4 * bareAll)
+  const most = { beginning: Number.POSITIVE_INFINITY, setting: all.size, '': all.size / 2 }[lacks ?? '']
+  const isSaid = all.size >= 4 * bareWhole && whole.size >= bareWhole && bareAll <= most
   const isSure =
     ((whole.size >= 3 && whole.size >= 4 * bareWhole && 4 * whole.size >= bareAll) || isSaid) &&
     all.size >= 2 * (second?.[1].all.size ?? 0) &&
     (all.size >= size / 50 || bareAll === 0)
   const firstParts = new Set([...all].map(({ path }) => partsOf(path)[0]))
   const fits = ({ path }: CalledRoute) => firstParts.size > 1 || firstParts.has(partsOf(path)[0])
-  return { beginning: { start, isLikely: all.size < 3 }, isSure, fits }
+  const routers = new Set([...all].map(({ router }) => router))
+  return {
+    start,
+    isSure,
+    isLikely: all.size < 3,
+    fits,
+    routers,
+    folders: new Set([...all].map(({ file }) => folderOf(file))),
+    count: all.size,
+    isAlone: !second && bareAll === 0,
+  }
 }

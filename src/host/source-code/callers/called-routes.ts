@@ -3,8 +3,10 @@ export interface CalledRoute {
   path: string
   /** Where it is added. */
   file: string
-  /** Something may stand before its path that nobody in sight says. */
-  isOpen: boolean
+  /** Where nobody in sight says where its router stands, that may be elsewhere than others. */
+  router?: object | undefined
+  /** Something stands before its path that nobody in sight says, or a setting that may be empty. */
+  lacks?: 'beginning' | 'setting' | undefined
 }
 
 interface Node {

@@ -5,10 +5,11 @@ import { projectFiles } from '../project-files'
 import { isTestFile } from '../test-files'
 import { type Address, addressesIn } from './addresses'
 import type { Call } from './beginnings'
+import { takenAway } from './proxies'
 
 /** Files that may call the program, though they are no source code that we follow. */
 const isOfCaller =
-  /\.(?:vue|svelte|html?|cshtml|razor|twig|kts?|dart|swift|rb|(?:ba)?sh|ps1|http|rest|hurl|bru|mdx?|rst|adoc|txt|ya?ml|json|toml|conf)$|(?:^|\/)(?:Dockerfile|Makefile)[\w.]*$/
+  /\.(?:vue|svelte|html?|cshtml|razor|twig|kts?|dart|swift|rb|(?:ba)?sh|ps1|http|rest|hurl|bru|mdx?|rst|adoc|txt|ya?ml|json|toml|conf|env)$|(?:^|\/)\.env[\w.]*$|(?:^|\/)(?:Dockerfile|Makefile)[\w.]*$/
 const ofPage = /\.(?:vue|svelte|html?|cshtml|razor|twig|dart|swift|[cm]?[jt]sx?)$/
 const triesServer = /e2e|cypress|playwright/i
 
@@ -21,11 +22,17 @@ const isDescription = (text: string) => {
   )
 }
 
+/** `BASE_URL` and `baseUrl` are one. */
+const nameOf = (name: string) => name.toLowerCase().replaceAll('_', '')
+
 const [mostFiles, mostText, largest] = [20_000, 60_000_000, 500_000]
 
 /** The addresses that a project's own tests, pages, scripts and documentation call. */
 export class Callers {
+  /** What proxies take away from the beginnings of addresses. */
+  readonly takenAway = new Set<string>()
   readonly #found = new Map<string, { address: Address; files: string[] }>()
+  readonly #named = new Map<string, { address: Address; file: string }[]>()
 
   /** Reads the files that are no source code of the program. */
   async readRest(root: string, isKnown: (path: string) => boolean): Promise<void> {
@@ -44,8 +51,13 @@ export class Callers {
 
   read(path: string, text: string): void {
     if (text.length > largest || isDescription(text)) return
-    for (const address of addressesIn(text)) {
-      const key = `${address.after}/${address.parts.join('/')}`
+    const isTest = isTestFile(path)
+    for (const part of isTest ? [] : takenAway(text)) this.takenAway.add(part)
+    for (const address of addressesIn(text, isTest)) {
+      const { parts, after, base = '', name } = address
+      if (name)
+        this.#named.set(nameOf(name), [...(this.#named.get(nameOf(name)) ?? []), { address, file: path }])
+      const key = `${after} ${nameOf(base)}/${parts.join('/')}`
       const known = this.#found.get(key)
       if (!known) this.#found.set(key, { address, files: [path] })
       else if (known.files.length < 5) known.files.push(path)
@@ -65,7 +77,21 @@ export class Callers {
     for (const { address, files } of this.#found.values()) {
       const all = new Set(files.map(byOf))
       const by = (['other', 'page', 'program'] as const).find((one) => all.has(one))
-      if (by) yield { ...address, by }
+      if (by) yield { ...this.#whole(address, files), by }
     }
+  }
+
+  /** With what stands before it, if that has a name which means one thing. */
+  #whole(address: Address, files: readonly string[]): Address {
+    const all = address.base ? (this.#named.get(nameOf(address.base)) ?? []) : []
+    const own = all.filter(({ file }) => files.includes(file))
+    const starts = (own.length > 0 ? own : all).map(({ address: { parts, after } }) => ({
+      // `http://localhost/api/`
+      parts: parts.at(-1) === undefined ? parts.slice(0, -1) : parts,
+      after,
+    }))
+    const [start] = starts
+    const isOne = starts.every(({ parts }) => parts.join('/') === start!.parts.join('/'))
+    return start && isOne ? { parts: [...start.parts, ...address.parts], after: start.after } : address
   }
 }

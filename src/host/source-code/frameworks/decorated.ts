@@ -108,7 +108,10 @@ function readClass(tracer: Tracing, style: PathStyle, module: Module, type: Type
   const said = above && marks.value(above)
   const start = pathSaid(said)
   const places = placesOf(tracer)
-  const place = places.of.get(type) ?? (places.prefix || settled(tracer, module) || mounted(tracer, places))
+  const isOwn = names.some((name) => tracer.names.moduleAt(packageOf(module, name), module))
+  const place =
+    places.of.get(type) ??
+    (places.prefix || settled(tracer, module) || (isOwn ? mounted(tracer, places) : ''))
   const router = places.to ?? Routers.of(tracer).make(style, true)
   for (const method of methods) {
     for (const mark of method.code.marks.filter(isAnswering)) {

@@ -18,12 +18,14 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import { decoratedCalls, readDecorated } from './decorated'
+import { pathsBelow } from './described-paths'
+import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { readTables } from './route-tables'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, signIn } from './script-handlers'
-import { statusOf } from './status'
+import { statusesOf, statusOf } from './status'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
@@ -185,7 +187,8 @@ const eachMethod = (make: (method: string) => Native): Record<string, Native> =>
 
 const reply: Record<string, Native> = {
   status: ({ tracer, self, args }) => {
-    tracer.contract.answers(statusOf(args[0]))
+    const [first, ...others] = statusesOf(args[0])
+    tracer.contract.answers(first, others)
     return self
   },
   ...each('json jsonp', ({ tracer, args }: Call) => {
@@ -261,6 +264,15 @@ const readHeader: Native = ({ tracer, args }) => {
   return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
 }
 
+/** Meteor has an app of its own, which all files add to. */
+const shared = (_: Value, tracer: Tracing): Value => {
+  const { found } = tracer
+  const known = found.get('shared app') as Value | undefined
+  const made = known ?? routerValue('express.Application', Routers.of(tracer).make(style, true))
+  found.set('shared app', made)
+  return made
+}
+
 const routers = [
   'express.Application',
   'express.Express',
@@ -272,10 +284,12 @@ const routers = [
 export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
-  uses: /['"](?:express|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  uses: /\bWebApp\.handlers\.|['"](?:express|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  places: filePlaces,
   readAll: (tracer, modules) => {
     readDecorated(style)(tracer, modules)
     readTables(tracer, modules, style, read)
+    readFileRoutes(tracer, modules, style, read)
   },
   calls: {
     ...decoratedCalls(style),
@@ -290,6 +304,7 @@ export const express: Framework = {
     ),
     // They add to an app what it can't do by itself.
     ...each('@awaitjs/express.addAsync express-asyncify', (({ args }) => args[0]) as Native),
+    'express-openapi.initialize': pathsBelow(style, read),
     'express-ws': ({ args }) => object([['app', args[0] ?? unknown]]),
     ...methodsOf(routers, {
       ...eachMethod(route),
@@ -341,6 +356,7 @@ export const express: Framework = {
         return { is: 'input' as const, input: file }
       }),
     }),
+    ...each('WebApp.handlers meteor/webapp.WebApp.handlers', shared),
     // What a guard has put there is no part of the request.
     'express.Response.locals': () => unknown,
     'express.Response.statusCode': () => text('200'),

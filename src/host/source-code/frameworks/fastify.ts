@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import type { FunctionCode } from '../code'
 import { schemaIn } from '../libraries/checkers'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import { checked } from '../program/shape'
@@ -24,7 +25,7 @@ import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, keepPromises } from './script-handlers'
-import { statusOf } from './status'
+import { statusesOf, statusOf } from './status'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
@@ -166,6 +167,14 @@ const route =
     return call.self
   }
 
+/** What a plugin of these adds belongs to whoever registers it: no prefix stands before that. */
+const shared = ({ found }: Call['tracer']): Set<FunctionCode> => {
+  const known = found.get('fastify plugins') as Set<FunctionCode> | undefined
+  const made = known ?? new Set<FunctionCode>()
+  found.set('fastify plugins', made)
+  return made
+}
+
 const register: Native = (call) => {
   const { tracer, args, module } = call
   const [plugin = unknown, options] = args
@@ -176,7 +185,8 @@ const register: Native = (call) => {
     loadFolder(call, said)
     return call.self
   }
-  routerOf(call).add({ is: 'router', path: pathIn(said.get('prefix')), router })
+  const isShared = one.is === 'function' && shared(tracer).has(one.code)
+  routerOf(call).add({ is: 'router', path: isShared ? '' : pathIn(said.get('prefix')), router })
   if (one.is === 'outside' && one.data instanceof Router) {
     router.add({ is: 'router', path: '', router: one.data })
     return call.self
@@ -237,10 +247,11 @@ export const fastify: Framework = {
     ...contractCalls('fastify', style, given),
     ...each('fastify fastify.fastify fastify.default', made),
     // It only marks a plugin.
-    ...each(
-      'fastify-plugin fastify-plugin.default fastify-plugin.fastifyPlugin',
-      (({ args }) => args[0] ?? unknown) as Native,
-    ),
+    ...each('fastify-plugin fastify-plugin.default fastify-plugin.fastifyPlugin', (({ tracer, args }) => {
+      const one = oneOf(args[0])
+      if (one.is === 'function') shared(tracer).add(one.code)
+      return args[0] ?? unknown
+    }) as Native),
     ...methodsOf([instance], {
       ...Object.fromEntries(
         'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
@@ -285,7 +296,8 @@ export const fastify: Framework = {
     }),
     ...methodsOf(['fastify.FastifyReply'], {
       ...each('code status', ({ tracer, self, args }: Call) => {
-        tracer.contract.answers(statusOf(args[0]))
+        const [first, ...others] = statusesOf(args[0])
+        tracer.contract.answers(first, others)
         return self
       }),
       ...each('send', ({ tracer, args }: Call) => {

@@ -5,11 +5,13 @@ import { checked } from '../program/shape'
 import {
   itemsOf,
   list,
+  type Module,
   membersOf,
   oneOf,
   outside,
   pathIn,
   plainTextOf,
+  sure,
   textOf,
   unknown,
   type Value,
@@ -36,11 +38,13 @@ const route =
     const [first] = call.args
     const path = textOf(first)
     const { module, line } = call
-    routerOf(call).add({
+    const router = routerOf(call)
+    const last = router.entries.findLast((one) => one.is === 'route')
+    router.add({
       is: 'route',
       route: {
         method,
-        path: path ?? '',
+        path: path ?? last?.route.path ?? '',
         module,
         line,
         handlers: handlersIn(call.args.slice(path === undefined ? 0 : 1)),
@@ -193,6 +197,15 @@ const described: Native = (call) => {
   return call.self
 }
 
+/** What runs a program is known by how its first file hands over the app. */
+const runtime: Native = ({ tracer: { found, program } }) => {
+  const started = found.get('started') as Module | undefined
+  const source = started ? program.excerpt(started.path, 1, Number.POSITIVE_INFINITY) : ''
+  if (/\bDeno\.serve\b/.test(source)) return sure('deno')
+  if (/@hono\/node-server/.test(source)) return sure('node')
+  return /\bexport default\b/.test(source) ? sure('workerd') : unknown
+}
+
 const methods = Object.fromEntries(
   'get post put patch delete head options'.split(' ').map((name) => [name, name.toUpperCase()]),
 )
@@ -210,7 +223,7 @@ const checkedRoute =
 
 export const hono: Framework = {
   style,
-  uses: /['"](?:hono(?:\/[\w-]+)?|@hono\/[\w-]+)['"]/,
+  uses: /['"](?:(?:npm:|jsr:|https:\/\/[\w./]+\/)?hono(?:@[\w.^~-]+)?(?:\/[\w./-]+)?|(?:npm:|jsr:)?@hono\/[\w./@^~-]+)['"]/,
   calls: {
     ...Object.fromEntries(routers.map((name) => [name, make])),
     ...methodsOf(routers, {
@@ -237,6 +250,7 @@ export const hono: Framework = {
       openapi: described,
       ...each('onError notFound doc doc31', ({ self }: Call) => self),
     }),
+    'hono/adapter.getRuntimeKey': runtime,
     'hono/factory.createFactory': () => outside('hono.Factory'),
     'hono.Factory.createApp': make,
     'hono.Factory.createHandlers': ({ args }) => list(args),

@@ -1,4 +1,4 @@
-import type { TypeCode } from '../code'
+import { named, type TypeCode } from '../code'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   constant,
@@ -39,6 +39,8 @@ interface Parts {
   holders: Map<TypeCode, TypeCode>
   inner: Map<TypeCode, TypeCode[]>
   places: Map<TypeCode, string>
+  /** The controllers that modules name, and their files: functions may have made them. */
+  made: Map<TypeCode, Module>
 }
 
 const usualApp = (file = ''): App => ({
@@ -53,7 +55,13 @@ const usualApp = (file = ''): App => ({
 export function partsOf({ found }: Tracing): Parts {
   const known = found.get('nest') as Parts | undefined
   if (known) return known
-  const made: Parts = { apps: new Map(), holders: new Map(), inner: new Map(), places: new Map() }
+  const made: Parts = {
+    apps: new Map(),
+    holders: new Map(),
+    inner: new Map(),
+    places: new Map(),
+    made: new Map(),
+  }
   found.set('nest', made)
   return made
 }
@@ -65,9 +73,11 @@ export function noteModule(
   said: ReadonlyMap<string, Value>,
   module: Module,
 ): void {
-  const { holders, inner } = partsOf(tracer)
+  const { holders, inner, made } = partsOf(tracer)
   for (const one of itemsOf(said.get('controllers')).map(oneOf)) {
-    if (one.is === 'type' && !holders.has(one.code)) holders.set(one.code, code)
+    if (one.is !== 'type') continue
+    if (!holders.has(one.code)) holders.set(one.code, code)
+    made.set(one.code, one.module)
   }
   for (const one of itemsOf(said.get('imports'))) {
     const other = moduleIn(tracer, one, module)
@@ -130,10 +140,13 @@ const app = 'nest.App'
 /** The one that a call is made on; it may come from where we can't follow. */
 function appOf({ tracer, self, module }: Call): App {
   const { apps } = partsOf(tracer)
+  const all = [...apps.values()]
   const one = oneOf(self)
-  const known = one.is === 'outside' ? [...apps.values()].find((each) => each === one.data) : undefined
-  const made = known ?? [...apps.values()].at(-1) ?? usualApp(module.path)
-  if (apps.size === 0) apps.set(module.path, made)
+  const known = one.is === 'outside' ? all.find((each) => each === one.data) : undefined
+  const near = known ?? all.find(({ file }) => file === module.path)
+  if (near ?? all.length > 0) return near ?? (all.length === 1 ? all[0]! : usualApp())
+  const made = usualApp(module.path)
+  apps.set(module.path, made)
   return made
 }
 
@@ -184,5 +197,11 @@ export const appCalls: Knowledge['calls'] = {
     notePlaces(tracer, args[0], '')
     return unknown
   },
-  ...each(`${app}.get ${app}.use ${app}.useGlobalPipes`, () => unknown),
+  // `app.get(ConfigService)`
+  ...each(`${app}.get ${app}.resolve`, ({ tracer, args: [of] }: Call) => {
+    const one = oneOf(of)
+    if (one.is === 'type') return tracer.instance({ type: named(one.code.name), module: one.module })
+    return one.is === 'outside' ? one : unknown
+  }),
+  ...each(`${app}.use ${app}.useGlobalPipes`, () => unknown),
 }

@@ -52,12 +52,13 @@ function read(tracer: Tracing, module: Module): void {
 }
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
-  for (const module of modules) {
+  const all = modules.flatMap((module) =>
+    [...module.types.values()].map(({ code }) => [code, module] as const),
+  )
+  for (const [code, module] of new Map([...all, ...partsOf(tracer).made])) {
     const marks = new Marks(tracer, module)
-    for (const { code } of module.types.values()) {
-      const controller = marks.whole(code).find(({ name }) => name === 'Controller')
-      if (controller) readController(tracer, module, marks, code, controller)
-    }
+    const controller = marks.whole(code).find(({ name }) => name === 'Controller')
+    if (controller) readController(tracer, module, marks, code, controller)
   }
 }
 
@@ -140,7 +141,11 @@ function wholePaths(settings: App, version: Value | undefined, path: string): st
 /** `auth/*path` and `cats/(.*)` mean all below, `cats/:id` any of them. */
 const fits = (pattern: string, path: string): boolean => {
   const parts = path.split('/')
-  const all = pattern.replace(/^\/+/, '').split('/')
+  // `cats{/*path}` is written so, too.
+  const all = pattern
+    .replace(/^\/+/, '')
+    .replace(/\{\/(\*\w*)\}$/, '/$1')
+    .split('/')
   const rest = all.findIndex((one) => one.includes('*'))
   const said = rest < 0 ? all : all.slice(0, rest)
   return (

@@ -38,7 +38,7 @@ const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
 
 function read(tracer: Tracing, module: Module): void {
   const [, app] = /(?:^|\/)app\/(.*)route\.[jt]sx?$/.exec(module.path) ?? []
-  const [, page] = /(?:^|\/)pages\/(api\/.*?)(?:\/?index)?\.[jt]sx?$/.exec(module.path) ?? []
+  const [, page] = /(?:^|\/)pages\/(api(?:\/.*?)?)(?:\/index)?\.[jt]sx?$/.exec(module.path) ?? []
   const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
     // `export const GET = handle(app)`: another framework's app answers here, and says what.
     if (isOfApp(handler)) return

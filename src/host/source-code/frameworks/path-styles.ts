@@ -71,7 +71,10 @@ function split(path: string, variable: RegExp, piece: (match: RegExpExecArray) =
 export const colons = (isStrict = false): PathStyle => ({
   isStrict,
   forms: (path) =>
-    withAndWithout(path.replace(/\/\?(?=\*|$)/, '/'), /(?<!:\w+)\{([^{}]*[:*][^{}]*)\}/).flatMap(colonForms),
+    withAndWithout(
+      path.replace(/\/\?(?=\*|$)/, '/').replace(/\((\/[^()]*)\)\?/g, '{$1}'),
+      /(?<!:\w+)\{([^{}]*[:*][^{}]*)\}/,
+    ).flatMap(colonForms),
 })
 
 /** `/users/:user-id/*rest`: the name of a variable goes on to the next slash. */

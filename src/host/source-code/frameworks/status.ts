@@ -1,5 +1,5 @@
 import { STATUS_CODES } from 'node:http'
-import { oneOf, textOf, type Value } from '../program/values'
+import { allOf, oneOf, textOf, type Value } from '../program/values'
 
 const plain = (name: string) => name.replace(/[^a-z]/gi, '').toUpperCase()
 
@@ -41,5 +41,10 @@ export function statusOf(value: Value | undefined): string | undefined {
   const said = textOf(one)
   return said && /^[1-5]\d\d\b/.test(said) ? said.slice(0, 3) : undefined
 }
+
+/** Those that it may be. */
+export const statusesOf = (value: Value | undefined): string[] => [
+  ...new Set(allOf(value).flatMap((one) => statusOf(one) ?? [])),
+]
 
 export const phraseOf = (status: string): string => STATUS_CODES[status] ?? 'Response'

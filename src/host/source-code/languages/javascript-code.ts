@@ -59,6 +59,7 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
           to: pattern(one.get('name')),
           type: annotated(one.get('type')),
           value: read,
+          ...(node.text.startsWith('const') && { fixed: true }),
         }
       })
     case 'function_declaration':
@@ -95,7 +96,8 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
         {
           is: 'each',
           to: pattern(node.get('left')),
-          over: expression(node.get('right')),
+          over:
+            node.get('operator')?.text === 'in' ? keysOf(node.get('right')) : expression(node.get('right')),
           body: block(node.get('body')),
         },
       ]
@@ -126,6 +128,14 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
       return []
   }
 }
+
+/** `for (const name in routes)` goes through `Object.keys(routes)`. */
+const keysOf = (node: Syntax | undefined): Expression => ({
+  is: 'call',
+  to: { is: 'member', of: { is: 'name', name: 'Object' }, name: 'keys' },
+  args: [{ value: expression(node) }],
+  line: node?.line ?? 1,
+})
 
 /** `for (let i = 0; i < routes.length; i++)` goes through them one by one. */
 function counted(node: Syntax): Statement | undefined {
@@ -261,6 +271,9 @@ export function expression(node: Syntax | undefined): Expression {
         return { is: 'constant', value: -of.value }
       return { is: 'other', parts: [of], ...(/^[+~-]$/.test(operator) && { gives: 'number' }) }
     }
+    // `app.get(Settings<All>)`
+    case 'instantiation_expression':
+      return expression(node.children[0])
     case 'as_expression':
     case 'satisfies_expression': {
       const [value, as] = node.children

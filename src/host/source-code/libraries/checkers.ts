@@ -303,6 +303,8 @@ const checkers: readonly Checker[] = [
     isOptional: false,
   },
   { names: ['@sinclair/typebox.Type', 'typebox.Type', 'typebox', 'elysia.t'], isOptional: false },
+  // What a program is told when it starts.
+  { names: ['envalid'], isOptional: false },
   { names: ['joi', 'joi.default', '@hapi/joi', 'celebrate.Joi', 'yup'], isOptional: true },
 ]
 

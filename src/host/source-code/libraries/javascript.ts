@@ -1,5 +1,4 @@
 import { becomes, entriesOf, mergedObject } from '../program/builtins'
-import { foldersAbove, joined } from '../program/links/paths'
 import type { Call, Knowledge, Native } from '../program/natives'
 import {
   constant,
@@ -34,79 +33,6 @@ const imported: Native = ({ tracer, args, module }) => {
   const other = name === undefined ? undefined : tracer.names.moduleAt(name, module)
   if (other) tracer.run(other)
   return other ? { is: 'module', modules: [other] } : name === undefined ? unknown : outside(name)
-}
-
-/** `glob.sync('routes/**\/*.js')` finds files of the project, as it is written and as it is built. */
-const matched: Native = ({ tracer, args, module }) => {
-  const patterns = itemsOf(args[0]).length > 0 ? itemsOf(args[0]) : args.slice(0, 1)
-  const base = plainTextOf(membersOf(args[1]).get('cwd'))
-  const found = patterns.flatMap((one) => {
-    const said = plainTextOf(one)
-    if (said === undefined) return []
-    const isWhole = said.startsWith('/')
-    const pattern = patternOf(said.replace(/^(?:\.?\/)+/, ''))
-    const folders = isWhole
-      ? ['']
-      : base === undefined
-        ? [...foldersAbove(module.path)]
-        : [base.replace(/^\/+/, '')]
-    for (const folder of folders) {
-      const start = folder ? `${folder}/` : ''
-      const files = tracer.program.paths.filter(
-        (path) => path.startsWith(start) && pattern.test(path.slice(start.length)),
-      )
-      if (files.length > 0)
-        return files.map((path) => text(base === undefined ? `/${path}` : path.slice(start.length)))
-    }
-    return []
-  })
-  return found.length > 0 ? list(found) : list([unknown], true)
-}
-
-const patternOf = (glob: string): RegExp => {
-  const source = glob
-    .replace(/[.+^$()|[\]\\]/g, '\\$&')
-    .replace(/\{([^{}]*)\}/g, (_, all: string) => `(?:${all.replaceAll(',', '|')})`)
-    .replace(
-      /\*\*\/|\*\*|\*|\?/g,
-      (one) => ({ '**/': '(?:[^/]+/)*', '**': '.*', '*': '[^/]*' })[one] ?? '[^/]',
-    )
-    // Sources are built before they run.
-    .replace(/^(?:dist|build|lib)\//, '(?:$&)?')
-    .replace(/\\\.(?:js|ts)$/, '\\.[cm]?[jt]s')
-  return new RegExp(`^${source}$`)
-}
-
-/** Files of a folder of the project are as known as its code. */
-const listed: Native = ({ tracer, args }) => {
-  const folder = plainTextOf(args[0])
-  const path = folder === undefined ? undefined : joined('', folder)
-  if (path === undefined) return unknown
-  const names = tracer.program.paths
-    .filter((one) => one.startsWith(path ? `${path}/` : ''))
-    .map((one) => one.slice(path ? path.length + 1 : 0).split('/')[0]!)
-  return list([...new Set(names)].map(text))
-}
-
-/** Whether a path leads to a file or to a folder of the project. */
-const about: Native = ({ tracer, args }) => {
-  const said = plainTextOf(args[0])
-  const path = said === undefined ? undefined : joined('', said)
-  if (path === undefined) return unknown
-  const isFile = tracer.program.has(path)
-  return outside('fs.Stats', { data: isFile })
-}
-
-const isOfKind =
-  (isFile: boolean): Native =>
-  ({ self }) => {
-    const one = oneOf(self)
-    return one.is === 'outside' && typeof one.data === 'boolean' ? decided(one.data === isFile) : unknown
-  }
-
-const joinedPath: Native = ({ args }) => {
-  const parts = args.map(plainTextOf)
-  return parts.includes(undefined) ? unknown : text(parts.join('/').replace(/\/{2,}/g, '/'))
 }
 
 /** What a file gives to those who import all of it is an object, too. */
@@ -158,10 +84,6 @@ export const scriptLibrary: Knowledge = {
     ...scriptTexts,
     require: required,
     import: imported,
-    ...each(
-      'glob.sync glob.globSync glob.glob glob.default.sync fast-glob fast-glob.sync fast-glob.glob globby globby.sync globby.globby globby.globbySync tinyglobby.glob tinyglobby.globSync',
-      matched,
-    ),
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
     Boolean: becomes({ type: 'boolean' }),
@@ -173,7 +95,18 @@ export const scriptLibrary: Knowledge = {
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
     'any.unless': ({ self, args }) => outside('unless', { args, ...(self && { self }) }),
     // `new Map<string, User>()`
-    Map: ({ types, tracer }) => ({ ...object([]), ...(types[1] && { each: tracer.instance(types[1]) }) }),
+    Map: ({ types, tracer, args: [of] }) => {
+      const pairs = itemsOf(of).map(itemsOf)
+      const members = pairs.flatMap(([key, value]) => {
+        const name = plainTextOf(key)
+        return name === undefined || !value ? [] : [[name, value] as const]
+      })
+      return { ...object(members), ...(types[1] && { each: tracer.instance(types[1]) }) }
+    },
+    'object.forEach': (call) => {
+      through({ ...call, args: [call.self ?? unknown, ...call.args] })
+      return unknown
+    },
     Date: becomes({ type: 'string', format: 'date-time' }),
     'Object.entries': (call) => entriesOf(opened(call)),
     'Object.values': (call) => list([...membersOf(opened(call)).values()]),
@@ -212,45 +145,9 @@ export const scriptLibrary: Knowledge = {
     'Promise.all': ({ args }) => args[0],
     'JSON.stringify': ({ args }) => args[0],
     'JSON.parse': ({ args }) => (isKnown(args[0]) ? args[0] : unknown),
-    ...each('fs.readdirSync fs.promises.readdir node:fs.readdirSync', listed),
-    ...each(
-      'fs.lstatSync fs.statSync fs.promises.stat fs.promises.lstat node:fs.lstatSync node:fs.statSync',
-      about,
-    ),
-    'fs.Stats.isFile': isOfKind(true),
-    'fs.Stats.isDirectory': isOfKind(false),
-    ...each('path.join path.resolve node:path.join node:path.resolve', joinedPath),
-    ...each('path.relative node:path.relative path.posix.relative', (({ args }) => {
-      const [from, to] = args.map((one) => joined('', plainTextOf(one) ?? '..'))
-      if (from === undefined || to === undefined) return unknown
-      return to === from ? text('') : to.startsWith(`${from}/`) ? text(to.slice(from.length + 1)) : unknown
-    }) as Native),
-    ...each('path.extname node:path.extname', (({ args }) => {
-      const path = plainTextOf(args[0])
-      return path === undefined ? unknown : text(/(?<=[^/])\.[^./]*$/.exec(path)?.[0] ?? '')
-    }) as Native),
-    ...each('path.dirname node:path.dirname', (({ args }) => {
-      const path = plainTextOf(args[0])
-      return path === undefined ? unknown : text(path.replace(/\/[^/]*$/, ''))
-    }) as Native),
-    ...each('url.fileURLToPath node:url.fileURLToPath', (({ args }) => args[0]) as Native),
-    URL: ({ args }) => {
-      const [path, from] = args.map(plainTextOf)
-      const folder = from?.replace(/[^/]*$/, '')
-      const found = path?.startsWith('.') && folder ? joined(folder.slice(1), path) : undefined
-      return found === undefined ? outside('URL()') : text(`/${found}`)
-    },
-    ...each('path.basename node:path.basename', (({ args }) => {
-      const [path, ending = ''] = args.map(plainTextOf)
-      const name = path?.split('/').at(-1)
-      return name === undefined
-        ? unknown
-        : text(name.endsWith(ending) ? name.slice(0, name.length - ending.length) : name)
-    }) as Native),
     'Date.now': () => shaped({ type: 'integer' }),
   },
   members: {
     'text.length': lengthOfText,
-    ...each('path.sep node:path.sep path.posix.sep', () => text('/')),
   },
 }

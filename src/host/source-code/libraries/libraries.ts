@@ -9,13 +9,25 @@ import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
 import { pythonLibrary } from './python'
+import { pythonFiles } from './python-files'
+import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { containerLibrary } from './script-containers'
+import { fileLibrary } from './script-files'
+import { settingsLibrary } from './script-settings'
 import { prismaLibrary, scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
-  javascript: [scriptLibrary, containerLibrary, checkerLibrary, requestChecks, scriptStores],
-  python: [pythonLibrary],
+  javascript: [
+    scriptLibrary,
+    containerLibrary,
+    settingsLibrary,
+    fileLibrary,
+    checkerLibrary,
+    requestChecks,
+    scriptStores,
+  ],
+  python: [pythonLibrary, pythonTexts, pythonFiles],
   go: [goLibrary],
   java: [javaLibrary],
   csharp: [csharpLibrary],

@@ -77,6 +77,10 @@ export class Contract {
   address: string | undefined
   /** It did: whoever only reads it may write it into a log. */
   isTakenApart = false
+  /** What the code has seen it begin with. */
+  start = ''
+  /** Those that the code compares it with. */
+  readonly addresses = new Set<string>()
   /** What the code looks for at its end. */
   readonly endings = new Set<string>()
 
@@ -117,29 +121,39 @@ export class Contract {
   }
 
   /** A status that is set before the reply; one that got no body until the next is a reply itself. */
-  answers(status: string | number | undefined): void {
+  answers(status: string | number | undefined, others: readonly string[] = []): void {
     this.endStatus()
     if (status !== undefined) this.status = String(status)
+    this.#others = others
   }
 
+  /** What the status may be, too: `reply.status(result.status)`. */
+  #others: readonly string[] = []
+
   endStatus(): void {
-    if (this.status !== undefined) this.replies.push({ status: this.status })
+    if (this.status !== undefined)
+      this.replies.push(...[this.status, ...this.#others].map((status) => ({ status })))
     this.status = undefined
+    this.#others = []
   }
 
   reply(reply: Partial<Reply> = {}): void {
     const isUsual = reply.status === undefined && this.status === undefined
     const { status = this.status ?? '200', mediaType = this.mediaType, ...rest } = reply
+    const others = reply.status === undefined ? this.#others : []
     this.status = undefined
+    this.#others = []
     const hasBody = reply.mediaType ?? reply.value ?? reply.typed ?? reply.schema
-    this.replies.push({
-      status,
-      ...rest,
-      ...(isUsual && { isUsual }),
-      ...(hasBody !== undefined && {
-        mediaType: mediaType ?? (isText(reply.value) ? 'text/plain' : 'application/json'),
-      }),
-    })
+    for (const one of [status, ...others]) {
+      this.replies.push({
+        status: one,
+        ...rest,
+        ...(isUsual && { isUsual }),
+        ...(hasBody !== undefined && {
+          mediaType: mediaType ?? (isText(reply.value) ? 'text/plain' : 'application/json'),
+        }),
+      })
+    }
   }
 
   signedIn(name: keyof typeof signIns): void {

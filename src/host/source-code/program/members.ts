@@ -9,6 +9,7 @@ import {
   type Located,
   type Module,
   object,
+  oneOf,
   outside,
   Scope,
   shaped,
@@ -41,7 +42,10 @@ export class Members {
         ? this.#ofInput(value.input, name, module, isCalled)
         : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module, isCalled))
     if (found.is !== 'function') return found
-    if (found.code.computed) return this.tracer.call(found, [], module)
+    if (found.code.computed) {
+      const owner = value.is === 'object' ? { self: value } : {}
+      return this.tracer.call({ ...owner, ...found }, [], module)
+    }
     const isOwn = isCalled && value.is === 'object' && found.code.hasThis && !found.self
     return isOwn ? { ...found, self: value } : found
   }
@@ -91,6 +95,8 @@ export class Members {
           const found = this.tracer.names.exported(one, name, 'value')
           if (found) return found
         }
+        // `import('./users').then(…)`
+        if (isCalled && name === 'then') return outside('any.then', { self: value })
         const [only] = value.modules
         return only && this.tracer.names.lacks(only, name) ? nothing : unknown
       }
@@ -120,7 +126,10 @@ export class Members {
       case 'unknown':
         return this.calls.has(`any.${name}`) ? outside(`any.${name}`, { self: value }) : unknown
       case 'object': {
-        const own = value.members.get(name) ?? (value.type && this.own(value, name, module))
+        const own =
+          value.members.get(name) ??
+          this.#promoted(value, name) ??
+          (value.type && this.own(value, name, module))
         if (own) return own
         for (const one of value.like ?? []) {
           const found = this.of(one, name, module)
@@ -133,6 +142,31 @@ export class Members {
       case 'instance':
         return this.own(value, name, module) ?? outside(name, { self: value })
     }
+  }
+
+  /** In Go, what a struct takes over whole lends it its members. */
+  #promoted(value: Located<'object'>, name: string): Value | undefined {
+    for (const held of this.#takenOver(value)) {
+      const found = held.members.get(name) ?? this.#promoted(held, name)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  #takenOver({ members, type }: Located<'object'>): Located<'object'>[] {
+    const meaning = type?.module.language === 'go' ? this.tracer.meanings.of(type) : undefined
+    return (meaning?.is === 'defined' ? meaning.code.bases : []).flatMap((base) => {
+      const held = base.is === 'named' ? oneOf(members.get(base.name.split('.').at(-1)!)) : undefined
+      return held?.is === 'object' ? held : []
+    })
+  }
+
+  /** Whether an object was made without a value for this field of its type. */
+  leavesOut(of: Located<'object'>, name: string): boolean {
+    if (!of.type || of.open || of.members.has(name)) return false
+    const meaning = this.tracer.meanings.of(of.type)
+    const isOwn = meaning.is === 'defined' && meaning.code.fields.some((one) => one.name === name)
+    return isOwn || this.#takenOver(of).some((held) => this.leavesOut(held, name))
   }
 
   /** A member that the type of a value defines, or one that it builds on. */
@@ -242,7 +276,8 @@ export class Members {
       }
     }
     if (field.fixed && field.value && self.is !== 'type') return evaluate(field.value)
-    if (field.computed && field.value && self.is === 'instance') {
+    const isUsual = field.computed || module.language === 'javascript'
+    if (isUsual && field.value && self.is === 'instance') {
       const value = evaluate(field.value)
       if (value.is === 'text') return value
     }

@@ -1,6 +1,6 @@
 import type { Expression, Import } from '../code'
 import { goFiles, goFolder } from './links/go'
-import { ScriptPaths } from './links/javascript'
+import { packageNamed, ScriptPaths } from './links/javascript'
 import { folderOf } from './links/paths'
 import { pythonModule } from './links/python'
 import { otherCrate, rustModule } from './links/rust'
@@ -103,6 +103,11 @@ export class Names {
     const { imports } = module.code
     const found = imports.find(({ local }) => local === name)
     if (found) return this.brought(module, found, kind)
+    if (module.language === 'go') {
+      // A package may have another name than its folder.
+      const other = imports.find(({ from }) => this.#packageAt(from)[0]?.code.space === name)
+      if (other) return this.brought(module, other, kind)
+    }
     for (const one of imports) {
       if (one.local !== '*') continue
       // Only what has run by now has given its names.
@@ -119,7 +124,8 @@ export class Names {
     switch (module.language) {
       case 'javascript': {
         const other = this.moduleAt(from, module)
-        if (!other) return outside(/^(?:\*|default)$/.test(imported) ? from : `${from}.${imported}`)
+        const name = packageNamed(from)
+        if (!other) return outside(/^(?:\*|default)$/.test(imported) ? name : `${name}.${imported}`)
         if (imported === '*') return { is: 'module', modules: [other] }
         return this.exported(other, imported, kind) ?? outside(`${from}.${imported}`)
       }
@@ -132,8 +138,7 @@ export class Names {
         return inner ? { is: 'module', modules: [inner] } : (value ?? outside(`${from}.${imported}`))
       }
       case 'go': {
-        const folder = goFolder(this.program, from)
-        const modules = folder === undefined ? [] : this.#package(folder)
+        const modules = this.#packageAt(from)
         const name = from
           .replace(/\/v\d+$/, '')
           .split('/')
@@ -257,6 +262,9 @@ export class Names {
   #commonJs(module: Module, name: string): Value | undefined {
     const holder = module.scope.names.get('module')
     const all = holder?.is === 'object' ? holder.members.get('exports') : undefined
+    // `module.exports = require('./rules')`
+    const [other] = all?.is === 'module' && name !== '*' ? all.modules : []
+    if (other) return this.exported(other, name, 'value')
     const member = all?.is === 'object' ? all.members.get(name) : undefined
     return member ?? (name === 'default' || name === '*' ? all : undefined)
   }
@@ -265,6 +273,12 @@ export class Names {
     return once(this.#packages, folder, () =>
       goFiles(this.program, folder).flatMap((path) => this.program.module(path) ?? []),
     )
+  }
+
+  /** That of the project which an import of Go names. */
+  #packageAt(from: string): readonly Module[] {
+    const folder = goFolder(this.program, from)
+    return folder === undefined ? [] : this.#package(folder)
   }
 
   /** Files that share their names with this one. */
@@ -332,7 +346,8 @@ export class Names {
         const isOwn = /^(?:crate|super|self::)$/.test(name)
         const found = isOwn
           ? rustModule(this.program, name.replace('::', ''), module)
-          : once(this.#files, `crate ${name}`, () => otherCrate(this.program, name))
+          : (module.inner.get(name) ??
+            once(this.#files, `crate ${name}`, () => otherCrate(this.program, name)))
         return found && { is: 'module', modules: [found] }
       }
       default:

@@ -2,7 +2,9 @@ import { errorText } from '../../../base/error-text'
 import { groupBy } from '../../../openapi/import/group-by'
 import type { SourceCode, TypeCode } from '../code'
 import { type LanguageId, languageOf } from '../languages/languages'
+import { RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
+import { crateOf } from './links/crates'
 import { folderOf, foldersAbove } from './links/paths'
 import type { Located, Module } from './values'
 import { Scope } from './values'
@@ -27,13 +29,14 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
 /** The files of a project. Each is read when something in it is asked for. */
 export class Program {
   readonly #modules = new Map<string, Module | undefined>()
-  readonly #files: ReadonlySet<string>
+  readonly #files: Set<string>
   #folders: ReadonlyMap<string, readonly string[]> | undefined
   #above: ReadonlySet<string> | undefined
   /** Which files define a name, in languages that import by name and not by file. */
   readonly #defined = new Map<string, string[]>()
   readonly #brackets = new Map<string, Set<number>>()
   readonly #definers = new Map<string, readonly Module[]>()
+  readonly #macros = new RustMacros((name, from) => this.#macro(name, from))
   #open: { path: string; lines: readonly string[] } | undefined
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
   readonly settings = new Map<string, string>()
@@ -41,7 +44,7 @@ export class Program {
   readonly unread = new Map<string, string>()
 
   constructor(
-    readonly paths: readonly string[],
+    readonly paths: string[],
     private readonly read: (path: string) => string | undefined,
   ) {
     this.#files = new Set(paths)
@@ -59,6 +62,12 @@ export class Program {
     return this.#above.has(path)
   }
 
+  /** One that was not listed: whoever goes through the list comes to it, too. */
+  add(path: string): void {
+    this.#files.add(path)
+    this.paths.push(path)
+  }
+
   has(path: string): boolean {
     return this.#files.has(path)
   }
@@ -69,6 +78,9 @@ export class Program {
     const pattern = language && definitions[language]
     if (!pattern) return
     for (const [, name, other] of source.matchAll(pattern)) this.#note(`${language} ${name ?? other}`, path)
+    if (language === 'rust') {
+      for (const [, name] of source.matchAll(/\bmacro_rules!\s*(\w+)/g)) this.#note(`rust ${name}!`, path)
+    }
     if (language === 'csharp') {
       for (const [, name = '', given] of source.matchAll(brackets)) {
         const known = this.#brackets.get(name) ?? new Set()
@@ -91,6 +103,18 @@ export class Program {
     else if (paths.at(-1) !== path) paths.push(path)
   }
 
+  /** Where a macro is defined; of several of its name, the nearest is meant. */
+  #macro(name: string, from: string) {
+    const near = (path: string) => [...path].findIndex((letter, at) => letter !== from[at]) >>> 0
+    const [path] = (this.#defined.get(`rust ${name}!`) ?? []).toSorted(
+      (one, other) => near(other) - near(one),
+    )
+    const source = path === undefined ? undefined : this.read(path)
+    if (path === undefined || source === undefined) return undefined
+    const [crate, own] = [path, from].map((one) => crateOf(this.settings, one))
+    return { path, source, crate: crate === own ? 'crate' : (crate ?? 'crate') }
+  }
+
   /** The files that may define a name. */
   defining(language: LanguageId, name: string): readonly Module[] {
     const key = `${language} ${name}`
@@ -111,7 +135,7 @@ export class Program {
     let module: Module | undefined
     try {
       const source = this.#files.has(path) ? this.read(path) : undefined
-      const code = source === undefined ? undefined : readCode(path, source)
+      const code = source === undefined ? undefined : readCode(path, source, this.#macros)
       module = code && moduleOf(path, code.language, code)
     } catch (error) {
       this.unread.set(path, errorText(error))
@@ -147,7 +171,9 @@ function define(module: Module): void {
       const type = { is: 'type' as const, code, module, statics: new Map() }
       module.types.set(code.name, type)
       if (module.language === 'csharp') module.generic.set(`${code.name}\`${code.parameters.length}`, type)
-      if (code.sort !== 'alias' && code.sort !== 'interface') module.scope.names.set(code.name, type)
+      // Go converts values by the names of types.
+      const isValue = code.sort !== 'interface' && (code.sort !== 'alias' || module.language === 'go')
+      if (isValue) module.scope.names.set(code.name, type)
     }
   }
   for (const { code } of [...module.types.values()]) defineInner(module, code)
@@ -177,7 +203,7 @@ function defineInner(module: Module, outer: TypeCode): void {
   }
 }
 
-function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
+export function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
   const module: Module = {
     path,
     language,

@@ -7,6 +7,7 @@ import {
   type TypeCode,
   type Way,
 } from '../code'
+import { entriesOf } from './builtins'
 import type { Following, Frame } from './following'
 import { hasOwnNames, type Members } from './members'
 import {
@@ -16,6 +17,7 @@ import {
   isKnown,
   type Located,
   membersOf,
+  object,
   oneOf,
   Scope,
   text,
@@ -75,13 +77,16 @@ export class Statements {
   /** The ways that may be taken; whether all of them end here. */
   #choose(ways: readonly Way[], scope: Scope, frame: Frame): boolean {
     let isOver = true
+    let isOpen = false
     const taken: Scope[] = []
     try {
       for (const { when, body } of ways) {
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
-        const doubt = holds ? 0 : 1
+        // What else there is may be passed over, too, if something before it may be taken.
+        const doubt = holds && !isOpen ? 0 : 1
+        isOpen ||= !holds
         this.doubts += doubt
         this.#ownDoubts += doubt
         const ends = this.execute(body, inner, frame)
@@ -116,7 +121,10 @@ export class Statements {
       case 'let': {
         const value = ownCopy(one, this.declared(one, scope), scope)
         if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
-        this.bind(one.to, value, scope, (name, found) => scope.names.set(name, found))
+        this.bind(one.to, value, scope, (name, found) => {
+          if (one.fixed) scope.fix(name, found)
+          else scope.names.set(name, found)
+        })
         return false
       }
       case 'set':
@@ -144,7 +152,10 @@ export class Statements {
         return this.#choose(one.ways, scope, frame)
       case 'each': {
         if (this.tracer.isEmpty(one.over, scope)) return false
-        const over = this.tracer.evaluate(one.over, scope)
+        const said = this.tracer.evaluate(one.over, scope)
+        // In scripts, what a loop goes through and is no list is a map.
+        const isMap = scope.module.language === 'javascript' && said.is === 'object' && said.members.size > 0
+        const over = isMap ? entriesOf(said) : said
         // One of any number may be another than the one that we know.
         const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
         const members = one.key === undefined ? [] : [...membersOf(over)]
@@ -185,7 +196,8 @@ export class Statements {
         return false
       case 'type':
         if (scope.parent) {
-          const type = { is: 'type' as const, code: one.code, module: scope.module, statics: new Map() }
+          const code = scope.module.language === 'javascript' ? this.#marked(one.code, scope) : one.code
+          const type = { is: 'type' as const, code, module: scope.module, statics: new Map() }
           scope.names.set(one.code.name, type)
           if (!scope.module.types.has(one.code.name)) scope.module.types.set(one.code.name, type)
         }
@@ -196,6 +208,22 @@ export class Statements {
         }
         return false
     }
+  }
+
+  /** A function may make several classes of one: what their decorators say depends on what it was handed. */
+  #marked(code: TypeCode, scope: Scope): TypeCode {
+    const said = <Part extends { marks: Mark[] }>(part: Part): Part => ({
+      ...part,
+      marks: part.marks.map((mark) => ({
+        ...mark,
+        args: mark.args.map((arg) => {
+          const value = textOf(arg.value.is === 'object' ? undefined : this.tracer.evaluate(arg.value, scope))
+          return value === undefined ? arg : { ...arg, value: { is: 'text' as const, value } }
+        }),
+      })),
+    })
+    const isMarked = [code, ...code.methods].some(({ marks }) => marks.length > 0)
+    return isMarked ? { ...said(code), methods: code.methods.map(said) } : code
   }
 
   /** `@app.get('/')` is a call with what follows: a function, or in Python a class. */
@@ -225,7 +253,14 @@ export class Statements {
 
   declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
     const value = one.value && this.tracer.evaluate(one.value, scope)
-    return one.type ? this.tracer.typed(value, typedIn(scope, one.type)) : (value ?? unknown)
+    if (!one.type) return value ?? unknown
+    const made = this.tracer.typed(value, typedIn(scope, one.type))
+    // `var server Server` is one, of which others may fill in any field.
+    const isStruct = scope.module.language === 'go' && !one.value && made.is === 'instance' && !made.variant
+    const meaning = isStruct ? this.tracer.meanings.of(made.typed) : undefined
+    return isStruct && meaning?.is === 'defined' && meaning.code.sort === 'class'
+      ? { ...object([]), open: true, type: made.typed }
+      : made
   }
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
@@ -250,6 +285,8 @@ export class Statements {
         if (usual) {
           const other = this.tracer.evaluate(usual, scope)
           if (found.is === 'input') found.input.required ??= false
+          // `const { PREFIX = '/api' } = process.env`
+          else if (found.is === 'outside' && found.data === undefined) found = eitherOf([found, other])
           else found = isKnown(found) ? found : other
         }
         this.bind(inner, found, scope, set)
@@ -276,6 +313,7 @@ export class Statements {
       if (name === undefined) owner.open = true
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
     else if (owner.is === 'list') owner.items.push(value)
     else if (name && (owner.is === 'outside' || owner.is === 'function')) {
       if (owner.is === 'outside') {

@@ -2,8 +2,11 @@ import { canonicalJson } from '../../../base/canonical-json'
 import type { JsonObject } from '../../../base/record'
 import type { ScanOperation } from '../../../codescan/model/records'
 import type { Server } from '../../../openapi/document'
-import { beginnings, type Call } from '../callers/beginnings'
+import { beginnings } from '../callers/beginnings'
+import type { CalledRoute } from '../callers/called-routes'
+import type { Callers } from '../callers/callers'
 import { type FoundRoute, joinPaths } from '../frameworks/routes'
+import type { LanguageId } from '../languages/languages'
 import { hasHole } from '../program/values'
 
 // Where a program stands may be a setting of whoever runs it: that is a part of the server's address, not of each path.
@@ -53,22 +56,32 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
     : rest
 }
 
+/** Programs in these say all of an address themselves, where we can follow them at all. */
+const isWholeIn = /^(?:javascript|python)$/
+
 /** Routes whose callers write more before their paths than we know stand where these say. */
-export function whereCalled(routes: readonly BasedRoute[], calls: Iterable<Call>): readonly BasedRoute[] {
+export function whereCalled(
+  routes: readonly BasedRoute[],
+  callers: Callers,
+  language: LanguageId,
+  parts: ReadonlySet<string>,
+): readonly BasedRoute[] {
   const all = routes.map((route) => {
     const [, name = '', after] = leading.exec(route.path) ?? []
     const isUnknown = /base|prefix|context|root|url/i.test(name)
     const path = isUnknown ? after! : route.path
-    const called = {
+    const called: CalledRoute = {
       path: route.style.forms(path).at(-1)!.path,
       file: route.route.module.path,
-      isOpen: isUnknown || route.base !== undefined || isAdrift(route),
+      router: isAdrift(route) ? route.router : undefined,
+      lacks: isAdrift(route) ? 'beginning' : isUnknown || route.base ? 'setting' : undefined,
     }
     return { route, path, called }
   })
   const starts = beginnings(
     all.map(({ called }) => called),
-    calls,
+    callers.calls(language, parts),
+    callers.takenAway,
   )
   // What stands before most of them is one thing for all.
   const ofBase = new Map(
@@ -80,7 +93,9 @@ export function whereCalled(routes: readonly BasedRoute[], calls: Iterable<Call>
   const [shared, ...others] = ofBase.values()
   return all.map(({ route, path, called }): BasedRoute => {
     const found = starts.get(called) ?? (route.base && others.length === 0 ? shared : undefined)
-    if (!found) return route
+    if (!found || (!called.lacks && isWholeIn.test(language))) return route
+    // One that says its version stands below no other one.
+    if (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path)) return route
     const { base = 'basePath', isAdrift: _, ...rest } = route
     return found.isLikely
       ? { ...rest, path, base, usual: found.start }

@@ -148,10 +148,17 @@ class Sender {
 }
 Route::get('/last', fn () => ['ok' => true]);`,
   ],
+  [
+    'an import of data whose name looks like a folder of tests',
+    'src/app.ts',
+    express("import cases from './test/cases.json'\nimport other from './app.ts/test/x'"),
+  ],
 ])('%s keeps no scan from its end', async (_, path, code) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   mkdirSync(dirname(join(root, path)), { recursive: true })
   writeFileSync(join(root, path), code)
+  mkdirSync(join(dirname(join(root, path)), 'test'))
+  writeFileSync(join(dirname(join(root, path)), 'test/cases.json'), '[]')
   const { project } = await scanProject(root, () => {})
   expect(project.operations.map((one) => one.path)).toEqual(['/last'])
 })

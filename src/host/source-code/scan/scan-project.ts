@@ -13,6 +13,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { Callers } from '../callers/callers'
 import { frameworks } from '../frameworks/frameworks'
+import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
 import { codeOf } from '../frameworks/script-handlers'
@@ -47,10 +48,12 @@ import {
   tagRest,
   withoutNumbered,
 } from './complete-operations'
+import { importedBeside } from './imported-files'
 import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { Starts } from './starts'
 import { titleOf } from './title'
+import { unreadIn } from './unread-routes'
 
 export interface ScanFindings {
   project: ScanProject
@@ -65,13 +68,17 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
 
+/** Of what stands among pages, that is surely none: a folder `test` may be a part of an address. */
+const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
+
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
   const { paths, isCut } = await projectFiles(
     root,
     (path) =>
       isSettingsFile(path) ||
-      (languageOf(path) !== undefined && (!isTestFile(path) || frameworks.nextjs.places!.test(path))),
+      (languageOf(path) !== undefined &&
+        (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path)))),
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -87,15 +94,18 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const users = new Map<FrameworkId, string[]>()
   const signingIn = new Set<LanguageId>()
   const makers = new Map<string, string>()
+  const handed: string[] = []
   const callers = new Callers()
   for (const path of sources) {
     const text = read(path) ?? ''
+    for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
     callers.read(path, text)
+    if (mayTakeRouter(text)) handed.push(path)
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
-    const maker = makesRoutes.exec(text)?.slice(1).find(Boolean)
+    const maker = unreadIn(path, text)
     if (maker && !makers.has(maker)) makers.set(maker, path)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
@@ -109,7 +119,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   report('extract')
   const known = new Set(sources)
   if (users.size > 0) await callers.readRest(root, (path) => known.has(path))
-  const found = new Findings(program, callers, report)
+  const found = new Findings(program, callers, handed, report)
   if (isCut)
     found.fail(
       { file: paths.at(-1)! },
@@ -150,6 +160,7 @@ class Findings {
   constructor(
     private readonly program: Program,
     private readonly callers: Callers,
+    private readonly handed: readonly string[],
     private readonly report: ReportScan,
   ) {}
 
@@ -173,9 +184,15 @@ class Findings {
     const modules = new Set([...inOrder, ...own].flatMap((path) => this.program.module(path) ?? []))
     // Who puts a program together knows all of it.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
-    const matters = ({ path }: Module) => leading?.has(path) ?? true
+    // In Go all files of a folder are one.
+    const folders = new Set(language === 'go' ? [...(leading ?? [])].map(folderOf) : [])
+    const matters = ({ path }: Module) => leading?.has(path) !== false || folders.has(folderOf(path))
     const above = new Set([...(leading ?? [])].flatMap((path) => this.program.module(path) ?? []))
     for (const module of above) tracer.limited(20_000, () => tracer.prepare(module), matters)
+    for (const id of users.keys()) {
+      const follow = () => this.#alone({ file: '' }, () => frameworks[id].prepare?.(tracer))
+      tracer.limited(2_000_000, follow, matters)
+    }
     startAll(tracer, [...all], matters)
     tracer.limited(0, () => tracer.startCommands(2_000_000), matters)
     const using = [...users].map(([id, paths]) => ({
@@ -195,7 +212,13 @@ class Findings {
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
     }
-    const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers.calls(language, own))
+    const adding = routers.modules
+    for (const path of this.handed) {
+      const module = languageOf(path)!.id === language ? this.program.module(path) : undefined
+      if (!module || adding.has(module) || isAside.test(path)) continue
+      this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
+    }
+    const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
     this.#tellLeft(modules, found)
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
@@ -400,10 +423,6 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
   }
 }
 
-/** Packages that make routes in a way that nobody here knows. */
-const makesRoutes =
-  /(?:from\s*|require\(\s*)['"](@ts-rest\/(?:next|serverless)|@trpc\/server|@orpc\/server)(?:\/[\w/-]+)?['"]|:\s*(ODataController)\b|^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
-
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
   /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
@@ -415,12 +434,9 @@ const ofMacro = /"[^"\n]*"\s*=>\s*\[?\s*(?:get|post|put|patch|delete)\(/
 
 /** Pages that show the documentation, and what every server answers to browsers, are no operations of the API. */
 function isNoOperation({ route, path }: FoundRoute): boolean {
-  const isForeign = route.handlers.every((one) => one.is === 'outside')
-  const names = route.handlers.map((one) => (one.is === 'outside' ? one.path : '')).join()
-  return (
-    (isForeign && /swagger|redoc|scalar|graphiql|cors\b/i.test(names)) ||
-    (route.method === 'OPTIONS' && /\*/.test(path))
-  )
+  const last = route.handlers.at(-1)
+  const name = last?.is === 'outside' ? last.path : ''
+  return /swagger|redoc|scalar|graphiql|cors\b/i.test(name) || (route.method === 'OPTIONS' && /\*/.test(path))
 }
 
 /** The call that a text begins with, without what stands between quotes. */
@@ -470,12 +486,21 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
+  // `app.all('*', notFound)`
+  if (
+    /^\/?\{\w+\}$/.test(path) &&
+    first.replies.length > 0 &&
+    first.replies.every(({ status }) => status === '404')
+  )
+    return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
-  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
+  const answered = [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
+  // Where nothing seems to be answered, most of it is said elsewhere.
+  return answered.length > 0 || first.isRefused ? answered : [first]
 }
 
 /** Whether the code does more with a method than to refuse it. */

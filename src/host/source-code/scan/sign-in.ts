@@ -27,6 +27,8 @@ const lenient = /\w*(?:maybe|optional)\w*/gi
 const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
+const asksPassword = /log_?-?in|sign_?-?(?:in|up)|forgot|reset[-_]?password/i
+
 /** A token for a file is handed to somebody who has signed in. */
 const isForThings =
   /(?:download|upload|action|file|media|device|push|share|event|task|job|machine)[\w/-]*token\/*$/i
@@ -128,10 +130,20 @@ function kindOf(
   const isOfSomebody =
     method === 'DELETE' || (/tokens?\/*$/i.test(own) && (method !== 'POST' || own !== path))
   const wantsSession = responses.some(({ statusCode }) => statusCode === '401') && readsSession.test(words)
-  if (comesBefore.test(own) && !isElsewhere && !isOfSomebody && !wantsSession && !/\badmins?\b/i.test(own))
+  const refuses = responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))
+  // A wrong password is refused; whoever refuses others, or hides behind somebody, may know more than a name says.
+  const isGuess = !asksPassword.test(own) && (refuses || isHidden)
+  if (
+    comesBefore.test(own) &&
+    !isElsewhere &&
+    !isOfSomebody &&
+    !wantsSession &&
+    !isGuess &&
+    !/\badmins?\b/i.test(own)
+  )
     return 'open'
   // What its code calls may have refused somebody.
-  if (responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))) return 'closed'
+  if (refuses) return 'closed'
   if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return 'closed'
   // The version of one thing among many is another matter, too.
   if (method === 'GET' && isForMachines.test(own) && (own === path || own.includes('well-known')))

@@ -1,0 +1,93 @@
+import { isRecord, listOf, recordOf } from '../../../base/record'
+import { plainValue } from '../libraries/checkers'
+import { joined } from '../program/links/paths'
+import type { Native } from '../program/natives'
+import { itemsOf, membersOf, plainTextOf, unknown } from '../program/values'
+import type { PathStyle } from './path-styles'
+import { type Reading, Routers } from './routes'
+import { handlersIn, keepPromises } from './script-handlers'
+
+const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD']
+
+/**
+ * `initialize({ app, apiDoc, paths: './paths' })`: each file below that folder answers its own place, and says what in
+ * the words of an API's description.
+ */
+export const pathsBelow =
+  (style: PathStyle, read: (reading: Reading) => void): Native =>
+  ({ tracer, args, module }) => {
+    const said = membersOf(args[0])
+    const folder = joined('', plainTextOf(said.get('paths')) ?? '')
+    const about = membersOf(said.get('apiDoc'))
+    const [server] = itemsOf(about.get('servers'))
+    const whole = plainTextOf(membersOf(server).get('url')) ?? plainTextOf(about.get('basePath')) ?? ''
+    if (!folder) return unknown
+    const router = Routers.of(tracer).make(style)
+    Routers.of(tracer)
+      .behind(said.get('app'), style)
+      .add({ is: 'router', path: whole.replace(/^\w+:\/\/[^/]*/, ''), router })
+    for (const path of tracer.program.paths) {
+      const other = path.startsWith(`${folder}/`) ? tracer.program.module(path) : undefined
+      if (!other) continue
+      const place = path.slice(folder.length).replace(/(?:\/index)?\.\w+$/, '')
+      const made = tracer.names.exported(other, 'default', 'value')
+      const given = made?.is === 'function' ? tracer.call(made, [], module) : undefined
+      for (const method of methods) {
+        const value = tracer.names.exported(other, method, 'value') ?? membersOf(given).get(method)
+        if (!value) continue
+        const handlers = handlersIn([value])
+        const last = handlers.at(-1)
+        const line = last?.is === 'function' ? last.code.line : 1
+        const doc = plainValue(tracer.member(value, 'apiDoc', other))
+        const follow = (reading: Reading) => {
+          notePromised(reading, recordOf(doc))
+          keepPromises(reading.contract, () => read(reading))
+        }
+        router.add({
+          is: 'route',
+          route: {
+            method,
+            path: place.replace(/\{(\w+)\}/g, ':$1'),
+            module: other,
+            line,
+            handlers,
+            read: follow,
+          },
+        })
+      }
+    }
+    return unknown
+  }
+
+function notePromised({ contract }: Reading, doc: Record<string, unknown>): void {
+  if (typeof doc.description === 'string') contract.description = doc.description
+  if (typeof doc.summary === 'string') contract.summary = doc.summary
+  if (listOf(doc.security).some((one) => /bearer/i.test(Object.keys(recordOf(one)).join())))
+    contract.signedIn('bearerAuth')
+  const inputs = {
+    query: contract.query,
+    path: contract.path,
+    header: contract.header,
+    cookie: contract.cookie,
+  }
+  for (const one of listOf(doc.parameters).map(recordOf)) {
+    const input = inputs[one.in as keyof typeof inputs]
+    if (!input || typeof one.name !== 'string') continue
+    const part = input.get(one.name)
+    part.schema = recordOf(one.schema)
+    part.required = one.required === true
+  }
+  for (const [mediaType, media] of Object.entries(recordOf(recordOf(doc.requestBody).content))) {
+    contract.bodyAs(mediaType).schema = recordOf(recordOf(media).schema)
+  }
+  for (const [status, answer] of Object.entries(recordOf(doc.responses))) {
+    const [content] = Object.entries(recordOf(recordOf(answer).content))
+    const schema = recordOf(content?.[1]).schema
+    const description = recordOf(answer).description
+    contract.replies.push({
+      status,
+      ...(typeof description === 'string' && { description }),
+      ...(content && { mediaType: content[0], schema: isRecord(schema) ? schema : {} }),
+    })
+  }
+}

@@ -1,0 +1,144 @@
+import { load } from 'js-yaml'
+import { isRecord } from '../../../base/record'
+import {
+  type Call,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Property,
+  type Tracing,
+} from '../program/natives'
+import { objectShape } from '../program/shape'
+import {
+  constant,
+  isKnown,
+  list,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  text,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each } from '../types/basics'
+
+// Where a program begins may be a setting. What it is unless somebody says another stands in the code, or beside it.
+
+/** Of the many things that a program is told, those that may be a part of an address. */
+const isPlace = /PREFIX|BASE|PATH|ROOT|ROUTE|VERSION|API/i
+const isAddress = /^\/?[\w.-]+(?:\/[\w.-]+)*\/?$/
+
+/** What an example of the settings says: whoever installs the program copies that. */
+const fromExample: Property = (_, { program }, name) => {
+  if (!isPlace.test(name)) return undefined
+  for (const [path, source] of program.settings) {
+    if (!/(?:^|\/)\.env\.\w+$/.test(path)) continue
+    const said = new RegExp(`^(?:export )?${name}=["']?([^"'\\s#]*)`, 'm').exec(source)?.[1]
+    if (said && isAddress.test(said)) return text(said)
+  }
+  return undefined
+}
+
+const valueFrom = (said: unknown): Value => {
+  if (typeof said === 'string') return text(said)
+  if (typeof said === 'number' || typeof said === 'boolean' || said === null) return constant(said)
+  if (Array.isArray(said)) return list(said.map(valueFrom))
+  return isRecord(said)
+    ? object(Object.entries(said).map(([name, one]) => [name, valueFrom(one)] as const))
+    : unknown
+}
+
+/** `'server.prefix'` names something in something. */
+const at = (of: Value | undefined, path: string, { tracer, module }: Pick<Call, 'tracer' | 'module'>) =>
+  path.split('.').reduce((owner, name) => owner && tracer.member(owner, name, module), of)
+
+/** What the files of `config/` say for all ways to run the program. */
+function usualSettings(tracer: Tracing): Value | undefined {
+  const { program, names, found } = tracer
+  if (found.has('usual settings')) return found.get('usual settings') as Value | undefined
+  const isUsual = /(?:^|\/)config\/default\.\w+$/
+  const [path, source = ''] = [...program.settings].find(([one]) => isUsual.test(one)) ?? []
+  const file = program.paths.find((one) => isUsual.test(one))
+  const module = file === undefined ? undefined : program.module(file)
+  const said = module && (names.exported(module, 'default', 'value') ?? names.exported(module, '*', 'value'))
+  const value = path === undefined ? said : valueFrom(tryLoad(source))
+  found.set('usual settings', value)
+  return value
+}
+
+const tryLoad = (source: string): unknown => {
+  try {
+    return load(source)
+  } catch {
+    return undefined // somebody is writing it
+  }
+}
+
+/** `registerAs('app', () => ({ prefix: 'api' }))` gives what `config.get('app.prefix')` asks for. */
+const named = ({ found }: Tracing): Map<string, { make: Value; module: Module }> => {
+  const known = found.get('named settings') as Map<string, { make: Value; module: Module }> | undefined
+  const made = known ?? new Map<string, { make: Value; module: Module }>()
+  found.set('named settings', made)
+  return made
+}
+
+const asked: Native = (call) => {
+  const { tracer, args } = call
+  const path = plainTextOf(args[0])
+  const usual = oneOf(args[1]).is === 'text' ? args[1] : undefined
+  if (path === undefined) return usual
+  const [first = '', ...rest] = path.split('.')
+  const all = named(tracer)
+  if (rest.length > 0 && !all.has(first)) {
+    // Nobody has asked for these files so far.
+    for (const file of tracer.program.paths) {
+      const module = /config/i.test(file) && /\.[jt]s$/.test(file) ? tracer.program.module(file) : undefined
+      if (module) tracer.names.exported(module, 'default', 'value')
+    }
+  }
+  const of = all.get(first)
+  const found = of && at(tracer.call(of.make, [], of.module), rest.join('.'), call)
+  if (isKnown(found)) return found
+  return usual ?? fromExample(unknown, tracer, path) ?? outside(`process.env.${path.replaceAll('.', '_')}`)
+}
+
+const told: Native = ({ args }) => {
+  const said = membersOf(args.at(-1))
+  const parts = ['server', 'client', 'shared'].flatMap((name) => [...membersOf(said.get(name))])
+  return shaped(objectShape(new Map(parts.length > 0 ? parts : said)))
+}
+
+export const settingsLibrary: Knowledge = {
+  calls: {
+    convict: ({ args }) => outside('convict.Config', { args }),
+    'convict.Config.get': (call) => {
+      const self = oneOf(call.self)
+      const found = at(
+        self.is === 'outside' ? self.args?.[0] : undefined,
+        plainTextOf(call.args[0]) ?? '',
+        call,
+      )
+      return membersOf(found).get('default') ?? unknown
+    },
+    'config.get': (call) => at(usualSettings(call.tracer), plainTextOf(call.args[0]) ?? '', call),
+    '@nestjs/config.registerAs': ({ tracer, args, module }) => {
+      const name = plainTextOf(args[0])
+      if (name !== undefined && args[1]) named(tracer).set(name, { make: args[1], module })
+      return args[1]
+    },
+    ...methodsOf(['@nestjs/config.ConfigService'], each('get getOrThrow', asked)),
+    // `cleanEnv(process.env, { PREFIX: str({ default: '/api' }) })`
+    ...each('envalid.cleanEnv @t3-oss/env-core.createEnv @t3-oss/env-nextjs.createEnv', told),
+  },
+  members: {
+    'process.env.*': fromExample,
+    'config.*': (_, tracer, name) => {
+      const found = usualSettings(tracer)
+      return found && membersOf(found).get(name)
+    },
+  },
+}
