@@ -1,4 +1,4 @@
-import { folderOf, foldersAbove } from '../program/links/paths'
+import { folderOf, foldersAbove, within } from '../program/links/paths'
 import type { Program } from '../program/program'
 
 // A program in Java is mostly built of several modules: one starts it, and others hold what it answers.
@@ -70,10 +70,6 @@ export function buildModules(program: Program): ReadonlyMap<string, BuildModule>
   return modules
 }
 
-/** Whether builds say which modules belong together: what has nothing to do with each other is no part of one program. */
-export const areLinked = (program: Program): boolean =>
-  [...buildModules(program).values()].some(({ needs }) => needs.size > 0)
-
 /** The folder of the module that a file belongs to. */
 export function moduleAround(program: Program, path: string): string {
   const modules = buildModules(program)
@@ -94,4 +90,16 @@ export function neededBy(program: Program, folder: string): ReadonlySet<string> 
   }
   visit(folder)
   return found
+}
+
+/**
+ * Whether a part of a project is no part of another one that we know: it is put into a server by itself, or it is built by
+ * Maven, which names all that goes together. Where its neighbours stand says nothing of it.
+ */
+export function standsAlone(program: Program, path: string): boolean {
+  const folder = moduleAround(program, path)
+  const own = within(folder, '')
+  const areLinked = [...buildModules(program).values()].some(({ needs }) => needs.size > 0)
+  if (areLinked && program.settings.has(`${own}pom.xml`)) return true
+  return [...program.settings.keys()].some((file) => file.startsWith(own) && /(?:^|\/)web\.xml$/.test(file))
 }

@@ -16,7 +16,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
-import { areLinked, buildModules, moduleAround, neededBy } from './java-modules'
+import { buildModules, moduleAround, neededBy, standsAlone } from './java-modules'
 import { settingsNamed, withSettings } from './java-settings'
 import { Marks, methodOf } from './marks'
 
@@ -115,7 +115,7 @@ function rootOf(tracer: Tracing, path: string): string | undefined {
     .sort((one, other) => shared(`${other.folder}/`, path) - shared(`${one.folder}/`, path))
   if (nearest) return nearest.start
   // Nobody says what any of them is built of.
-  const isOnly = new Set(roots.map(({ start }) => start)).size === 1 && !areLinked(program)
+  const isOnly = new Set(roots.map(({ start }) => start)).size === 1 && !standsAlone(program, path)
   return isOnly ? roots[0]!.start : undefined
 }
 

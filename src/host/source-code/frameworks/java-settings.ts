@@ -4,7 +4,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import { folderOf, foldersAbove, within } from '../program/links/paths'
 import type { Program } from '../program/program'
 import { hole } from '../program/values'
-import { areLinked, buildModules, moduleAround, neededBy } from './java-modules'
+import { buildModules, moduleAround, neededBy, standsAlone } from './java-modules'
 
 /** `<properties><web.path>/shop</web.path></properties>` is filled into settings by the build. */
 function builtIn({ settings }: Program, name: string, near: string): string | undefined {
@@ -114,12 +114,11 @@ class JavaSettings {
   named(name: string, near: string): string[] {
     const wanted = plain(name)
     const said = (sources: readonly Source[]) => sources.flatMap(({ values }) => values.get(wanted) ?? [])
-    const found = said(this.#around(near))
-    // Where a neighbour stands says nothing of this one.
-    const isOpen = !(saysPlace.test(name) && areLinked(this.program))
-    return found.length === 0 && isOpen && this.#around(near).length === 0
-      ? said([...this.#homes.values()].flat())
-      : found
+    if (this.#around(near).length > 0) return said(this.#around(near))
+    // Nobody says what it is built into: all programs may mean it, but only one place is its own.
+    const all = said([...this.#homes.values()].flat())
+    const isSure = new Set(all).size === 1 && !standsAlone(this.program, near)
+    return saysPlace.test(name) && !isSure ? [] : all
   }
 
   /** Those that hold for a file, in the order in which they are asked. */
