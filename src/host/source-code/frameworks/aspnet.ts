@@ -18,6 +18,7 @@ import { conventions, conventionsOf } from './aspnet-conventions'
 import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
 import { refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
+import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { settings } from './aspnet-settings'
 import { placeGroup, versions, versionsOf, withVersions } from './aspnet-versions'
@@ -47,6 +48,7 @@ function read(tracer: Tracing, module: Module): void {
     const own = routesOf(ownMarks)
     const starts = (own.length > 0 ? own : routesOf(around)).map(({ paths }) => paths[0] ?? '')
     const area = areaOf(tracer, code, module)
+    const isOData = isOfOData(tracer, code, module)
     const router = controllerRouter({ tracer })
     for (const handler of methodsOfType(tracer, code, module)) {
       const method = handler.code
@@ -56,6 +58,8 @@ function read(tracer: Tracing, module: Module): void {
       const isBare = starts.length === 0 && said.every(({ paths }) => paths.length === 0)
       if (isBare) beside.push(...pagesOf(tracer, name, method.name.replace(/Async$/, '')))
       const answered = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
+      const unnamed = isOData && answered.length === 0 ? odataRoute(tracer, name, method) : undefined
+      if (unnamed) answered.push({ verb: unnamed.verb, paths: [unnamed.path] })
       // It answers any method, and mostly shows a page.
       if (answered.length === 0 && isAction(method) && (beside.length > 0 || isByConvention(tracer)))
         answered.push({ verb: 'GET', paths: [] })
@@ -333,6 +337,7 @@ export const aspnet: Framework = {
     ...methodsOf(['aspnet.Endpoint'], endpointWords),
     ...branches,
     ...versions,
+    ...odata,
     ...pages,
     ...settings.calls,
     ...closing,
