@@ -279,6 +279,13 @@ export const javaServlets: Knowledge['calls'] = {
     ...each('addMapping addUrlMappings setUrlMappings', addMapping),
   }),
   'any.addServlet': addServlet,
+  // `serve("/api/*").with(GuiceContainer.class)`
+  'any.serve': ({ args }) => outside('java.Served', { args }),
+  'java.Served.with': (call) => {
+    const patterns = call.self?.is === 'outside' ? (call.self.args ?? []) : []
+    note(call, call.args[0], patterns)
+    return unknown
+  },
   'any.setContextPath': setContext,
   ...each('any.setDefaultProperties System.setProperty SpringApplicationBuilder.properties', setProperties),
   [context]: () => outside(context, { data: [] }),

@@ -79,7 +79,7 @@ const settingsOfPath = [
 ]
 
 const isOfResources =
-  /ServletContainer|HttpServletDispatcher|HttpServlet30Dispatcher|jersey|resteasy|jaxrs|CXF\w*Servlet|ws\.rs\.core\.Application/i
+  /ServletContainer|GuiceContainer|Everrest|HttpServletDispatcher|HttpServlet30Dispatcher|jersey|resteasy|jaxrs|CXF\w*Servlet|ws\.rs\.core\.Application/i
 
 /** Whether a servlet for resources stands at just this path. */
 export const hasServletAt = (tracer: Tracing, start: string): boolean =>

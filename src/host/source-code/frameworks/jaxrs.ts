@@ -229,7 +229,7 @@ const begin =
 
 export const jaxrs: Framework = {
   style,
-  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.(?:glassfish\.jersey|apache\.cxf\.jaxrs)\b|\borg\.jboss\.resteasy\.plugins\.server\b|\.jersey\(\)/,
+  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.(?:glassfish\.jersey|apache\.cxf\.jaxrs)\b|\borg\.jboss\.resteasy\.plugins\.server\b|\bServletModule\b|\.jersey\(\)/,
   read,
   readAll,
   given: settingsGiven,
