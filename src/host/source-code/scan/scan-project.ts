@@ -185,7 +185,9 @@ class Findings {
     const modules = new Set([...inOrder, ...own].flatMap((path) => this.program.module(path) ?? []))
     // Who puts a program together knows all of it.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
-    const matters = ({ path }: Module) => leading?.has(path) ?? true
+    // In Go all files of a folder are one.
+    const folders = new Set(language === 'go' ? [...(leading ?? [])].map(folderOf) : [])
+    const matters = ({ path }: Module) => leading?.has(path) !== false || folders.has(folderOf(path))
     const above = new Set([...(leading ?? [])].flatMap((path) => this.program.module(path) ?? []))
     for (const module of above) tracer.limited(20_000, () => tracer.prepare(module), matters)
     for (const id of users.keys()) {
