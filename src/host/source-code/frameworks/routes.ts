@@ -40,8 +40,11 @@ export interface Reading {
 
 type Entry =
   | { is: 'route'; route: Route }
-  /** Where it is placed, its own prefix does not count. */
-  | { is: 'router'; path: string; router: Router; isPlaced?: boolean }
+  /**
+   * Where it is placed, its own prefix does not count. One that sees whole addresses stands below nothing but what was
+   * taken off them before.
+   */
+  | { is: 'router'; path: string; router: Router; isPlaced?: boolean; isWhole?: boolean }
   /** They stand before all below their path, or before that alone. */
   | { is: 'guards'; guards: Value[]; path?: string; isExact?: boolean }
 
@@ -121,6 +124,15 @@ export class Routers {
     return router
   }
 
+  /** Whether it stands below an address in another one: wherever it is handed, that is its place. */
+  isPart(router: Router): boolean {
+    for (const { entries } of this.#all) {
+      if (entries.some((one) => one.is === 'router' && one.router === router && one.path && !one.isWhole))
+        return true
+    }
+    return false
+  }
+
   /** Whether it stands in another one by now. */
   isPlaced(router: Router): boolean {
     return this.#within().has(router)
@@ -155,6 +167,12 @@ export class Routers {
     }
   }
 
+  /** The files in which routes are added. */
+  get modules(): ReadonlySet<Module> {
+    const entries = [...this.#all].flatMap((router) => router.entries)
+    return new Set(entries.flatMap((one) => (one.is === 'route' ? [one.route.module] : [])))
+  }
+
   heldBy(typed: Typed): Router | undefined {
     const meaning = this.tracer.meanings.of(typed)
     return meaning.is === 'defined' ? this.#held.get(meaning.code) : undefined
@@ -180,7 +198,8 @@ export class Routers {
     const found = tops.map((app) => [...walk(app, '', [], [], [])])
     const places = new Set<string>()
     for (const own of found) {
-      if (found.some((other) => isPartOf(own, other))) continue
+      if (found.some((other) => isPartOf(own, other) && !(isPartOf(other, own) && isPlainer(own, other))))
+        continue
       for (const one of own) places.add(placeOf(one))
       yield* own
     }
@@ -240,6 +259,10 @@ function isPartOf(own: readonly FoundRoute[], other: readonly FoundRoute[]): boo
   })
 }
 
+/** Of two ways to say the same addresses, one may leave their beginning open: `if (base) nest(base, app)`. */
+const isPlainer = ([one]: readonly FoundRoute[], [other]: readonly FoundRoute[]) =>
+  !openStart.test(one?.path ?? '') && openStart.test(other?.path ?? '')
+
 interface Guards {
   guards: Value[]
   standBefore(path: string): boolean
@@ -264,6 +287,7 @@ function* walk(
   tags: string[],
   within: readonly Router[],
   isPlaced = false,
+  taken = '',
 ): Generator<FoundRoute> {
   if (within.includes(router)) return
   const start = isPlaced ? before : joinPaths(before, router.prefix)
@@ -285,8 +309,9 @@ function* walk(
         router: within[0] ?? router,
       }
     } else {
-      const place = joinPaths(start, entry.path)
-      yield* walk(entry.router, place, all, allTags, [...within, router], entry.isPlaced)
+      const { isWhole, isPlaced } = entry
+      const place = joinPaths(isWhole ? taken : start, entry.path)
+      yield* walk(entry.router, place, all, allTags, [...within, router], isPlaced, isWhole ? place : taken)
     }
   }
 }

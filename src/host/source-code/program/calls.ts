@@ -365,6 +365,9 @@ export class Calls {
   /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */
   #converted({ code, module }: Located<'type'>, { args }: Call): Value | undefined {
     const [value] = args
+    // `Routes(all)`, `healthz(router)`: a value of Go stays what it is.
+    const isOther = module.language === 'go' && code.sort === 'alias' && value && value.is !== 'function'
+    if (isOther && isKnown(value)) return value
     if (code.sort !== 'alias' || code.type?.is !== 'function' || value?.is !== 'function') return undefined
     const converted = { ...value }
     for (const one of this.tracer.names.siblings(module)) {

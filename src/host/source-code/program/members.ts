@@ -9,6 +9,7 @@ import {
   type Located,
   type Module,
   object,
+  oneOf,
   outside,
   Scope,
   shaped,
@@ -24,7 +25,8 @@ const nothing: Value = { is: 'constant', value: null, isSure: true }
 /** What the members of values are, as `value.name` means them. */
 export class Members {
   readonly #put = new WeakMap<Value, Map<string, Value>>()
-  readonly #computing = new Set<Field>()
+  /** Fields whose values are being worked out. */
+  readonly #computed = new Set<Field>()
   readonly #unsure = new WeakMap<Map<string, Value>, Set<string>>()
 
   constructor(
@@ -124,7 +126,10 @@ export class Members {
       case 'unknown':
         return this.calls.has(`any.${name}`) ? outside(`any.${name}`, { self: value }) : unknown
       case 'object': {
-        const own = value.members.get(name) ?? (value.type && this.own(value, name, module))
+        const own =
+          value.members.get(name) ??
+          this.#promoted(value, name) ??
+          (value.type && this.own(value, name, module))
         if (own) return own
         for (const one of value.like ?? []) {
           const found = this.of(one, name, module)
@@ -137,6 +142,31 @@ export class Members {
       case 'instance':
         return this.own(value, name, module) ?? outside(name, { self: value })
     }
+  }
+
+  /** In Go, what a struct takes over whole lends it its members. */
+  #promoted(value: Located<'object'>, name: string): Value | undefined {
+    for (const held of this.#takenOver(value)) {
+      const found = held.members.get(name) ?? this.#promoted(held, name)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  #takenOver({ members, type }: Located<'object'>): Located<'object'>[] {
+    const meaning = type?.module.language === 'go' ? this.tracer.meanings.of(type) : undefined
+    return (meaning?.is === 'defined' ? meaning.code.bases : []).flatMap((base) => {
+      const held = base.is === 'named' ? oneOf(members.get(base.name.split('.').at(-1)!)) : undefined
+      return held?.is === 'object' ? held : []
+    })
+  }
+
+  /** Whether an object was made without a value for this field of its type. */
+  leavesOut(of: Located<'object'>, name: string): boolean {
+    if (!of.type || of.open || of.members.has(name)) return false
+    const meaning = this.tracer.meanings.of(of.type)
+    const isOwn = meaning.is === 'defined' && meaning.code.fields.some((one) => one.name === name)
+    return isOwn || this.#takenOver(of).some((held) => this.leavesOut(held, name))
   }
 
   /** A member that the type of a value defines, or one that it builds on. */
@@ -235,18 +265,16 @@ export class Members {
   }
 
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
-    // One that is computed from itself has no value yet.
-    if (this.#computing.has(field)) return unknown
-    this.#computing.add(field)
-    try {
-      return this.#valueOf(field, self, module, bound)
-    } finally {
-      this.#computing.delete(field)
+    // `Name => Parent.Name` asks for itself, if all that is known of a parent is its type.
+    if (this.#computed.has(field)) return unknown
+    const evaluate = (value: Expression) => {
+      this.#computed.add(field)
+      try {
+        return this.tracer.evaluate(value, new Scope(module, module.scope, self))
+      } finally {
+        this.#computed.delete(field)
+      }
     }
-  }
-
-  #valueOf(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
-    const evaluate = (value: Expression) => this.tracer.evaluate(value, new Scope(module, module.scope, self))
     if (field.fixed && field.value && self.is !== 'type') return evaluate(field.value)
     const isUsual = field.computed || module.language === 'javascript'
     if (isUsual && field.value && self.is === 'instance') {
@@ -256,6 +284,8 @@ export class Members {
     if (self.is === 'type' && field.value) {
       const known = self.statics.get(field.name)
       if (known) return known
+      // One that is computed from itself has no value yet.
+      self.statics.set(field.name, unknown)
       const value = this.tracer.evaluate(field.value, new Scope(module, module.scope, self))
       self.statics.set(field.name, value)
       return value

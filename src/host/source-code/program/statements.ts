@@ -17,6 +17,7 @@ import {
   isKnown,
   type Located,
   membersOf,
+  object,
   oneOf,
   Scope,
   text,
@@ -252,7 +253,14 @@ export class Statements {
 
   declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
     const value = one.value && this.tracer.evaluate(one.value, scope)
-    return one.type ? this.tracer.typed(value, typedIn(scope, one.type)) : (value ?? unknown)
+    if (!one.type) return value ?? unknown
+    const made = this.tracer.typed(value, typedIn(scope, one.type))
+    // `var server Server` is one, of which others may fill in any field.
+    const isStruct = scope.module.language === 'go' && !one.value && made.is === 'instance' && !made.variant
+    const meaning = isStruct ? this.tracer.meanings.of(made.typed) : undefined
+    return isStruct && meaning?.is === 'defined' && meaning.code.sort === 'class'
+      ? { ...object([]), open: true, type: made.typed }
+      : made
   }
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {

@@ -57,6 +57,8 @@ export class Tracer implements Following {
   #touches = 0
   #matters: Matters | undefined
   #most = 3_000_000
+  /** What was kept from those who do not matter, of whom we are in one. */
+  #spare = 0
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
@@ -106,14 +108,15 @@ export class Tracer implements Following {
    * some files matter; calls into others get little of it.
    */
   limited<Result>(steps: number, follow: () => Result, matters?: Matters): Result {
-    const before = [this.#steps, this.#most, this.#matters] as const
+    const before = [this.#steps, this.#most, this.#spare, this.#matters] as const
     this.#steps = 0
     this.#most = steps
+    this.#spare = 0
     this.#matters = matters
     try {
       return follow()
     } finally {
-      ;[this.#steps, this.#most, this.#matters] = before
+      ;[this.#steps, this.#most, this.#spare, this.#matters] = before
     }
   }
 
@@ -122,19 +125,20 @@ export class Tracer implements Following {
   }
 
   aside<Result>(module: Module, part: number, follow: () => Result): Result {
+    const matters = this.#matters?.(module)
+    // A part of the program that somebody else was handed and calls has what that one may not spend.
+    const spare = matters ? this.#spare : 0
     // Who calls must be able to go on after that.
-    const left = this.#most - this.#steps
-    const share = !this.#matters
-      ? left * part
-      : this.#matters(module)
-        ? left * 0.8
-        : Math.min(mostAside, left / 2)
-    const kept = left - share
+    const left = this.#most - this.#steps + spare
+    const share = matters === undefined ? left * part : matters ? left * 0.8 : Math.min(mostAside, left / 2)
+    const kept = left - spare - share
     this.#most -= kept
+    this.#spare = matters === false ? this.#spare + kept : 0
     try {
       return follow()
     } finally {
       this.#most += kept
+      this.#spare = matters === false ? this.#spare - kept : spare
     }
   }
 

@@ -389,6 +389,24 @@ import org.springframework.web.bind.annotation.*;
 }`,
   ],
   [
+    'somebody behind a door that lets all in',
+    'Shop.java',
+    `
+import org.springframework.web.bind.annotation.*;
+@Configuration class Config {
+  @Bean SecurityWebFilterChain chain(ServerHttpSecurity http) {
+    http.authorizeExchange(all -> all
+      .matchers(ServerWebExchangeMatchers.pathMatchers(HttpMethod.GET, "/open"), ServerWebExchangeMatchers.pathMatchers(HttpMethod.POST, "/sign-in")).permitAll()
+      .anyExchange().permitAll());
+    return http.build();
+  }
+}
+@RestController class Shop {
+  @GetMapping("/alerts") String all() { return store.all(); }
+  @GetMapping("/open") String open() { return "a"; }
+}`,
+  ],
+  [
     'a filter before all resources',
     'Shop.java',
     `
