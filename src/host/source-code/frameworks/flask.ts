@@ -330,7 +330,8 @@ export const flask: Framework = {
       const outer = routerIn(first) ?? (first.is === 'outside' ? routerIn(first.self) : undefined)
       for (const [path, app] of membersOf(args[1] ?? unknown)) {
         const router = routerIn(app)
-        if (router) outer?.add({ is: 'router', path, router })
+        // An application may stand below a path of its own, too.
+        if (router && router !== outer) outer?.add({ is: 'router', path, router })
       }
       return args[0]
     },

@@ -127,8 +127,6 @@ const withRouting: Native = (call) => {
   }
   place('web', '')
   place('api', named.has('apiPrefix') ? pathIn(named.get('apiPrefix')) : 'api')
-  const health = named.get('health')
-  if (health) addRoutes({ ...call, self: undefined }, ['GET'], health, unknown)
   for (const name of ['then', 'using']) {
     const fill = named.get(name)
     if (fill) tracer.call(fill, [outside('Route')], module)
