@@ -64,7 +64,9 @@ export class Marks {
     return opened(tracer.call(maker, args, module)).flatMap((one) => {
       if (one.is !== 'outside' || !one.path.endsWith('()')) return []
       const part = { name: one.path.slice(0, -2).split('.').at(-1)!, args: [], line: mark.line }
-      if (one.args?.[0]) this.#values.set(part, one.args[0])
+      // What was left out is nothing but its type.
+      const [said] = one.args ?? []
+      if (said && said.is !== 'instance') this.#values.set(part, said)
       return [part]
     })
   }

@@ -56,8 +56,22 @@ const through = (call: Call): Value[] => {
   return pairs.map((pair) => tracer.call(args[1] ?? unknown, pair, module))
 }
 
+/** What a value is, where that is known of it. */
+const isA =
+  (kind: string): Native =>
+  ({ args: [of] }) =>
+    /^(?:list|object|text|function|constant)$/.test(of?.is ?? '')
+      ? decided(of!.is === kind)
+      : shaped({ type: 'boolean' })
+
 const collections = Object.fromEntries(
-  ['lodash', 'underscore'].flatMap((name): [string, Native][] => [
+  ['lodash', 'lodash-es', 'underscore'].flatMap((name): [string, Native][] => [
+    ...Object.entries({
+      isArray: 'list',
+      isPlainObject: 'object',
+      isString: 'text',
+      isFunction: 'function',
+    }).map(([test, kind]): [string, Native] => [`${name}.${test}`, isA(kind)]),
     ...['each', 'forEach', 'forOwn', 'forIn'].map((one): [string, Native] => [
       `${name}.${one}`,
       (call) => {
@@ -87,10 +101,7 @@ export const scriptLibrary: Knowledge = {
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
     Boolean: becomes({ type: 'boolean' }),
-    'Array.isArray': ({ args: [of] }) =>
-      /^(?:list|object|text|function)$/.test(of?.is ?? '')
-        ? decided(of!.is === 'list')
-        : shaped({ type: 'boolean' }),
+    'Array.isArray': isA('list'),
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
     'any.unless': ({ self, args }) => outside('unless', { args, ...(self && { self }) }),
@@ -108,15 +119,15 @@ export const scriptLibrary: Knowledge = {
       return unknown
     },
     Date: becomes({ type: 'string', format: 'date-time' }),
-    'Object.entries': (call) => entriesOf(opened(call)),
-    'Object.values': (call) => list([...membersOf(opened(call)).values()]),
+    ...each('Object.entries lodash.entries lodash.toPairs', (call: Call) => entriesOf(opened(call))),
+    ...each('Object.values lodash.values', (call: Call) => list([...membersOf(opened(call)).values()])),
     // A loop over the names of something unknown is gone through, too.
-    'Object.keys': (call) => {
+    ...each('Object.keys lodash.keys', (call: Call) => {
       const of = opened(call)
       return isKnown(of) && of.is !== 'outside'
         ? list([...membersOf(of).keys()].map(text))
         : list([unknown], true)
-    },
+    }),
     ...collections,
     'Object.create': ({ args }) => ({ ...object([]), like: args.slice(0, 1) }),
     ...each('Object.assign lodash.assign lodash.extend lodash.merge', assigned),

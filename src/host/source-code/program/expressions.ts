@@ -82,7 +82,17 @@ export class Expressions {
         if (name !== undefined) {
           const isTable = owner.is === 'object' && owner.members.size > 0 && !owner.open && !owner.like
           if (isTable) this.tracer.contract.looksUp(name, [...owner.members.keys()])
-          return this.tracer.member(of, name, scope.module)
+          const found = this.tracer.member(of, name, scope.module)
+          const isWhole =
+            isTable &&
+            one.at.is !== 'text' &&
+            !owner.each &&
+            !owner.type &&
+            !this.members.isUnsure(owner, name)
+          // What a table of a script leaves out is surely not there.
+          return found.is === 'unknown' && isWhole && scope.module.language === 'javascript'
+            ? { is: 'constant', value: null, isSure: true }
+            : found
         }
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
         if (owner.is === 'input') return { is: 'input', input: owner.input.any }

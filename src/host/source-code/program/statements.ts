@@ -257,7 +257,8 @@ export class Statements {
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
     if (typeof to === 'string') {
-      if (to && to !== '_') set(to, value)
+      // In scripts it is a name like any other, mostly of a library.
+      if (to && (to !== '_' || scope.module.language === 'javascript')) set(to, value)
     } else if ('items' in to) {
       const lists = allOf(value).flatMap((one) => (one.is === 'list' ? [one.items] : []))
       const items =
