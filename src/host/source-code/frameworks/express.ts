@@ -320,8 +320,7 @@ export const express: Framework = {
         outside('express.Route', {
           data: { router: routerOf({ tracer, self }), path: pathIn(args[0]) },
         }),
-      param: ({ self }) => self,
-      set: ({ self }) => self,
+      ...each('param set enable disable engine on', ({ self }: Call) => self),
     }),
     ...methodsOf(['express.Route'], eachMethod(chained)),
     ...methodsOf(['express.Response'], reply),
