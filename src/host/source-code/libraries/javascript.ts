@@ -1,6 +1,7 @@
 import { becomes, entriesOf, mergedObject } from '../program/builtins'
 import type { Call, Knowledge, Native } from '../program/natives'
 import {
+  allOf,
   constant,
   decided,
   isKnown,
@@ -56,13 +57,36 @@ const through = (call: Call): Value[] => {
   return pairs.map((pair) => tracer.call(args[1] ?? unknown, pair, module))
 }
 
-/** What a value is, where that is known of it. */
+/** Whether all that a value may be is of this kind, or none of it. */
+function agreed(value: Value | undefined, test: (one: Value) => boolean): Value {
+  const all = allOf(value)
+  const isKnownWhole =
+    all.length > 0 && all.every(({ is }) => /^(?:list|object|text|function|constant)$/.test(is))
+  const [first, ...others] = all.map(test)
+  return isKnownWhole && others.every((one) => one === first)
+    ? decided(first === true)
+    : shaped({ type: 'boolean' })
+}
+
 const isA =
   (kind: string): Native =>
   ({ args: [of] }) =>
-    /^(?:list|object|text|function|constant)$/.test(of?.is ?? '')
-      ? decided(of!.is === kind)
-      : shaped({ type: 'boolean' })
+    agreed(of, ({ is }) => is === kind)
+
+const kinds: Partial<Record<Value['is'], string>> = {
+  text: 'string',
+  function: 'function',
+  list: 'object',
+  object: 'object',
+}
+
+/** `typeof name === 'string'`: who asks for it has told what it should be, as `String(name)` does. */
+const isOfType: Native = ({ args: [of, name] }) => {
+  const wanted = plainTextOf(name) ?? ''
+  const one = oneOf(of)
+  if (one.is === 'input' && /^(?:string|number|boolean)$/.test(wanted)) one.input.becomes({ type: wanted })
+  return agreed(of, (each) => (kinds[each.is] ?? typeof (each as { value?: unknown }).value) === wanted)
+}
 
 const collections = Object.fromEntries(
   ['lodash', 'lodash-es', 'underscore'].flatMap((name): [string, Native][] => [
@@ -97,6 +121,7 @@ export const scriptLibrary: Knowledge = {
   calls: {
     ...scriptTexts,
     require: required,
+    typeof: isOfType,
     import: imported,
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),

@@ -137,6 +137,10 @@ export class Expressions {
         const parts = [one.left, one.right]
         const sides = parts.map((part) => this.#compared(part, scope))
         if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
+        const mode = sides.find((part) => part.is === 'outside' && part.path === 'process.env.NODE_ENV')
+        const said = mode && sides.map(plainTextOf).find(Boolean)
+        // Those who install a program run it for good.
+        if (said) return constant((said === 'production') !== Boolean(one.not))
         const [left, right] = sides.map(plainTextOf)
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
         if (sides.some((part) => part.is === 'text' && part.isSure))
@@ -248,7 +252,9 @@ export class Expressions {
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
     const holds = one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
-    const [first, ...others] = one.of
+    const likely = one.when ? allOf(this.evaluate(one.when, scope)) : []
+    const isOther = likely.some((part) => part.is === 'constant' && part.value === false)
+    const [first, ...others] = isOther ? one.of.toReversed() : one.of
     const start = first && this.evaluate(first, scope)
     // `to ?? app`: what was handed over is there.
     if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
