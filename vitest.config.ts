@@ -60,7 +60,12 @@ export default defineConfig({
           testTimeout: 240_000,
           hookTimeout: 240_000,
           expect: { poll: { timeout: 60_000 } },
-          // Each file opens a browser of its own, which keeps nearly two cores busy while the test doesn't wait for it.
+          // Nothing moves, and code that runs only once is not optimised: a quarter less work.
+          env: {
+            KORRINDAL_BROWSER_FLAGS:
+              '--force-prefers-reduced-motion --js-flags=--no-opt,--no-maglev --disable-gpu',
+          },
+          // Each file opens a browser of its own, which keeps a core busy while the test doesn't wait for it.
           maxWorkers: availableParallelism() < 8 ? 3 : 6,
           // Where several browsers share a busy machine, one step in some ten thousand gets lost. What is wrong fails twice.
           retry: 1,

@@ -58,7 +58,9 @@ export async function openApp({
       KORRINDAL_HEADLESS: '1',
       KORRINDAL_BROWSER: needBrowser(),
       // The program talks to its browser over a pipe that nobody else can join, so it opens a port for tests, too.
-      KORRINDAL_BROWSER_FLAGS: '--remote-debugging-port=0',
+      KORRINDAL_BROWSER_FLAGS: ['--remote-debugging-port=0', process.env.KORRINDAL_BROWSER_FLAGS ?? []]
+        .flat()
+        .join(' '),
       SHELL: join(import.meta.dirname, 'plain-shell.sh'),
       ...env,
     },

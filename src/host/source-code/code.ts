@@ -58,8 +58,8 @@ export type Expression =
   | { is: 'called'; name: string; of: Expression; type?: Type }
   /** `app = module.exports = make()`: what is put somewhere is a value, too. */
   | { is: 'put'; to: Expression; value: Expression }
-  /** Statements with a value: what they `give`. */
-  | { is: 'block'; body: Statement[] }
+  /** Statements with a value: one of those that they `give`, or a list of all. */
+  | { is: 'block'; body: Statement[]; gives?: 'all' }
   /** Anything else: its parts still may do something. */
   | { is: 'other'; parts: Expression[]; gives?: 'boolean' | 'number' }
 
@@ -120,7 +120,8 @@ export interface Parameter {
   type?: Type
   value?: Expression
   optional?: boolean
-  rest?: boolean
+  /** All other arguments, or all that have names and are nobody else's: `**options`. */
+  rest?: true | 'named'
   marks: Mark[]
 }
 

@@ -1,5 +1,6 @@
 import type { Import, SourceCode, Statement } from './code'
 import { grammarsFor, type LanguageId, languageOf } from './languages/languages'
+import type { RustMacros } from './languages/rust-macros'
 import { type Outline, outlineOf } from './outline'
 import { loadGrammars, parse } from './syntax'
 
@@ -12,10 +13,21 @@ import { loadGrammars, parse } from './syntax'
  */
 export const prepareFor = (paths: Iterable<string>): Promise<void> => loadGrammars(grammarsFor(paths))
 
-/** The values and types of a file; undefined in a language that we don't read. */
-export function readCode(path: string, text: string): (SourceCode & { language: LanguageId }) | undefined {
+/**
+ * The values and types of a file; undefined in a language that we don't read.
+ *
+ * @param macros those of its program
+ */
+export function readCode(
+  path: string,
+  text: string,
+  macros?: RustMacros,
+): (SourceCode & { language: LanguageId }) | undefined {
   const language = languageOf(path)
-  return language && { ...language.read(parse(language.grammar, text)), language: language.id }
+  if (!language) return undefined
+  const root = parse(language.grammar, text)
+  const whole = language.id === 'rust' && macros ? macros.expanded(root, path) : root
+  return { ...language.read(whole), language: language.id }
 }
 
 /**

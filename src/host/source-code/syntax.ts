@@ -18,6 +18,14 @@ export class Syntax {
     return this.source.text.slice(this.start, this.end)
   }
 
+  /** The same node with something else in it, or in another place. */
+  with({
+    children = this.children,
+    field = this.field,
+  }: Partial<Pick<Syntax, 'children' | 'field'>>): Syntax {
+    return new Syntax(this.type, field, this.start, this.end, children, this.source)
+  }
+
   /** Counted from 1. */
   get line(): number {
     return this.source.lineAt(this.start)
@@ -55,24 +63,30 @@ export class Syntax {
   }
 }
 
+/** Where parts of a text begin, and the line of the file that each comes from. */
+export type Lines = readonly (readonly [at: number, line: number])[]
+
 class Source {
   #lines: number[] | undefined
 
-  constructor(readonly text: string) {}
+  constructor(
+    readonly text: string,
+    private readonly given?: Lines,
+  ) {}
 
   columnAt(offset: number): number {
     return offset - (this.text.lastIndexOf('\n', offset - 1) + 1)
   }
 
   lineAt(offset: number): number {
-    this.#lines ??= lineStarts(this.text)
+    this.#lines ??= this.given?.map(([at]) => at) ?? lineStarts(this.text)
     let [low, high] = [0, this.#lines.length]
     while (high - low > 1) {
       const middle = (low + high) >> 1
       if (this.#lines[middle]! <= offset) low = middle
       else high = middle
     }
-    return low + 1
+    return this.given?.[low]?.[1] ?? low + 1
   }
 }
 
@@ -106,9 +120,13 @@ export async function loadGrammars(names: Iterable<string>): Promise<void> {
 /** Beyond it lie generated tables and hostile nests, and walking them would end our stack. */
 const deepest = 1000
 
-/** Broken code has a tree, too: what could not be read stands in it as `ERROR`. */
-export function parse(grammar: string, text: string): Syntax {
-  const source = new Source(text)
+/**
+ * Broken code has a tree, too: what could not be read stands in it as `ERROR`.
+ *
+ * @param lines of a text that was put together from others
+ */
+export function parse(grammar: string, text: string, lines?: Lines): Syntax {
+  const source = new Source(text, lines)
   const tree = parsers.get(grammar)?.parse(text)
   if (!tree) throw new Error(`No grammar of the name ${grammar} is loaded.`)
   const cursor = tree.walk()

@@ -1,4 +1,4 @@
-import { foldersAbove } from '../program/links/paths'
+import { folderOf, foldersAbove } from '../program/links/paths'
 import type { Address } from './addresses'
 import { type CalledRoute, CalledRoutes, partsOf } from './called-routes'
 
@@ -46,8 +46,11 @@ export function beginnings(
       folders.set(path, folder)
     }
   }
-  for (const { route, start, isWhole } of votes(new CalledRoutes(routes), calls)) {
+  const called = { bare: new Set<CalledRoute>(), more: new Set<CalledRoute>() }
+  for (const { route, start, isWhole, counts } of votes(new CalledRoutes(routes), calls)) {
     if (takenAway.has(partsOf(start)[0] ?? '')) continue
+    called[start ? 'more' : 'bare'].add(route)
+    if (!counts) continue
     for (const path of around(route.file)) {
       const { calls } = folders.get(path)!
       const own = calls.get(start) ?? { whole: new Set(), all: new Set() }
@@ -56,13 +59,17 @@ export function beginnings(
       if (isWhole) own.whole.add(route)
     }
   }
+  // Where most of a program is called as it says itself, a part of it is hardly elsewhere without its saying so.
+  const isCalledOtherwise = called.more.size >= 2 * called.bare.size
   const found = new Map<CalledRoute, Beginning>()
   for (const route of routes) {
     // One file alone may speak of the addresses of others, too.
     for (const path of route.lacks === 'beginning' ? around(route.file) : foldersAbove(route.file)) {
       const said = startOf(folders.get(path)!, route.lacks)
       if (!said) continue
-      if (said.isSure && said.fits(route)) {
+      const isOwn = path === folderOf(route.file) || said.folders.size > 2
+      const isLikeOthers = isOwn && (isCalledOtherwise || (said.count > 7 && said.isAlone))
+      if (said.isSure && said.fits(route) && (route.lacks === 'beginning' || isLikeOthers)) {
         found.set(route, { start: said.start, isLikely: said.isLikely || !said.routers.has(route.router) })
       }
       break
@@ -91,9 +98,9 @@ function* votes(routes: CalledRoutes, calls: Iterable<Call>) {
         .join('')
       const words = partsOf(start)
       const counts = start ? !isOther(start, words, by) : isWhole || (by === 'other' && after === 'nothing')
-      for (const route of counts ? meant : []) {
+      for (const route of counts || (!start && after !== 'unknown') ? meant : []) {
         const isTwice = words.includes(partsOf(route.path)[0]!)
-        if (!isTwice) yield { route, start, isWhole }
+        if (!isTwice) yield { route, start, isWhole, counts }
       }
       break
     }
@@ -110,7 +117,7 @@ function startOf({ size, calls }: Folder, lacks: CalledRoute['lacks']) {
   const [start, { whole, all }] = first
   const [bareWhole, bareAll] = [bare?.whole.size ?? 0, bare?.all.size ?? 0]
   // A client may put the beginning before the addresses that it is given.
-  const most = { beginning: Number.POSITIVE_INFINITY, setting: all.size, '': all.size / 4 }[lacks ?? '']
+  const most = { beginning: Number.POSITIVE_INFINITY, setting: all.size, '': all.size / 2 }[lacks ?? '']
   const isSaid = all.size >= 4 * bareWhole && whole.size >= bareWhole && bareAll <= most
   const isSure =
     ((whole.size >= 3 && whole.size >= 4 * bareWhole && 4 * whole.size >= bareAll) || isSaid) &&
@@ -119,5 +126,14 @@ function startOf({ size, calls }: Folder, lacks: CalledRoute['lacks']) {
   const firstParts = new Set([...all].map(({ path }) => partsOf(path)[0]))
   const fits = ({ path }: CalledRoute) => firstParts.size > 1 || firstParts.has(partsOf(path)[0])
   const routers = new Set([...all].map(({ router }) => router))
-  return { start, isSure, isLikely: all.size < 3, fits, routers }
+  return {
+    start,
+    isSure,
+    isLikely: all.size < 3,
+    fits,
+    routers,
+    folders: new Set([...all].map(({ file }) => folderOf(file))),
+    count: all.size,
+    isAlone: !second && bareAll === 0,
+  }
 }

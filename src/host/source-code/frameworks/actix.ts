@@ -104,6 +104,13 @@ const route: Native = (call) => {
   return call.self
 }
 
+const answered =
+  (method: string): Native =>
+  (call) => {
+    addRoute(routerOf(call), method, '', call.args[0] ?? unknown, call.module, call.line)
+    return call.self
+  }
+
 const prefixed =
   (path: string): Native =>
   ({ tracer, args }) => {
@@ -166,10 +173,12 @@ export const actix: Framework = {
     ...each('utoipa_actix_web.scope utoipa_actix_web.scope.scope', prefixed(scope)),
     ...methodsOf(webs, { scope: prefixed(scope), resource: prefixed('actix.Resource') }),
     ...methodsOf(['actix.App', scope, 'actix.Resource', ...configs], common),
-    'actix.Resource.to': (call) => {
-      addRoute(routerOf(call), '*', '', call.args[0] ?? unknown, call.module, call.line)
-      return call.self
-    },
+    'actix.Resource.to': answered('*'),
+    // `web::resource("/users").get(list).post(create)`
+    ...methodsOf(
+      ['actix.Resource'],
+      Object.fromEntries(verbs.map((name) => [name, answered(name.toUpperCase())])),
+    ),
     ...methodsOf(webs, {
       ...Object.fromEntries(verbs.map((name) => [name, begin(name.toUpperCase())])),
       route: begin('*'),

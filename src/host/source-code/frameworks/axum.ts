@@ -69,8 +69,13 @@ function addDocumented(to: Router, handler: Located<'function'>): void {
     const value = mark?.args.find((one) => one.name === name)?.value
     return value?.is === 'text' ? value.value : ''
   }
-  for (const { name, value } of mark?.args ?? []) {
-    if (name || value.is !== 'name' || !verbs.includes(value.name)) continue
+  // `method(get, head)` for several.
+  const said = (mark?.args ?? []).flatMap(({ name, value }) => {
+    const isSeveral = value.is === 'call' && value.to.is === 'name' && value.to.name === 'method'
+    return name ? [] : isSeveral ? value.args.map((one) => one.value) : [value]
+  })
+  for (const value of said) {
+    if (value.is !== 'name' || !verbs.includes(value.name)) continue
     const path = joinPaths(named('context_path'), named('path'))
     const method = value.name.toUpperCase()
     to.add({
@@ -140,12 +145,14 @@ const nest: Native = (call) => {
 }
 
 const layered: Native = (call) => {
-  // What lies around a router lies around what it has so far.
-  const outer = Routers.of(call.tracer).make(style, Routers.of(call.tracer).apps.has(routerOf(call)))
-  outer.add(
+  // What lies around a router lies around what it has so far, and not around what comes later.
+  const routers = Routers.of(call.tracer)
+  const [inner, outer] = [routers.make(style), routers.make(style, routers.apps.has(routerOf(call)))]
+  inner.add(
     { is: 'guards', guards: call.args.flatMap(layersIn) },
     { is: 'router', path: '', router: routerOf(call) },
   )
+  outer.add({ is: 'router', path: '', router: inner })
   return routerValue(router, outer)
 }
 

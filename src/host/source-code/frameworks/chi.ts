@@ -1,11 +1,12 @@
 import { readInto } from '../libraries/go'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { allOf, oneOf, outside, pathIn, plainTextOf, unknown } from '../program/values'
+import { allOf, outside, pathIn, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
-import { httpKnowledge, partNamed, readHandler, replyWith } from './go-handlers'
+import { httpKnowledge, partNamed, replyWith } from './go-handlers'
+import { mounts, readHandler, routerIn } from './go-served'
 import { braces } from './path-styles'
-import { Router, Routers, routerValue } from './routes'
+import { Routers, routerValue } from './routes'
 import { handlersIn } from './script-handlers'
 import { statusOf } from './status'
 
@@ -17,6 +18,7 @@ const route =
   (method: string): Native =>
   (call) => {
     const { args, module, line } = call
+    if (mounts(call, routerOf(call), args[1])) return unknown
     routerOf(call).add({
       is: 'route',
       route: {
@@ -62,9 +64,10 @@ export const chi: Framework = {
         })) as Native),
       ...each('Route Group', nested),
       Mount: (call) => {
-        const one = oneOf(call.args[1])
-        if (one.is === 'outside' && one.data instanceof Router)
-          routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router: one.data })
+        const router = routerIn(call.tracer, call.args[1])
+        // Others see the whole address here, too.
+        if (router?.style !== style) mounts(call, routerOf(call), call.args[1])
+        else routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
         return unknown
       },
       Use: (call) => {

@@ -17,7 +17,7 @@ import { each } from '../types/basics'
 import { style } from './django-urls'
 import { read } from './fastapi'
 import { Marks, methodOf } from './marks'
-import { type Reading, Router, Routers, routerValue } from './routes'
+import { type Reading, Router, Routers, routerIn, routerValue } from './routes'
 import { signInAs } from './script-handlers'
 
 // Routers of functions with types, which are placed among Django's paths.
@@ -127,10 +127,10 @@ const addRouter: Native = (call) => {
   // `'news.api.router'` is loaded when somebody needs it.
   const [, home = '', name = ''] = /^(.+)\.(\w+)$/.exec(plainTextOf(said) ?? '') ?? []
   const other = home ? tracer.names.moduleAt(home, module) : undefined
-  const one = oneOf(other ? tracer.names.exported(other, name, 'value') : said)
-  if (one.is !== 'outside' || !(one.data instanceof Router)) return unknown
+  const router = routerIn(other ? tracer.names.exported(other, name, 'value') : said)
+  if (!router) return unknown
   const around = Routers.of(tracer).make(style)
-  around.add({ is: 'guards', guards: guardsIn(named) }, { is: 'router', path: '', router: one.data })
+  around.add({ is: 'guards', guards: guardsIn(named) }, { is: 'router', path: '', router })
   routerOf(call).add({ is: 'router', path: placed(args[0] ?? named.get('prefix')), router: around })
   return unknown
 }
@@ -176,7 +176,7 @@ const controller: Native = (call) => {
 }
 
 export const ninjaCalls: Record<string, Native> = {
-  ...each('ninja.NinjaAPI ninja.NinjaAPI.new ninja_extra.NinjaExtraAPI ninja.Router ninja.Router.new', make),
+  ...each('ninja.NinjaAPI ninja_extra.NinjaExtraAPI ninja.Router', make),
   ...methodsOf(routers, {
     ...Object.fromEntries(verbs.map((name) => [name, decorator(name)])),
     api_operation: decorator(),

@@ -12,27 +12,23 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import { answering, pathsOfPackage } from './django-packages'
+import { pathsOfPattern } from './django-patterns'
 import { angles, type PathStyle } from './path-styles'
 
 const simple = angles()
+
 /** `path('<int:id>/')` and `re_path(r'^(?P<id>\\d+)/$')` */
 export const style: PathStyle = {
   isStrict: true,
-  forms: (path) =>
-    simple.forms(
-      path
-        .replace(/\(\?P<(\w+)>((?:[^()]|\([^()]*\))*)\)/g, (_, name: string, rule: string) =>
-          /^(?:\\d|\[0-9\])/.test(rule) ? `<int:${name}>` : `<${name}>`,
-        )
-        .replace(/\/\?(?=\$?$)/, '/')
-        .replace(/[\^$]|\\(?=\W)/g, ''),
-    ),
+  forms: (path) => pathsOfPattern(path).flatMap(simple.forms),
 }
 
 /** What `path()` makes: it is put into a list first, and the list into others. */
 export interface Listed {
   path: string
   handler: Value
+  /** What the view is handed beside the request: some get their functions by method. */
+  extra?: Value | undefined
   line: number
   module: Module
 }
@@ -42,6 +38,7 @@ const listed: Native = ({ args, named, line, module }) =>
     data: {
       path: pathIn(args[0] ?? named.get('route')),
       handler: args[1] ?? named.get('view') ?? unknown,
+      extra: args[2] ?? named.get('kwargs'),
       line,
       module,
     } satisfies Listed,
@@ -139,7 +136,9 @@ const register: Native = ({ self, args, named, line, module }) => {
   const own = pathIn(args[0] ?? named.get('prefix'))
   const views = args[1] ?? named.get('viewset') ?? unknown
   // Some routers give back what others can be registered below.
-  const above = itemsOf(named.get('parents_query_lookups')).map((one) => `<parent_lookup_${textOf(one)}>`)
+  const above = itemsOf(named.get('parents_query_lookups') ?? args[3]).map(
+    (one) => `<parent_lookup_${textOf(one)}>`,
+  )
   const before = found.before.replace(/<\?>/g, () => above.shift() ?? '<id>')
   found.entries.push({ prefix: `${before}${own}`, views, line, module })
   const inner: ViewSets = { ...found, before: `${found.before}${own}/<?>/` }

@@ -30,9 +30,9 @@ import { answering, methodsOfForeign } from './django-packages'
 import { settingNamed } from './django-settings'
 import { included, type Listed, style, urlCalls, type ViewSets, viewSetsOf } from './django-urls'
 import type { Framework } from './framework'
-import { methodOf } from './marks'
+import { allMethods } from './marks'
 import { type MadeResponse, responseIn } from './python-responses'
-import { joinPaths, type Reading, Router, Routers } from './routes'
+import { joinPaths, type Reading, type Router, Routers, routerIn } from './routes'
 import { demandsSomebody, followHandlers, replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 
@@ -71,20 +71,30 @@ function addPaths(
   within: readonly Value[],
 ): void {
   if (!paths || within.includes(paths)) return
-  for (const one of allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))) {
+  const listed = allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))
+  for (const one of listed.flatMap(allOf)) {
     if (one.is !== 'outside') continue
     const registered = viewSetsOf(one)
     if (registered) addViewSets(tracer, router, before, registered)
     else if (one.path === 'django.include')
       addPaths(tracer, router, before, one.data as Value, [...within, paths])
     else if (one.path === 'django.path') {
-      const { path, handler, line, module } = one.data as Listed
+      const { path, handler, extra, line, module } = one.data as Listed
       const whole = joinPaths(before, path)
+      const own = [...membersOf(extra)].filter(([name]) => verbs.includes(name.toLowerCase()))
+      // `path('users', dispatch, {'GET': get_users, 'POST': (add_user, {'anonymous'})})`
+      if (own.length > 0) {
+        for (const [method, said] of own) {
+          const view = oneOf(itemsOf(said)[0] ?? said)
+          addView(tracer, router, whole, view, line, module, method.toUpperCase())
+        }
+        continue
+      }
       const inner = oneOf(handler)
       // `path('api/', api.urls)`, where others have put their routes.
-      const placed = inner.is === 'outside' && inner.path.endsWith('.urls') ? oneOf(inner.self) : inner
-      if (placed.is === 'outside' && placed.data instanceof Router) {
-        router.add({ is: 'router', path: whole, router: placed.data })
+      const placed = routerIn(inner.is === 'outside' && inner.path.endsWith('.urls') ? inner.self : inner)
+      if (placed) {
+        router.add({ is: 'router', path: whole, router: placed })
         continue
       }
       const isInclude = inner.is === 'outside' && inner.path === 'django.include'
@@ -198,19 +208,8 @@ const basesOf = (tracer: Tracing, { code, module }: { code: TypeCode; module: Mo
     return meaning.is === 'foreign' ? [meaning.name.split('.').at(-1)!] : []
   })
 
-/** What a view does itself, or one of the project that it builds on. */
-function methodsIn(tracer: Tracing, { code, module }: Pick<View, 'code' | 'module'>): Located<'function'>[] {
-  const own = code.methods.map((one) => methodOf(one, code, module))
-  const known = new Set(code.methods.map(({ name }) => name))
-  const inherited = code.bases.flatMap((type) => {
-    const meaning = tracer.meanings.of({ type, module })
-    return meaning.is === 'defined' && meaning.code !== code ? methodsIn(tracer, meaning) : []
-  })
-  return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
-}
-
 const methodNamed = (tracer: Tracing, view: View, name: string): Located<'function'> | undefined =>
-  methodsIn(tracer, view).find((one) => one.code.name === name)
+  allMethods(tracer, view).find((one) => one.code.name === name)
 
 /** `@api_view(['GET'])`, `@require_POST`, `@require_http_methods(['GET', 'PUT'])`; others take all. */
 function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>): string[] {
@@ -251,6 +250,7 @@ function addView(
   given: Value,
   line: number,
   module: Module,
+  only?: string,
 ): void {
   const { view, around, actions } = opened(given)
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
@@ -272,7 +272,7 @@ function addView(
   }
   const own = new Set<string>()
   if (view.is === 'function') {
-    for (const method of methodsOfFunction(tracer, view)) {
+    for (const method of only ? [only] : methodsOfFunction(tracer, view)) {
       add(method, view, (reading) => {
         readPermissions(reading, view.code, undefined)
         followView(reading)
@@ -343,7 +343,7 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries,
       if (!own && !inherited.has(name)) continue
       add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
     }
-    for (const method of methodsIn(tracer, view)) {
+    for (const method of allMethods(tracer, view)) {
       const { code } = method
       const mark = code.marks.find(({ name }) => /^(?:action|(?:detail|list)_route)$/.test(name))
       if (!mark) continue
@@ -356,7 +356,7 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries,
         add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method))
       }
       // `@password.mapping.delete` adds a method to the action of that name.
-      for (const other of methodsIn(tracer, view)) {
+      for (const other of allMethods(tracer, view)) {
         for (const { name: said } of other.code.marks) {
           const [owner, , verb] = said.split('.')
           if (owner !== code.name || !said.startsWith(`${owner}.mapping.`) || !verb) continue
@@ -609,6 +609,20 @@ const pages = {
   ServerError: '500',
 }
 
+/** All applications of a project, each as its `apps.py` describes it. */
+const installed: Native = ({ tracer, module }) =>
+  list(
+    tracer.program.paths.flatMap((path) => {
+      const home = path.endsWith('apps.py') ? tracer.program.module(path) : undefined
+      if (home) tracer.run(home)
+      return [...(home?.types.values() ?? [])].flatMap((type) =>
+        basesOf(tracer, type).includes('AppConfig') && type.code.fields.some(({ name }) => name === 'name')
+          ? tracer.call(type, [], module)
+          : [],
+      )
+    }),
+  )
+
 const body = (_: Value, { contract }: { contract: Contract }): Value => ({
   is: 'input',
   input: contract.bodyAs('application/json'),
@@ -632,6 +646,11 @@ export const djangoRest: Framework = {
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
+    ),
+    'django.apps.apps.get_app_configs': installed,
+    ...each(
+      'django.utils.translation.gettext_lazy django.utils.translation.gettext',
+      (({ args }) => args[0]) as Native,
     ),
     'django.shortcuts.render': () =>
       outside('response', { data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } }),

@@ -6,6 +6,7 @@ import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
+import { mounts } from './go-served'
 import { type PathStyle, segments } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { answerToError, followHandlers, handlersIn } from './script-handlers'
@@ -30,6 +31,7 @@ const route =
   (call) => {
     const [path, handler = unknown, ...guards] = call.args
     const { module, line } = call
+    if (mounts(call, routerOf(call), handler)) return unknown
     routerOf(call).add({
       is: 'route',
       route: { method, path: pathIn(path), module, line, handlers: [...handlersIn(guards), handler], read },

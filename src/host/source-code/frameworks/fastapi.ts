@@ -30,7 +30,7 @@ import type { Framework } from './framework'
 import { braces } from './path-styles'
 import { gate, middleware, middlewareIn } from './python-middleware'
 import { responseIn, starletteResponses } from './python-responses'
-import { type Reading, Router, Routers, routerValue } from './routes'
+import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 
@@ -107,15 +107,12 @@ function addRoute(
 
 const include: Native = (call) => {
   const { args, named, tracer } = call
-  const one = oneOf(args[0] ?? named.get('router'))
-  if (one.is !== 'outside' || !(one.data instanceof Router)) return unknown
+  const router = routerIn(args[0] ?? named.get('router'))
+  if (!router) return unknown
   // What is said here holds for this place alone.
   const around = Routers.of(tracer).make(style)
   around.tags = tagsIn(named)
-  around.add(
-    { is: 'guards', guards: itemsOf(named.get('dependencies')) },
-    { is: 'router', path: '', router: one.data },
-  )
+  around.add({ is: 'guards', guards: itemsOf(named.get('dependencies')) }, { is: 'router', path: '', router })
   routerOf(call).add({ is: 'router', path: pathIn(named.get('prefix')), router: around })
   return unknown
 }
@@ -375,9 +372,9 @@ export const fastapi: Framework = {
   uses: /^\s*(?:from|import)\s+fastapi\b/m,
   calls: {
     ...starletteResponses.calls,
-    ...each('fastapi.FastAPI fastapi.FastAPI.new', make(true)),
+    'fastapi.FastAPI': make(true),
     ...each(
-      'fastapi.APIRouter fastapi.APIRouter.new fastapi.routing.APIRouter fastapi.routing.APIRouter.new',
+      'fastapi.APIRouter fastapi.routing.APIRouter fastapi_utils.inferring_router.InferringRouter',
       make(false),
     ),
     ...methodsOf(routers, {
@@ -389,7 +386,7 @@ export const fastapi: Framework = {
         const { args, named, module, line } = call
         addRoute(
           routerOf(call),
-          pathIn(args[0]),
+          pathIn(args[0] ?? named.get('path')),
           undefined,
           named,
           args[1] ?? named.get('endpoint') ?? unknown,
@@ -400,9 +397,9 @@ export const fastapi: Framework = {
       },
       include_router: include,
       mount: (call) => {
-        const one = oneOf(call.args[1] ?? call.named.get('app'))
-        if (one.is === 'outside' && one.data instanceof Router)
-          routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router: one.data })
+        const router = routerIn(call.args[1] ?? call.named.get('app'))
+        const path = pathIn(call.args[0] ?? call.named.get('path'))
+        if (router) routerOf(call).add({ is: 'router', path, router })
         return unknown
       },
     }),
@@ -427,4 +424,9 @@ export const fastapi: Framework = {
     ...each('fastapi.security.HTTPBearer', () => outside('fastapi.security.HTTPBearer')),
     ...each('fastapi.security.HTTPBasic', () => outside('fastapi.security.HTTPBasic')),
   },
+  // `app.router.add_api_route(…)` is said to the application.
+  members: each(routers.map((one) => `${one}.router`).join(' '), (self: Value) => {
+    const router = routerIn(self)
+    return router && routerValue(routers[1]!, router)
+  }),
 }

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../base/record'
-import { type Call, methodsOf, type Native } from '../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
   itemsOf,
@@ -13,23 +13,28 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { builderCalls } from './flask-appbuilder'
+import { configCalls, configMembers } from './flask-config'
 import type { Framework } from './framework'
 import { angles } from './path-styles'
 import { type MadeResponse, responseIn } from './python-responses'
-import { type Reading, Router, Routers, routerValue } from './routes'
+import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
 import { demandsSomebody, followHandlers } from './script-handlers'
 import { methodsIn } from './starlette'
 import { statusOf } from './status'
 
 const style = angles()
-const routers = [
+const blueprints = ['flask.Blueprint', 'flask_smorest.Blueprint', 'apiflask.APIBlueprint']
+const apis = ['flask_restful.Api', 'flask_restx.Api', 'flask_restplus.Api']
+const namespaces = ['flask_restx.Namespace', 'flask_restplus.Namespace']
+const apps = [
   'flask.Flask',
-  'flask.Blueprint',
-  'flask_restful.Api',
-  'flask_restx.Api',
-  'flask_restx.Namespace',
-  'flask_smorest.Blueprint',
+  'quart.Quart',
+  'apiflask.APIFlask',
+  'flask_openapi3.OpenAPI',
+  'connexion.FlaskApp',
 ]
+const routers = [...apps, ...blueprints, ...apis, ...namespaces]
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
 
@@ -97,7 +102,12 @@ function noteSignIn(reading: Reading, owner?: Value): void {
     contract.signedIn('bearerAuth')
   else if (marks.some((name) => /^auth\.login_required$|basic_auth/.test(name)))
     contract.signedIn('basicAuth')
-  else if (marks.some((name) => /permission|requires_auth/.test(name) || demandsSomebody.test(name)))
+  else if (
+    marks.some(
+      (name) =>
+        /permission|requires_auth|^(?:protect|has_access\w*)$/.test(name) || demandsSomebody.test(name),
+    )
+  )
     contract.gaps.add('auth-unknown')
 }
 
@@ -112,6 +122,7 @@ function opened(handler: Value): { one: Value; around: Value[] } {
 }
 
 const addRoute = (
+  tracer: Tracing,
   router: Router,
   path: string,
   named: Named,
@@ -122,9 +133,11 @@ const addRoute = (
 ) => {
   const { one, around } = opened(handler)
   const methods = itemsOf(named.get('methods')).flatMap((of) => plainTextOf(of) ?? [])
+  // A class without such methods is made into a view by somebody of the program's own.
+  const own = one.is === 'type' ? methodsIn(tracer, one, verbs) : []
   const all: [string, Value][] =
-    one.is === 'type'
-      ? methodsIn(one, verbs).flatMap((of): [string, Value][] => {
+    own.length > 0
+      ? own.flatMap((of): [string, Value][] => {
           const name = of.code.name.toUpperCase()
           return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
         })
@@ -158,6 +171,7 @@ const decorated: Native = ({ args, data }) => {
   const call = data as Call & { paths: Value[]; method?: string }
   for (const path of call.paths) {
     addRoute(
+      call.tracer,
       routerOf(call),
       pathIn(path),
       call.named,
@@ -174,14 +188,14 @@ const make =
   (isApp: boolean): Native =>
   (call) => {
     const { tracer, named, args } = call
-    const first = oneOf(args[0])
+    const outer = isApp ? undefined : routerIn(args[0] ?? named.get('app'))
     const guards = itemsOf(named.get('decorators'))
     // An extension around the application adds to it.
-    if (first.is === 'outside' && first.data instanceof Router && !isApp) {
+    if (outer) {
       const router = Routers.of(tracer).make(style)
       router.prefix = pathIn(named.get('prefix'))
       router.add({ is: 'guards', guards })
-      first.data.add({ is: 'router', path: '', router })
+      outer.add({ is: 'router', path: '', router })
       return routerValue('flask_restful.Api', router)
     }
     const router = Routers.of(tracer).make(style, isApp)
@@ -192,11 +206,11 @@ const make =
 
 const register: Native = (call) => {
   const { args, named } = call
-  const one = oneOf(args[0])
-  if (one.is !== 'outside' || !(one.data instanceof Router)) return unknown
+  const router = routerIn(args[0])
+  if (!router) return unknown
   const said = named.get('url_prefix') ?? named.get('path') ?? args[1]
   // A prefix that is given here takes the place of the blueprint's own.
-  routerOf(call).add({ is: 'router', path: pathIn(said), router: one.data, isPlaced: said !== undefined })
+  routerOf(call).add({ is: 'router', path: pathIn(said), router, isPlaced: said !== undefined })
   return unknown
 }
 
@@ -238,14 +252,20 @@ const response: Native = ({ args, named }) => {
 
 export const flask: Framework = {
   style,
-  uses: /^\s*(?:from|import)\s+flask(?:_\w+)?\b/m,
+  uses: /^\s*(?:from|import)\s+(?:flask(?:_\w+)?|quart|apiflask)\b/m,
   calls: {
     // Programs build classes of their own on it.
-    ...each('flask.Flask flask.Flask.new', make(true)),
-    ...each(
-      'flask.Blueprint flask_restful.Api flask_restx.Api flask_restx.Namespace flask_smorest.Blueprint',
-      make(false),
-    ),
+    ...each(apps.join(' '), make(true)),
+    ...each([...blueprints, ...apis].join(' '), make(false)),
+    // Without a path, it stands where its name says.
+    ...each(namespaces.join(' '), ((call) => {
+      const { args, named } = call
+      const path = pathIn(named.get('path') ?? args[2]) || `/${pathIn(args[0] ?? named.get('name'))}`
+      const prefix: Value = { is: 'text', text: path.replace(/\/+$/, '') }
+      return make(false)({ ...call, args: [], named: new Map([...named, ['prefix', prefix]]) })
+    }) as Native),
+    ...configCalls,
+    ...builderCalls(style, read),
     ...methodsOf(routers, {
       ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
       route: decorator(),
@@ -260,13 +280,16 @@ export const flask: Framework = {
       add_url_rule: (call) => {
         const { args, named, module, line } = call
         const handler = named.get('view_func') ?? args[2] ?? unknown
-        addRoute(routerOf(call), pathIn(args[0] ?? named.get('rule')), named, handler, module, line)
+        const rule = args[0] ?? named.get('rule')
+        const router = routerOf(call)
+        // `self.prefix + rule`, where there is no such prefix
+        if (rule?.is !== 'constant') addRoute(call.tracer, router, pathIn(rule), named, handler, module, line)
         return unknown
       },
       add_resource: (call) => {
         const [resource = unknown, ...paths] = call.args
         for (const path of paths)
-          addRoute(routerOf(call), pathIn(path), new Map(), resource, call.module, call.line)
+          addRoute(call.tracer, routerOf(call), pathIn(path), new Map(), resource, call.module, call.line)
         return unknown
       },
       ...each('register_blueprint add_namespace', register),
@@ -277,9 +300,7 @@ export const flask: Framework = {
         return routerValue('flask_restx.Namespace', router)
       },
       init_app: (call) => {
-        const one = oneOf(call.args[0])
-        if (one.is === 'outside' && one.data instanceof Router)
-          one.data.add({ is: 'router', path: '', router: routerOf(call) })
+        routerIn(call.args[0])?.add({ is: 'router', path: '', router: routerOf(call) })
         return unknown
       },
     }),
@@ -326,8 +347,14 @@ export const flask: Framework = {
     }),
   },
   members: {
+    ...configMembers,
+    // `app.register_blueprint(api, url_prefix='/v1' + api.url_prefix)`
+    ...each(blueprints.map((one) => `${one}.url_prefix`).join(' '), (self: Value) => {
+      const router = routerIn(self)
+      return router && { is: 'text', text: router.prefix }
+    }),
     'flask.File.filename': () => ({ is: 'shaped', schema: { type: 'string' } }),
-    ...methodsOf(['flask.request'], {
+    ...methodsOf(['flask.request', 'quart.request'], {
       json: body('application/json'),
       form: (_: Value, { contract }: Call['tracer']) => ({
         is: 'input' as const,

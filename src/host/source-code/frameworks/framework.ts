@@ -10,6 +10,8 @@ export interface Framework extends Knowledge {
   uses?: RegExp
   /** Files that stand there are its own, and nobody has to load them. */
   places?: RegExp
+  /** What has to be known of a program before any of its files runs. */
+  prepare?(tracer: Tracing): void
   /** Finds what stands in marks and names; calls are found by following the program. */
   read?(tracer: Tracing, module: Module): void
   /** The same for what only all files together say; each of them has been read. */

@@ -4,6 +4,7 @@ import { itemsOf, list, outside, pathIn, plainTextOf, unknown } from '../program
 import { binary, each } from '../types/basics'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
+import { mounts } from './go-served'
 import { segments } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, signIn } from './script-handlers'
@@ -20,6 +21,7 @@ const route =
   (method: string): Native =>
   (call) => {
     const { args, module, line } = call
+    if (mounts(call, routerOf(call), args.at(-1))) return call.self
     routerOf(call).add({
       is: 'route',
       route: { method, path: pathIn(args[0]), module, line, handlers: handlersIn(args.slice(1)), read },
@@ -88,7 +90,6 @@ export const gin: Framework = {
     }),
     'gin.BasicAuth': () => signIn('basicAuth'),
     'gin.WrapF': ({ args }) => args[0],
-    'gin.WrapH': ({ args }) => args[0],
     ...methodsOf([context], {
       Param: partNamed('path'),
       Query: partNamed('query'),

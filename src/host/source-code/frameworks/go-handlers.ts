@@ -1,17 +1,13 @@
-import { named } from '../code'
 import type { Contract } from '../program/contract'
-import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
   allOf,
   type Input,
   list,
-  type Module,
   membersOf,
   oneOf,
   outside,
-  pathIn,
   plainTextOf,
-  type Scope,
   type Typed,
   text,
   unknown,
@@ -20,106 +16,10 @@ import {
 import { binary, each } from '../types/basics'
 import { goLimits, goName } from '../types/go'
 import type { Schemas } from '../types/schemas'
-import { braces } from './path-styles'
-import { type Reading, Router, Routers } from './routes'
-import { followHandlers } from './script-handlers'
+import { itself, readdressed, request, serve, serveWith, stripped, writer } from './go-served'
 import { statusOf } from './status'
 
 // What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
-
-export const writer = 'http.ResponseWriter'
-export const request = 'http.Request'
-
-/** A handler may be a function, or a value whose type serves requests. */
-export function readHandler(reading: Reading): void {
-  const { route, tracer } = reading
-  const handlers = route.handlers.map((handler) => {
-    const one = oneOf(handler)
-    const served = one.is === 'outside' ? one : tracer.member(one, 'ServeHTTP', route.module)
-    return served.is === 'function' ? served : handler
-  })
-  // `func(next http.Handler) http.Handler` makes what stands before the others.
-  const guards = reading.guards.map((guard) => {
-    const one = oneOf(guard)
-    const isMaker = one.is === 'function' && /"http\.Handler"/.test(JSON.stringify(one.code.returns ?? ''))
-    const made = isMaker ? oneOf(tracer.call(one, [outside('http.Handler')], route.module)) : one
-    // What it makes has no name of its own.
-    const name = one.is === 'function' ? one.code.name : undefined
-    return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
-  })
-  const args = () => [outside(writer), outside(request)]
-  followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
-}
-
-/** A router, or one that functions are put around: `signedIn(log(mux))`. */
-export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): Router | undefined {
-  const one = oneOf(value)
-  if (one.is === 'outside') return one.data instanceof Router ? one.data : undefined
-  // A struct that has a router in it hands requests on to that.
-  if (one.is === 'object') {
-    for (const member of one.members.values()) {
-      if (member.is === 'outside' && member.data instanceof Router) return member.data
-    }
-    return undefined
-  }
-  if (one.is === 'instance') return Routers.of(tracer).heldBy(one.typed)
-  if (one.is !== 'function' || one.scope === one.scope.module.scope || depth > 5) return undefined
-  const { code } = one
-  const source = tracer.program.excerpt(one.scope.module.path, code.line, code.lastLine)
-  for (let scope: Scope | undefined = one.scope; scope?.parent; scope = scope.parent) {
-    for (const [name, held] of scope.names) {
-      const inner = source.includes(`${name}.ServeHTTP(`) && routerIn(tracer, held, depth + 1)
-      if (!inner) continue
-      const guarded = Routers.of(tracer).make(inner.style)
-      guarded.add({ is: 'guards', guards: [one] }, { is: 'router', path: '', router: inner })
-      return guarded
-    }
-  }
-  return undefined
-}
-
-/** What stands around the whole program is only known where it is served. */
-const serve =
-  (at: number): Native =>
-  ({ tracer, args }) => {
-    const router = routerIn(tracer, args[at])
-    if (router) Routers.of(tracer).apps.add(router)
-    return unknown
-  }
-
-/** Types of the program's own that look at the address, and hand the request to one of several routers. */
-export function readDistributors(tracer: Tracing, modules: readonly Module[]): void {
-  for (const module of modules) {
-    for (const [name, code] of module.methods) {
-      if (!name.endsWith('.ServeHTTP')) continue
-      const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
-      if (!source.includes('StripPrefix(')) continue
-      const router = Routers.of(tracer).make(braces(true), true)
-      const self = tracer.instance({ type: named(name.split('.')[0]!), module })
-      tracer.found.set('http served', router)
-      tracer.limited(10_000, () =>
-        tracer.call(
-          { is: 'function', code, scope: module.scope, self },
-          [outside(writer), outside(request)],
-          module,
-        ),
-      )
-      tracer.found.delete('http served')
-    }
-  }
-}
-
-/** `http.StripPrefix("/api", users)` leaves the prefix to whom it stands before. */
-export const stripped: Native = (call) => {
-  const { tracer, args } = call
-  const inner = routerIn(tracer, args[1])
-  const served = tracer.found.get('http served') as Router | undefined
-  if (inner) served?.add({ is: 'router', path: pathIn(args[0]), router: inner })
-  return inner ? outside('http.stripped', { data: inner }) : itself(call)
-}
-
-/** `http.HandlerFunc(list)` is the function itself, and so is what a guard is put around. */
-export const itself: Native = ({ args }) => args.find((one) => one.is === 'function') ?? args[0]
 
 /** `alice.New(log, signedIn).Then(list)`: each stands around those after it. */
 const chain = 'alice.Chain'
@@ -298,7 +198,9 @@ export const httpKnowledge: Knowledge = {
     'alice.New': chained(true),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),
     ...each(`${chain}.Then ${chain}.ThenFunc`, ended),
-    'http.HandlerFunc': itself,
+    ...each('http.HandlerFunc gin.WrapH gin.WrapF echo.WrapHandler adaptor.HTTPHandler', itself),
+    'any.ServeHTTP': serveWith,
+    'http.Request.URL.Path=': readdressed,
     'function.ServeHTTP': ({ tracer, self, args, module }) => self && tracer.call(self, args, module),
     'http.StripPrefix': stripped,
     'http.ListenAndServe': serve(1),

@@ -2,7 +2,8 @@ import { type Call, methodsOf, type Native } from '../program/natives'
 import { outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
-import { httpKnowledge, readHandler, routerIn } from './go-handlers'
+import { httpKnowledge } from './go-handlers'
+import { mounts, readHandler } from './go-served'
 import { braces } from './path-styles'
 import { type Route, Routers, routerValue } from './routes'
 import { handlersIn } from './script-handlers'
@@ -87,12 +88,9 @@ const ownerOf = ({ self }: Call) => (self?.is === 'outside' ? self.self : undefi
 
 const setHandler: Native = (call) => {
   const data = waiting(call)
-  const mounted = data?.routes.length === 0 && routerIn(call.tracer, call.args[0])
-  // Whoever strips the path before leaves the rest to it.
-  if (mounted)
-    Routers.of(call.tracer)
-      .behind(ownerOf(call), style)
-      .add({ is: 'router', path: data.path, router: mounted })
+  const mounted =
+    data?.routes.length === 0 &&
+    mounts(call, Routers.of(call.tracer).behind(ownerOf(call), style), call.args[0])
   if (data && !mounted && data.routes.length === 0 && call.args[0]) data.handler = call.args[0]
   for (const route of data?.routes ?? []) {
     route.handlers = [call.args[0] ?? unknown]

@@ -1,9 +1,7 @@
 import { named } from '../code'
+import { joined as joinedPath } from '../program/links/paths'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import type { Program } from '../program/program'
 import {
-  hasHole,
-  hole,
   holes,
   type Module,
   membersOf,
@@ -30,6 +28,8 @@ interface Around {
   prefix: string
   guards: string[]
   controller?: Value
+  /** Where the names of its controllers begin. */
+  space?: string | undefined
 }
 
 /** Where routes go just now: groups stand in each other. */
@@ -38,16 +38,17 @@ const routerNow = ({ tracer, module }: Pick<Call, 'tracer' | 'module'>): Router 
   return stack?.at(-1) ?? rootOf(tracer, module)
 }
 
-/** The files of routes are loaded by the framework, each below a path of its own. */
+/** A file that nobody in sight has loaded: the framework does, each below a path of its own. */
 function rootOf(tracer: Tracing, module: Module): Router {
   const key = `laravel ${module.path}`
   const known = tracer.found.get(key) as Router | undefined
   if (known) return known
   const router = Routers.of(tracer).make(style, true)
-  const { prefix, guards, space } = placeFor(tracer, module.path)
-  if (space) tracer.found.set(`laravel namespace ${module.path}`, space)
-  router.prefix = prefix
-  if (guards.length > 0) router.add({ is: 'guards', guards: guards.map(guardNamed) })
+  const [, name] = /(?:^|\/)routes\/(\w+)\.php$/.exec(module.path) ?? []
+  if (name === 'api') router.prefix = name
+  // Whoever loads any other file says what stands before it.
+  const guard = name === 'api' ? name : /(?:^|\/)routes\/(?!web\.php$)/.test(module.path) && nobodyKnows
+  if (guard) router.add({ is: 'guards', guards: [guardNamed(guard)] })
   tracer.found.set(key, router)
   return router
 }
@@ -55,89 +56,6 @@ function rootOf(tracer: Tracing, module: Module): Router {
 const nobodyKnows = '?'
 const guardNamed = (name: string) =>
   name === nobodyKnows ? unknown : outside('laravel.guard', { data: name })
-
-/** What stands around a whole file of routes. */
-interface Place {
-  prefix: string
-  guards: string[]
-  /** Where the names of its controllers begin. */
-  space?: string | undefined
-}
-
-/** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php; before version 11, a provider loads each file of routes. */
-function placeFor({ program }: Tracing, file: string): Place {
-  const name = /(?:^|\/)(routes\/.*\.php)$/.exec(file)?.[1]
-  if (!name) return { prefix: '', guards: [] }
-  const text = providerOf(program)
-  const at = text.search(new RegExp(`['"/]${name.replaceAll('.', '\\.')}['"]`))
-  if (at >= 0) {
-    // `Route::group(['prefix' => 'api', 'middleware' => 'auth:api'], …)`, or the same said by methods.
-    const loading = [...groupsAround(text, at), text.slice(Math.max(text.lastIndexOf('Route::', at), 0), at)]
-    const said = (word: string) =>
-      loading.map((one) => {
-        const value = new RegExp(`\\b${word}(?:\\(|['"]\\s*=>)\\s*(\\[[^\\]]*\\]|[^,;)]*\\)?)`).exec(one)
-        return withConfig(program, value?.[1] ?? '')
-      })
-    const prefix = said('prefix').reduce((whole, own) => joinPaths(whole, joined(own)), '')
-    const guards = said('middleware').flatMap(textsIn)
-    const space = said('namespace').flatMap(textsIn).at(-1)?.replace(/\\+/g, '\\').replace(/^\\/, '')
-    return { prefix, guards: guards.map((one) => (hasHole(one) ? nobodyKnows : one)), space }
-  }
-  // Whoever loads any other file says what stands before it.
-  if (!/^routes\/(?:api|web|console|channels)\.php$/.test(name)) return { prefix: '', guards: [nobodyKnows] }
-  if (name !== 'routes/api.php') return { prefix: '', guards: [] }
-  const start = program.paths.find((path) => /(?:^|\/)bootstrap\/app\.php$/.test(path))
-  const settings = start ? program.excerpt(start, 1, 200) : ''
-  return { prefix: /apiPrefix:\s*['"]([^'"]*)['"]/.exec(settings)?.[1] ?? 'api', guards: ['api'] }
-}
-
-/** The provider that loads files of routes, whatever its name is, and whatever it calls `Route`. */
-function providerOf(program: Program): string {
-  const usual = program.paths.find((path) => path.endsWith('RouteServiceProvider.php'))
-  const path = usual ?? program.paths.find((one) => isRouteProvider(program, one))
-  const text = path ? program.excerpt(path, 1, 1000).replace(/^\s*\/\/.*$/gm, '') : ''
-  const alias = /^use\s+Illuminate\\Support\\Facades\\Route\s+as\s+(\w+)/m.exec(text)?.[1]
-  return alias ? text.replaceAll(`${alias}::`, 'Route::') : text
-}
-
-const isRouteProvider = (program: Program, path: string): boolean =>
-  /(?:^|\/)Providers\/[^/]+\.php$/.test(path) &&
-  /^use\s+Illuminate\\[\w\\]+\\RouteServiceProvider\b/m.test(program.excerpt(path, 1, 50))
-
-/** `config('api.prefix')` is what config/api.php says, unless the environment says another. */
-const withConfig = (program: Program, said: string): string =>
-  said.replace(/\bconfig\(\s*['"](\w+)\.(\w+)['"][^)]*\)?/g, (_, file: string, name: string) => {
-    const path = program.paths.find((one) => one.endsWith(`config/${file}.php`))
-    const text = path ? program.excerpt(path, 1, 1000) : ''
-    const usual = new RegExp(
-      `^\\s*['"]${name}['"]\\s*=>\\s*(?:[^\\n]*\\benv\\([^,\\n]*,\\s*)?['"]([^'"]*)['"]`,
-      'm',
-    )
-    return `'${usual.exec(text)?.[1] ?? hole(name)}'`
-  })
-
-/** The text of `'api/' . $version`, with a hole for what nobody can read here. */
-const joined = (said: string): string =>
-  Array.from(said.matchAll(/['"]([^'"]*)['"]|\$?[a-z_][\w:>()-]*/gi), ([all, text]) =>
-    text === undefined ? hole(/\w+(?=\W*$)/.exec(all)?.[0] ?? 'prefix') : text,
-  ).join('')
-
-/** What begins the groups that a place stands in, the outermost first: `Route::middleware('api')->group(function () {`. */
-function groupsAround(text: string, at: number): string[] {
-  const groups: string[] = []
-  for (let [place, depth] = [at, 0]; place >= 0; place--) {
-    if (text[place] === '}') depth++
-    else if (text[place] === '{' && depth > 0) depth--
-    else if (text[place] === '{') {
-      const start = text.lastIndexOf('Route::', place)
-      const words = start < 0 ? '' : text.slice(start, place)
-      if (/group\(\s*(?:static\s+)?function[^{;]*$/.test(words)) groups.unshift(words)
-    }
-  }
-  return groups
-}
-
-const textsIn = (text: string): string[] => Array.from(text.matchAll(/['"]([^'"]*)['"]/g), ([, one]) => one!)
 
 const aroundIn = (value: Value | undefined): Around => {
   const one = oneOf(value) as Outside
@@ -157,8 +75,7 @@ const middlewareIn = (args: readonly Value[]): string[] =>
     if (one.is === 'list') return middlewareIn(one.items)
     if (one.is === 'type') return one.code.name
     if (one.is === 'outside' && !one.path.endsWith('()')) return one.path
-    const said = textOf(one)
-    return said === undefined ? [] : said.replace(holes, '') || nobodyKnows
+    return textOf(one)?.replace(holes, '') || nobodyKnows
   })
 
 const group: Native = (call) => {
@@ -167,7 +84,8 @@ const group: Native = (call) => {
   // Before version 8, what is around stood in an array.
   const said = args.length > 1 ? membersOf(args[0]) : new Map<string, Value>()
   const router = Routers.of(tracer).make(style)
-  const guards = [...around.guards, ...middlewareIn([said.get('middleware') ?? unknown])]
+  const own = said.get('middleware')
+  const guards = [...around.guards, ...(own ? middlewareIn([own]) : [])]
   router.add({ is: 'guards', guards: guards.map(guardNamed) })
   routerNow(call).add({ is: 'router', path: joinPaths(around.prefix, pathIn(said.get('prefix'))), router })
   const stack = (tracer.found.get('laravel') as Router[] | undefined) ?? []
@@ -175,17 +93,68 @@ const group: Native = (call) => {
   stack.push(router)
   const before = tracer.found.get('laravel controller')
   const space = tracer.found.get('laravel namespace') as string | undefined
-  const inner = plainTextOf(said.get('namespace'))
+  const inner = (plainTextOf(said.get('namespace')) ?? around.space)?.replace(/^\\/, '')
   if (inner) tracer.found.set('laravel namespace', space ? `${space}\\${inner}` : inner)
   if (around.controller) tracer.found.set('laravel controller', around.controller)
   const fill = args.at(-1) ?? unknown
-  if (fill.is === 'function') tracer.call(fill, [], module)
-  else tracer.invoke(outside('require'), { ...call, args: [fill] })
+  if (fill.is === 'text') load(call, fill)
+  else tracer.call(fill, [outside('Route')], module)
   tracer.found.set('laravel controller', before)
   tracer.found.set('laravel namespace', space)
   stack.pop()
   return unknown
 }
+
+/** A file may be loaded again, into another group. */
+function load(call: Call, file: Value): void {
+  const path = plainTextOf(file)?.replace(/^\//, '')
+  const other = path === undefined ? undefined : call.tracer.program.module(joinedPath('', path) ?? path)
+  if (other?.state === 'done') other.state = 'fresh'
+  call.tracer.invoke(outside('require'), { ...call, args: [file] })
+}
+
+/** `withRouting(api: __DIR__.'/../routes/api.php', apiPrefix: 'v1', then: function () { … })` */
+const withRouting: Native = (call) => {
+  const { tracer, named, module, self } = call
+  const place = (name: string, prefix: string) => {
+    const said = oneOf(named.get(name))
+    for (const file of said.is === 'list' ? said.items : [said]) {
+      if (file.is !== 'text') continue
+      const around: Around = { prefix, guards: [name] }
+      group({ ...call, self: outside('laravel.Around', { data: around }), args: [file] })
+    }
+  }
+  place('web', '')
+  place('api', named.has('apiPrefix') ? pathIn(named.get('apiPrefix')) : 'api')
+  for (const name of ['then', 'using']) {
+    const fill = named.get(name)
+    if (fill) tracer.call(fill, [outside('Route')], module)
+  }
+  return self
+}
+
+/** What providers say of files of routes holds, whoever reads those files first. */
+export function placeFiles(tracer: Tracing): void {
+  const { program } = tracer
+  const isProvider = (path: string) => /Provider\.php$|(?:^|\/)Providers\/[^/]+\.php$/.test(path)
+  for (const path of program.paths) {
+    if (!isProvider(path) && !/(?:^|\/)bootstrap\/app\.php$/.test(path)) continue
+    if (!placing.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY))) continue
+    const module = program.module(path)
+    if (!module) continue
+    tracer.run(module)
+    for (const type of module.types.values()) {
+      const self = tracer.call(type, [], module)
+      for (const name of ['register', 'boot', 'map']) {
+        if (type.code.methods.some((one) => one.name === name))
+          tracer.call(tracer.member(self, name, module), [outside('Route')], module)
+      }
+    }
+  }
+}
+
+/** Stands in each file that loads others with routes. */
+const placing = /\bRoute(?:::|r\b)|Facades\\Route\b|\brouter?->|withRouting|loadRoutesFrom/
 
 /** `[UserController::class, 'show']`, `'UserController@show'`, a class that can be called, a function. */
 function handlerOf(call: Call, value: Value | undefined): Value {
@@ -204,9 +173,8 @@ function handlerOf(call: Call, value: Value | undefined): Value {
 function controllerNamed({ tracer, module }: Call, name: string): Value | undefined {
   const parts = name.split('\\')
   const short = parts.pop()!
-  // Several may have the same name: the one in the space of its file and its group is meant.
-  const around = [tracer.found.get(`laravel namespace ${module.path}`), tracer.found.get('laravel namespace')]
-  const space = [...around, ...parts].filter(Boolean).join('\\')
+  // Several may have the same name: the one in the space of its group is meant.
+  const space = [tracer.found.get('laravel namespace'), ...parts].filter(Boolean).join('\\')
   const homes = [...tracer.program.defining('php', short)].sort(
     (one, other) => one.code.space.length - other.code.space.length,
   )
@@ -215,8 +183,17 @@ function controllerNamed({ tracer, module }: Call, name: string): Value | undefi
 }
 
 /** A method of a new object of a class, its own or one that it inherits. */
-export function methodIn({ tracer }: Pick<Call, 'tracer'>, type: Value | undefined, name: string): Value {
+export function methodIn(
+  { tracer, module }: Pick<Call, 'tracer' | 'module'>,
+  type: Value | undefined,
+  name: string,
+): Value {
   const one = oneOf(type)
+  // `[$this, 'show']`, `[self::class, 'show']` within an object
+  if (one.is === 'object' || one.is === 'instance') {
+    const own = tracer.member(one, name, module)
+    return own.is === 'function' ? own : unknown
+  }
   if (one.is !== 'type') return unknown
   const made: Value = { ...object([]), type: { type: named(one.code.name), module: one.module } }
   const found = tracer.member(made, name, one.module)
@@ -377,6 +354,19 @@ const shallow: Native = ({ self }) => {
   return self
 }
 
+/** `->parameters(['users' => 'person'])` */
+function renamed(self: Value | undefined, names: ReadonlyMap<string, Value>): Value | undefined {
+  const { router } = (self as Outside).data as { router: Router }
+  for (const [name, value] of names) {
+    const own = plainTextOf(value)
+    for (const entry of router.entries) {
+      if (entry.is === 'route' && own)
+        entry.route.path = entry.route.path.replace(`/${name}/{${singular(name)}}`, `/${name}/{${own}}`)
+    }
+  }
+  return self
+}
+
 const choose =
   (how: 'only' | 'except'): Native =>
   ({ self, args }) => {
@@ -410,17 +400,32 @@ const groupCalls: Record<string, Native> = {
   prefix: gather(({ prefix }, { args }) => ({ prefix: joinPaths(prefix, pathIn(args[0])) })),
   middleware: gather(({ guards }, { args }) => ({ guards: [...guards, ...middlewareIn(args)] })),
   controller: gather((_, { args }) => (args[0] ? { controller: args[0] } : {})),
+  namespace: gather(({ space }, { args }) => {
+    const own = plainTextOf(args[0])?.replace(/^\\/, '')
+    return own ? { space: space ? `${space}\\${own}` : own } : {}
+  }),
   ...each(
-    'name domain withoutMiddleware scopeBindings as namespace',
+    'name domain withoutMiddleware scopeBindings as where',
     gather(() => ({})),
   ),
+  // Pages, and what leads to them.
+  ...each('view inertia redirect permanentRedirect', ((call) =>
+    addRoutes(call, ['GET'], call.args[0], unknown)) as Native),
 }
 
 /** What files of routes call. */
 export const routeCalls: Record<string, Native> = {
   // `RoutePath::for('login', '/login')` is that path, unless the settings say another.
   'RoutePath.for': ({ args }) => args[1],
-  ...methodsOf(['Route', 'laravel.Around'], groupCalls),
+  ...methodsOf(['Route', 'laravel.Around', 'router', 'Router', 'Registrar'], groupCalls),
+  'Route.macro': ({ tracer, args }) => {
+    const name = plainTextOf(args[0])
+    for (const owner of ['Route', 'laravel.Around', 'router'])
+      if (name && args[1]) tracer.added.set(`${owner}.${name}`, args[1])
+    return unknown
+  },
+  'any.withRouting': withRouting,
+  'any.loadRoutesFrom': (call) => group({ ...call, self: undefined }),
   ...methodsOf(['laravel.Route'], {
     middleware: (call) => {
       addedBy(call).guards.push(...middlewareIn(call.args))
@@ -438,8 +443,11 @@ export const routeCalls: Record<string, Native> = {
   'laravel.Resource.shallow': shallow,
   'laravel.Resource.only': choose('only'),
   'laravel.Resource.except': choose('except'),
+  'laravel.Resource.parameters': ({ self, args }) => renamed(self, membersOf(args[0])),
+  'laravel.Resource.parameter': ({ self, args }) =>
+    renamed(self, new Map([[plainTextOf(args[0]) ?? '', args[1] ?? unknown]])),
   ...each(
-    'laravel.Resource.middleware laravel.Resource.names laravel.Resource.parameters laravel.Resource.scoped',
+    'laravel.Resource.middleware laravel.Resource.names laravel.Resource.scoped',
     ({ self }: Call) => self,
   ),
 }

@@ -1,21 +1,36 @@
 import { foldersAbove, within } from '../program/links/paths'
 import type { Call, Native } from '../program/natives'
-import { constant, outside, plainTextOf, shaped, text, textOf } from '../program/values'
+import {
+  constant,
+  hole,
+  isKnown,
+  membersOf,
+  outside,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { laravelData, schemasOf } from './laravel-data'
 import { handlerCalls, requestMembers } from './laravel-handlers'
-import { routeCalls, style } from './laravel-routes'
+import { placeFiles, routeCalls, style } from './laravel-routes'
 import { listOfTexts } from './laravel-rules'
 
 export const laravel: Framework = {
   style,
-  uses: /Illuminate\\(?:Support\\Facades\\Route|Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
+  prepare: placeFiles,
+  uses: /\bLaravel\\Lumen\b|Illuminate\\(?:Support\\Facades\\Route|Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
   derived: laravelData.derived!,
   members: {
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
     'laravel.Token.accessToken': () => shaped({ type: 'string' }),
     ...requestMembers,
+    // `$app->router->group(…)`
+    'Application().router': () => outside('Route'),
   },
   calls: {
     ...laravelData.calls,
@@ -25,9 +40,29 @@ export const laravel: Framework = {
       )
       return text(`/${within(root ?? '', textOf(args[0]) ?? '')}`)
     },
+    // `config('api.prefix')` is what config/api.php says.
+    config: ({ tracer, args }) => {
+      const [file, ...names] = plainTextOf(args[0])?.split('.') ?? []
+      const path = tracer.program.paths.find((one) => one.endsWith(`config/${file}.php`))
+      const module = path && names.length > 0 ? tracer.program.module(path) : undefined
+      if (module) tracer.run(module)
+      const said = names.reduce<Value | undefined>((of, name) => membersOf(of).get(name), module?.result)
+      return said && isKnown(said) ? said : (args[1] ?? text(hole(names.at(-1) ?? 'config')))
+    },
+    ...each('File.allFiles File.files', (({ tracer, args, ...call }) => {
+      const folder = textOf(args[0])?.replace(/\/$/, '')
+      return tracer.invoke(outside('glob'), { ...call, tracer, args: [text(`${folder}/*.php`)] })
+    }) as Native),
+    ...each('text.getPathname text.getRealPath', (({ self }) => self) as Native),
+    // `module_path('Blog', '/Routes/api.php')`
+    module_path: ({ tracer, args }) => {
+      const end = args.map((one) => textOf(one)?.replace(/^\/|\/$/g, '')).join('/')
+      const found = tracer.program.paths.find((one) => one.endsWith(`/${end}`))
+      return found ? text(`/${found}`) : unknown
+    },
     ...routeCalls,
     ...handlerCalls,
-    ...each('route url asset action config trans __ str Str.slug Str.random Str.limit', () =>
+    ...each('route url asset action trans __ str Str.slug Str.random Str.limit', () =>
       shaped({ type: 'string' }),
     ),
     'any.createToken': () => outside('laravel.Token'),

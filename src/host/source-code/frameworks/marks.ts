@@ -100,7 +100,9 @@ export class Marks {
   /** Paths and their like may be one or several; without any there is the empty one. */
   paths(mark: Mark | undefined, ...names: string[]): string[] {
     const value = this.value(mark, ...names)
-    const all = value?.is === 'list' ? value.items : allOf(value)
+    // Symfony has one for each language: `['en' => '/about', 'nl' => '/over-ons']`.
+    const all =
+      value?.is === 'list' ? value.items : value?.is === 'object' ? [...value.members.values()] : allOf(value)
     return all.length > 0 ? all.map(pathIn) : ['']
   }
 }
@@ -118,6 +120,20 @@ export const methodOf = (
   self: { is: 'instance', typed: { type: { is: 'named', name: type.name, of: [] }, module, bound } },
   bound,
 })
+
+/** The methods of a class, and those of others in the project that it builds on, where names alone tell them apart. */
+export function allMethods(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+): Located<'function'>[] {
+  const own = code.methods.map((one) => methodOf(one, code, module))
+  const known = new Set(code.methods.map(({ name }) => name))
+  const inherited = code.bases.flatMap((type) => {
+    const meaning = tracer.meanings.of({ type, module })
+    return meaning.is === 'defined' && meaning.code !== code ? allMethods(tracer, meaning) : []
+  })
+  return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
+}
 
 /** The methods of a class with those that it inherits; an interface may carry the marks. */
 export function* methodsOfType(

@@ -1,9 +1,10 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { oneOf, pathIn, plainTextOf, unknown, type Value } from '../program/values'
+import { oneOf, pathIn, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { noteBelow, splitAddresses } from './go-addresses'
-import { httpKnowledge, partNamed, readDistributors, readHandler, routerIn } from './go-handlers'
+import { httpKnowledge, partNamed } from './go-handlers'
+import { mounts, readDistributors, readHandler } from './go-served'
 import { braces } from './path-styles'
 import { type Router, Routers, routerValue } from './routes'
 
@@ -30,9 +31,7 @@ const handle: Native = (call) => {
   const handler = args[1] ?? unknown
   const inner = oneOf(handler)
   const router = routerOf(call)
-  const mounted = routerIn(call.tracer, handler)
-  if (mounted) router.add({ is: 'router', path: prefixOf(inner, path), router: mounted })
-  else if (!isFiles(inner)) {
+  if (!mounts(call, router, handler) && !isFiles(inner)) {
     const route = { method: method || '*', path, module, line, handlers: [handler], read: readHandler }
     router.add({ is: 'route', route })
     noteBelow(call.tracer, router, route)
@@ -65,10 +64,6 @@ const answer =
       })
     return unknown
   }
-
-/** `http.StripPrefix("/api", users)` leaves the prefix to whom it stands before. */
-const prefixOf = (inner: Value, path: string) =>
-  inner.is === 'outside' && inner.path === 'http.stripped' ? path.replace(/\/$/, '') : ''
 
 const isFiles = (one: { is: string; path?: string }) =>
   one.is === 'outside' && /FileServer/.test(one.path ?? '')

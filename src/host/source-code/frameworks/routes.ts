@@ -2,7 +2,16 @@ import { groupBy } from '../../../openapi/import/group-by'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { hasHole, type Module, type Outside, oneOf, outside, type Typed, type Value } from '../program/values'
+import {
+  hasHole,
+  type Located,
+  type Module,
+  type Outside,
+  oneOf,
+  outside,
+  type Typed,
+  type Value,
+} from '../program/values'
 import type { PathStyle } from './path-styles'
 
 /** One operation as a framework writes it. */
@@ -31,8 +40,11 @@ export interface Reading {
 
 type Entry =
   | { is: 'route'; route: Route }
-  /** Where it is placed, its own prefix does not count. */
-  | { is: 'router'; path: string; router: Router; isPlaced?: boolean }
+  /**
+   * Where it is placed, its own prefix does not count. One that sees whole addresses stands below nothing but what was
+   * taken off them before.
+   */
+  | { is: 'router'; path: string; router: Router; isPlaced?: boolean; isWhole?: boolean }
   /** They stand before all below their path, or before that alone. */
   | { is: 'guards'; guards: Value[]; path?: string; isExact?: boolean }
 
@@ -98,7 +110,7 @@ export class Routers {
     // `router.with_limits(…)`: what somebody of the program's own puts around a router leaves it one.
     const inner = one.is === 'outside' && one.path.endsWith('()') ? oneOf(one.self) : undefined
     if (inner && isRouter(inner)) return inner.data
-    const held = one.is === 'object' ? [...one.members.values()].find(isRouter) : undefined
+    const held = one.is === 'object' ? heldIn(one) : undefined
     // A type that builds on a router is one.
     if (held) {
       const meaning = one.is === 'object' && one.type && this.tracer.meanings.of(one.type)
@@ -110,6 +122,20 @@ export class Routers {
       router.isOutermost ||= /\b(?:Echo|Engine|App|Application|Express)$/.test(one.path)
     this.#byValue.set(one, router)
     return router
+  }
+
+  /** Whether it stands below an address in another one: wherever it is handed, that is its place. */
+  isPart(router: Router): boolean {
+    for (const { entries } of this.#all) {
+      if (entries.some((one) => one.is === 'router' && one.router === router && one.path && !one.isWhole))
+        return true
+    }
+    return false
+  }
+
+  /** Whether it stands in another one by now. */
+  isPlaced(router: Router): boolean {
+    return this.#within().has(router)
   }
 
   /** What stands before the last part of where routers without known routes are put, mostly in a loop over many. */
@@ -141,6 +167,12 @@ export class Routers {
     }
   }
 
+  /** The files in which routes are added. */
+  get modules(): ReadonlySet<Module> {
+    const entries = [...this.#all].flatMap((router) => router.entries)
+    return new Set(entries.flatMap((one) => (one.is === 'route' ? [one.route.module] : [])))
+  }
+
   heldBy(typed: Typed): Router | undefined {
     const meaning = this.tracer.meanings.of(typed)
     return meaning.is === 'defined' ? this.#held.get(meaning.code) : undefined
@@ -166,7 +198,8 @@ export class Routers {
     const found = tops.map((app) => [...walk(app, '', [], [], [])])
     const places = new Set<string>()
     for (const own of found) {
-      if (found.some((other) => isPartOf(own, other))) continue
+      if (found.some((other) => isPartOf(own, other) && !(isPartOf(other, own) && isPlainer(own, other))))
+        continue
       for (const one of own) places.add(placeOf(one))
       yield* own
     }
@@ -226,6 +259,10 @@ function isPartOf(own: readonly FoundRoute[], other: readonly FoundRoute[]): boo
   })
 }
 
+/** Of two ways to say the same addresses, one may leave their beginning open: `if (base) nest(base, app)`. */
+const isPlainer = ([one]: readonly FoundRoute[], [other]: readonly FoundRoute[]) =>
+  !openStart.test(one?.path ?? '') && openStart.test(other?.path ?? '')
+
 interface Guards {
   guards: Value[]
   standBefore(path: string): boolean
@@ -250,6 +287,7 @@ function* walk(
   tags: string[],
   within: readonly Router[],
   isPlaced = false,
+  taken = '',
 ): Generator<FoundRoute> {
   if (within.includes(router)) return
   const start = isPlaced ? before : joinPaths(before, router.prefix)
@@ -271,8 +309,9 @@ function* walk(
         router: within[0] ?? router,
       }
     } else {
-      const place = joinPaths(start, entry.path)
-      yield* walk(entry.router, place, all, allTags, [...within, router], entry.isPlaced)
+      const { isWhole, isPlaced } = entry
+      const place = joinPaths(isWhole ? taken : start, entry.path)
+      yield* walk(entry.router, place, all, allTags, [...within, router], isPlaced, isWhole ? place : taken)
     }
   }
 }
@@ -286,6 +325,19 @@ export function joinPaths(before: string, path: string): string {
 
 const isRouter = (value: Value): value is Outside & { data: Router } =>
   value.is === 'outside' && value.data instanceof Router
+
+/** What a thing builds on comes before what else it holds. */
+const heldIn = ({ members }: Located<'object'>) =>
+  [members.get('super'), ...members.values()].find((one) => one && isRouter(one)) as
+    | (Outside & { data: Router })
+    | undefined
+
+/** The router that a value is, or builds on. */
+export function routerIn(value: Value | undefined): Router | undefined {
+  const one = oneOf(value)
+  if (isRouter(one)) return one.data
+  return one.is === 'object' ? heldIn(one)?.data : undefined
+}
 
 /** A value that operations can be added to. */
 export const routerValue = (path: string, data: Router): Outside => outside(path, { data })

@@ -105,7 +105,7 @@ export const slim: Framework = {
         routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
         const value = routerValue('slim.App', router)
         // Before version 4, `$this` was the group there.
-        const fill = call.args[1] ?? unknown
+        const fill = handlerOf(call, call.args[1])
         const isBound = fill.is === 'function' && fill.code.parameters.length === 0
         call.tracer.call(isBound ? { ...fill, self: value } : fill, [value], call.module)
         return outside('slim.Group', { data: router })

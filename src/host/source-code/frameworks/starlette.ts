@@ -1,8 +1,9 @@
-import { type Call, methodsOf, type Native } from '../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
   itemsOf,
   type Located,
+  list,
   membersOf,
   oneOf,
   outside,
@@ -14,11 +15,11 @@ import {
 import { binary, each } from '../types/basics'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
-import { methodOf } from './marks'
+import { allMethods } from './marks'
 import { braces } from './path-styles'
 import { middleware, middlewareIn } from './python-middleware'
 import { responseIn, starletteResponses } from './python-responses'
-import { type Reading, Router, Routers, routerValue } from './routes'
+import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
 import { followHandlers, signInAs } from './script-handlers'
 
 const style = braces(true)
@@ -63,7 +64,7 @@ const route: Native = ({ args, named, module, line, tracer }) => {
   const methods = itemsOf(named.get('methods') ?? args[2]).flatMap((one) => plainTextOf(one) ?? [])
   const handlers: [string, Value][] =
     endpoint.is === 'type'
-      ? methodsIn(endpoint, verbs).map((one) => [one.code.name.toUpperCase(), one])
+      ? methodsIn(tracer, endpoint, verbs).map((one) => [one.code.name.toUpperCase(), one])
       : (methods.length > 0 ? methods : ['GET']).map((method) => [method.toUpperCase(), endpoint])
   const path = pathIn(args[0] ?? named.get('path'))
   Routers.of(tracer)
@@ -80,16 +81,14 @@ const route: Native = ({ args, named, module, line, tracer }) => {
 
 /** The methods of a class that answer requests of the same name. */
 export const methodsIn = (
-  { code, module }: Located<'type'>,
+  tracer: Tracing,
+  type: Located<'type'>,
   names: readonly string[],
-): Located<'function'>[] =>
-  code.methods.filter(({ name }) => names.includes(name)).map((one) => methodOf(one, code, module))
+): Located<'function'>[] => allMethods(tracer, type).filter(({ code }) => names.includes(code.name))
 
 const mount: Native = ({ args, named, tracer }) => {
   const path = pathIn(args[0] ?? named.get('path'))
-  const inner = oneOf(named.get('app') ?? args[1])
-  const isRouter = (inner.is === 'outside' && inner.data instanceof Router) || inner.is === 'object'
-  const router = isRouter ? Routers.of(tracer).behind(inner, style) : Routers.of(tracer).make(style)
+  const router = routerIn(named.get('app') ?? args[1]) ?? Routers.of(tracer).make(style)
   fill(router, named.get('routes'))
   return outside('starlette.listed', {
     data: { add: (outer) => outer.add({ is: 'router', path, router }) } satisfies Listed,
@@ -131,6 +130,12 @@ export const starlette: Framework = {
       return routerValue('starlette.routing.Router', router)
     },
     'starlette.routing.Route': route,
+    // `app.routes.append(Route(…))`
+    ...each('starlette.routes.append starlette.routes.extend starlette.routes.insert', (({ self, args }) => {
+      const router = self?.is === 'outside' ? (self.data as Router) : undefined
+      if (router) fill(router, list(args.flatMap((one) => (one.is === 'list' ? one.items : [one]))))
+      return unknown
+    }) as Native),
     'starlette.routing.Mount': mount,
     ...methodsOf([app, 'starlette.routing.Router'], {
       ...each('add_route', ((call) => {
@@ -168,11 +173,17 @@ export const starlette: Framework = {
       members: new Map([['status_code', named.get('status_code') ?? args[0] ?? unknown]]),
     }),
   },
-  members: methodsOf(requestTypes, {
-    query_params: part('query'),
-    path_params: part('path'),
-    headers: part('header'),
-    cookies: part('cookie'),
-    method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
-  }),
+  members: {
+    ...each(`${app}.router`, (self: Value) => self),
+    ...each(`${app}.routes starlette.routing.Router.routes`, (self: Value) =>
+      outside('starlette.routes', { data: routerIn(self) }),
+    ),
+    ...methodsOf(requestTypes, {
+      query_params: part('query'),
+      path_params: part('path'),
+      headers: part('header'),
+      cookies: part('cookie'),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    }),
+  },
 }

@@ -14,6 +14,7 @@ import { methodIn } from './laravel-routes'
 import { listOfTexts } from './laravel-rules'
 import type { PathStyle } from './path-styles'
 import { type Reading, type Route, type Router, Routers, routerValue } from './routes'
+import { entityRouter } from './symfony-api-platform'
 
 // Routes may stand in functions of their own: `return function (RoutingConfigurator $routes) { $routes->add(…); }`
 
@@ -72,6 +73,13 @@ export const configuratorCalls = (
     return outside(added, { data: { router, routes: [route] } satisfies Added })
   },
   [`${configurator}.import`]: ({ tracer, self, args, module }) => {
+    // `$routes->import('.', 'api_platform')->prefix('/api')`
+    if (plainTextOf(args[1]) === 'api_platform') {
+      const around = Routers.of(tracer).make(style)
+      around.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
+      Routers.of(tracer).behind(self, style).add({ is: 'router', path: '', router: around })
+      return outside(imported, { data: around })
+    }
     const file = fileNamed(tracer.program, plainTextOf(args[0]) ?? '', module)
     if (!file?.path.endsWith('.php')) return outside(imported)
     const router = Routers.of(tracer).make(style)

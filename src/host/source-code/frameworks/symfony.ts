@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { Mark, Parameter, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import { moduleOf } from '../program/program'
 import {
   allOf,
   decided,
@@ -21,105 +22,142 @@ import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
-import { Marks, methodOf } from './marks'
+import { allMethods, Marks, methodOf } from './marks'
 import { braces } from './path-styles'
-import { joinPaths, type Reading, Routers } from './routes'
+import { joinPaths, type Reading, type Route, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 import { isClosed } from './symfony-access'
+import { addResources, entityRouter, operationCalls } from './symfony-api-platform'
+import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
-import { settingsIn, withParameters } from './symfony-parameters'
+import { routeFiles } from './symfony-files'
+import { withParameters } from './symfony-parameters'
 
 const style = braces(true)
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
-const isRoutes = /(?:^|\/)config\/(?:[\w-]+\/)*[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)?\.ya?ml$/
-
 /** The settings name the folders of controllers, and may put a path before them. */
-function prefixFor({ program }: Tracing, module: Module): string {
-  const found = [...program.settings].flatMap(([path, text]) =>
-    isRoutes.test(path) ? Object.values(settingsIn(text)).flatMap((one) => placeIn(one, module)) : [],
+function prefixFor(tracer: Tracing, { path }: Module): string {
+  const found = routeFiles(tracer).folders.filter(
+    ({ type, folder }) => /^(?:attribute|annotation)s?$/.test(type) && `/${path}`.includes(`/${folder}`),
   )
   // Who names the nearest folder means these controllers.
   return found.sort((one, other) => other.folder.length - one.folder.length)[0]?.prefix ?? ''
 }
 
-function placeIn(entry: unknown, { path }: Module): { folder: string; prefix: string }[] {
-  const { resource, prefix, type = 'attribute' } = recordOf(entry)
-  const said = typeof resource === 'string' ? resource : recordOf(resource).path
-  if (typeof said !== 'string' || !/^(?:attribute|annotation)s?$/.test(String(type))) return []
-  const folder = said.replace(/^(?:\.\.?\/)+/, '').replace(/\/\**$/, '')
-  return path.includes(folder) ? [{ folder, prefix: typeof prefix === 'string' ? prefix : '' }] : []
+/** `App\\Controller\\PingController::ping`, a class that can be called, or `ShopBundle:Cart:show` */
+function controllerNamed(
+  { program }: Tracing,
+  said: string,
+): [Located<'type'>, Located<'function'>] | undefined {
+  const [, bundle, short, action] = /^(\w+?)(?:Bundle)?:([\w\\/]+):(\w+)$/.exec(said) ?? []
+  const [, whole = '', own = '__invoke'] = /^([\w\\]+?)(?:::?(\w+))?$/.exec(said) ?? []
+  const parts = (bundle ? `${short}Controller` : whole).split(/[\\/]/)
+  const name = parts.pop()!
+  const isMeant = ({ code }: Module) =>
+    bundle
+      ? code.space.replaceAll('\\', '').includes(bundle)
+      : code.space === parts.join('\\').replace(/^\\/, '')
+  const homes = program.defining('php', name)
+  const type = (homes.find(isMeant) ?? homes[0])?.types.get(name)
+  const code = type?.code.methods.find((one) => one.name === (bundle ? `${action}Action` : own))
+  return type && code ? [type, methodOf(code, type.code, type.module)] : undefined
 }
 
-/** `ping: { path: /ping, controller: App\Controller\PingController::ping }` */
+/** What answers, and what its code says of it; nobody knows more of services that only their names tell. */
+function handlerNamed(tracer: Tracing, said: string): Pick<Route, 'handlers' | 'read'> {
+  const [type, handler] = controllerNamed(tracer, said) ?? []
+  return {
+    handlers: [handler ?? unknown],
+    read: (reading) => {
+      if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler)
+      else reading.contract.gaps.add('auth-unknown')
+    },
+  }
+}
+
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   readConfigured(tracer, modules, style)
-  for (const [path, source] of tracer.program.settings) {
-    if (!isRoutes.test(path)) continue
-    for (const entry of Object.values(settingsIn(source))) {
-      const { path: place, controller, methods, requirements } = recordOf(entry)
-      const [, name, method = '__invoke'] = /(\w+)(?:::(\w+))?$/.exec(String(controller ?? '')) ?? []
-      const type =
-        name &&
-        tracer.program
-          .defining('php', name)
-          .map((module) => module.types.get(name))
-          .find(Boolean)
-      const code = type ? type.code.methods.find((one) => one.name === method) : undefined
-      if (typeof place !== 'string' || !type || !code) continue
-      const { module } = type
-      const handler = methodOf(code, type.code, module)
-      const rules = Object.entries(recordOf(requirements)).map(
-        ([key, rule]) => [key, text(String(rule))] as const,
-      )
-      const router = Routers.of(tracer).make(style, true)
-      // `methods: GET|HEAD`
-      const said = [methods ?? '*'].flat().flatMap((one) => String(one).split('|'))
-      for (const one of said) {
-        router.add({
-          is: 'route',
-          route: {
-            method: one.toUpperCase(),
-            path: withRules(withParameters(tracer, place), object(rules)),
-            module,
-            line: code.line,
-            handlers: [handler],
-            read: (reading) => readMethod(reading, new Marks(tracer, module), type.code, handler),
-          },
-        })
-      }
+  const router = Routers.of(tracer).make(style, true)
+  if (!Routers.of(tracer).isPlaced(entityRouter(tracer, style)))
+    router.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
+  for (const { path, controller, methods, rules, file, line } of routeFiles(tracer).routes) {
+    const answer = handlerNamed(tracer, controller)
+    const handler = oneOf(answer.handlers[0])
+    const own = handler.is === 'function' ? handler : undefined
+    const place = withRules(
+      withParameters(tracer, path),
+      object(Object.entries(rules).map(([key, rule]) => [key, text(rule)])),
+    )
+    for (const method of methods) {
+      router.add({
+        is: 'route',
+        route: {
+          method: method.toUpperCase(),
+          path: place,
+          module: own?.scope.module ?? moduleOf(file, 'php', { space: '', imports: [], body: [] }),
+          line: own?.code.line ?? line,
+          ...answer,
+        },
+      })
     }
   }
 }
 
+/** `#[Route]`, whatever the file calls it, and those of another package that name their method: `#[Rest\\Get('/users')]`. */
+function routeMarks({ code }: Module): ReadonlyMap<string, string | undefined> {
+  const imported = code.imports.filter((one) => one.imported === 'Route')
+  const hasVerbs = code.imports.some(({ from }) => from.startsWith('FOS\\RestBundle\\Controller'))
+  const verbs = hasVerbs ? ['Get', 'Post', 'Put', 'Patch', 'Delete'] : []
+  return new Map([
+    ['Route', undefined],
+    ...imported.map(({ local }) => [local, undefined] as const),
+    ...verbs.map((one) => [one, one.toUpperCase()] as const),
+  ])
+}
+
 function read(tracer: Tracing, module: Module): void {
+  addResources(tracer, module, style)
   const marks = new Marks(tracer, module)
-  for (const { code } of module.types.values()) {
-    const around = marks.find(code, 'Route')
+  const names = routeMarks(module)
+  for (const type of module.types.values()) {
+    const { code } = type
+    // What stands in a class that others build on belongs to each of them.
+    if (code.abstract) continue
+    const around = marks.find(code, ...names.keys())
     const prefix = prefixFor(tracer, module)
     const router = Routers.of(tracer).make(style, true)
-    for (const method of code.methods) {
-      for (const mark of marks.all(method, 'Route')) addRoute(method, mark, around)
+    for (const method of allMethods(tracer, type)) {
+      const home = method.scope.module
+      const own = home === module ? names : routeMarks(home)
+      for (const mark of marks.all(method.code, ...own.keys()))
+        addRoute(method, mark, around, own.get(mark.name))
     }
     // A class that can be called has its route above itself.
-    const invoked = code.methods.find(({ name }) => name === '__invoke')
-    if (around && invoked && !marks.find(invoked, 'Route')) addRoute(invoked, around, undefined)
+    const invoked = allMethods(tracer, type).find((one) => one.code.name === '__invoke')
+    if (around && invoked && !marks.find(invoked.code, ...names.keys())) addRoute(invoked, around, undefined)
 
-    function addRoute(method: TypeCode['methods'][number], mark: Mark, outer: Mark | undefined): void {
+    function addRoute(
+      handler: Located<'function'>,
+      mark: Mark,
+      outer: Mark | undefined,
+      verb?: string | undefined,
+    ): void {
+      const at = handler.scope.module === module ? marks : new Marks(tracer, handler.scope.module)
       const own =
-        marks.named(mark, 'methods') ??
-        marks.value(marks.find(method, 'Method')) ??
+        at.named(mark, 'methods') ??
+        at.value(at.find(handler.code, 'Method')) ??
         (outer && marks.named(outer, 'methods'))
-      const methods = (own?.is === 'list' ? own.items : allOf(own)).flatMap(
+      const said = (own?.is === 'list' ? own.items : allOf(own)).flatMap(
         (one) =>
           plainTextOf(one) ??
           (one.is === 'outside' ? /METHOD_([A-Z]+)$/.exec(one.path)?.[1] : undefined) ??
           [],
       )
+      const methods = verb ? [verb] : said
       const start = outer ? (marks.paths(outer, 'path')[0] ?? '') : ''
-      const handler = methodOf(method, code, module)
-      for (const path of marks.paths(mark, 'path')) {
+      for (const path of at.paths(mark, 'path')) {
         for (const one of methods.length > 0 ? methods : ['*']) {
           router.add({
             is: 'route',
@@ -128,14 +166,14 @@ function read(tracer: Tracing, module: Module): void {
               path: withRules(
                 withUsual(
                   withParameters(tracer, joinPaths(joinPaths(prefix, start), path)),
-                  marks.named(mark, 'defaults'),
+                  at.named(mark, 'defaults'),
                 ),
-                marks.named(mark, 'requirements'),
+                at.named(mark, 'requirements'),
               ),
-              module,
-              line: method.line,
+              module: handler.scope.module,
+              line: handler.code.line,
               handlers: [handler],
-              read: (reading) => readMethod(reading, marks, code, handler),
+              read: (reading) => readMethod(reading, at, code, handler),
             },
           })
         }
@@ -286,10 +324,12 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller/,
+  uses: /Symfony\\Component\\Routing\\(?:(?:Annotation|Attribute)\\Route|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|ApiPlatform\\[\w\\]+\\ApiResource\b/,
   read,
   readAll,
   calls: {
+    ...operationCalls,
+    ...collectionCalls(style, handlerNamed),
     ...configuratorCalls((reading, handler) => {
       const { module } = handler.scope
       const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))

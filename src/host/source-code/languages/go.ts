@@ -7,7 +7,6 @@ import {
   named,
   nothing,
   type Parameter,
-  type Pattern,
   type SourceCode,
   type Statement,
   type Type,
@@ -27,7 +26,13 @@ import {
   unescaped,
 } from './reading'
 
+/** Other programs read these: they tell them how to put this one together, and do nothing themselves. */
+const isAside = /^\/\/go:build (?:wireinject|ignore|tools)\b/
+
 export function readGo(root: Syntax): SourceCode {
+  if (root.children.some((one) => one.type === 'comment' && isAside.test(one.text))) {
+    return { space: '', imports: [], body: [] }
+  }
   const docs = docsOf(root.children, () => true)
   const imports = root
     .every('import_declaration')
@@ -69,6 +74,7 @@ function importOf(node: Syntax): Import {
   return { local: name ?? last, imported: '*', from, line }
 }
 
+const isBasic = /^(?:u?int\w*|float\d+|complex\d+|string|bool|byte|rune|any|error)$/
 const isPublic = (name: string) => /^\p{Lu}/u.test(name)
 
 const block = (node: Syntax | undefined): Statement[] =>
@@ -122,8 +128,16 @@ function statement(node: Syntax, doc?: string): Statement[] {
       const left = partsOf(node.get('left'))
       const values = partsOf(node.get('right')).map(expression)
       if (left.length > 1 && values.length === 1) {
-        const items: Pattern = { items: left.map(({ text }) => text) }
-        return [{ is: 'let', to: items, value: values[0]! }]
+        // `s.router, err = newRouter()`: what is taken apart goes on to where it belongs.
+        const parts = left.map(({ text }) => `${text} =`)
+        return [
+          { is: 'let', to: { items: parts }, value: values[0]! },
+          ...left.flatMap((one, index): Statement[] =>
+            one.text === '_'
+              ? []
+              : [{ is: 'set', to: expression(one), value: { is: 'name', name: parts[index]! } }],
+          ),
+        ]
       }
       const operator = node.get('operator')?.text
       return left.map((one, index) => {
@@ -226,7 +240,11 @@ function expression(node: Syntax | undefined): Expression {
       const given = node.get('arguments')?.children.filter((one) => one.type !== 'comment') ?? []
       // What they make is of the type that they are given.
       if (called?.type === 'identifier' && /^(?:make|new)$/.test(called.text) && given[0]) {
-        return { is: 'typed', of: nothing, type: type(given[0]) }
+        const made = type(given[0])
+        // `new(Server)` is `&Server{}`.
+        return called.text === 'new' && made.is === 'named' && !isBasic.test(made.name)
+          ? { is: 'object', entries: [], type: made }
+          : { is: 'typed', of: nothing, type: made }
       }
       const line = (called?.get('field') ?? node).line
       const types = node.get('type_arguments')?.children.map(type)

@@ -241,6 +241,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     ].map(type),
     marks: marksOf(node),
     exported: true,
+    ...(node.first('abstract_modifier') && { abstract: true }),
     ...(doc && { doc }),
   }
   const parts = node.get('body')?.children ?? []
@@ -380,7 +381,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'class_constant_access_expression': {
       const [of, name] = node.children
       // The class that was called may build on the one that this stands in.
-      if (of?.text === 'static' && name?.text === 'class') return expression(of)
+      if (/^(?:static|self)$/.test(of?.text ?? '') && name?.text === 'class') return expression(of)
       return name?.text === 'class'
         ? { is: 'type', type: type(of) }
         : { is: 'member', of: expression(of), name: name?.text ?? '' }

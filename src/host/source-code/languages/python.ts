@@ -180,7 +180,28 @@ function fromExpression(node: Syntax): Statement[] {
     const to = expression(node.get('left'))
     return [{ is: 'set', to, value: { is: 'joined', parts: [to, expression(node.get('right'))] } }]
   }
+  if (node.type === 'yield') {
+    const value = expression(node)
+    const [name, each] = ['one of them', node.text.startsWith('yield from')]
+    const given: Statement = { is: 'give', value: each ? { is: 'name', name } : value }
+    return [each ? { is: 'each', to: name, over: value, body: [given] } : given]
+  }
   return [{ is: 'do', value: expression(node) }]
+}
+
+/** Whether a function gives something on its way: one thing, or as many as its loops find. */
+function gives(body: readonly Statement[], isLoop = false): 'one' | 'all' | undefined {
+  const found = body.map((one) => {
+    if (one.is === 'give') return isLoop ? 'all' : 'one'
+    if (one.is === 'ways')
+      return gives(
+        one.ways.flatMap((way) => way.body),
+        isLoop,
+      )
+    return one.is === 'each' || one.is === 'block' ? gives(one.body, isLoop || one.is === 'each') : undefined
+  })
+  const all = found.filter(Boolean)
+  return all.length > 1 ? 'all' : all[0]
 }
 
 function pattern(node: Syntax | undefined): Pattern {
@@ -234,6 +255,15 @@ function expression(node: Syntax | undefined): Expression {
     case 'attribute':
       return { is: 'member', of: expression(node.get('object')), name: node.get('attribute')?.text ?? '' }
     case 'subscript': {
+      const [first] = node.all('subscript')
+      // `name[:-3]` is a part of it.
+      if (first?.type === 'slice') {
+        const [from, to] = first.children.map(expression)
+        const bounds = first.text.startsWith(':') ? [numberOf('0'), from] : [from, to]
+        const values = [expression(node.get('value')), ...bounds.flatMap((one) => one ?? [])]
+        const args = values.map((value) => ({ value }))
+        return { is: 'call', to: { is: 'name', name: '[:]' }, args, line: node.line }
+      }
       const [at = nothing, ...more] = node.all('subscript').map(expression)
       return {
         is: 'item',
@@ -268,17 +298,17 @@ function expression(node: Syntax | undefined): Expression {
     case 'generator_expression':
     case 'set_comprehension': {
       // [shown(user) for user in users]: as many as there are, each like the first.
-      const loop = node.first('for_in_clause')
-      const each = { to: pattern(loop?.get('left')), over: expression(loop?.get('right')) }
-      return {
-        is: 'list',
-        items: [
-          {
-            is: 'block',
-            body: [{ is: 'each', ...each, body: [{ is: 'give', value: expression(node.get('body')) }] }],
-          },
-        ],
-      }
+      const inner: Statement = { is: 'give', value: expression(node.get('body')) }
+      const loops = node.every('for_in_clause').reduceRight(
+        (body: Statement, loop): Statement => ({
+          is: 'each',
+          to: pattern(loop.get('left')),
+          over: expression(loop.get('right')),
+          body: [body],
+        }),
+        inner,
+      )
+      return { is: 'block', body: [loops], gives: 'all' }
     }
     case 'lambda': {
       const code = emptyFunction(node, '')
@@ -293,6 +323,11 @@ function expression(node: Syntax | undefined): Expression {
       const [left, right] = [expression(node.get('left')), expression(node.get('right'))]
       const operator = node.get('operator')?.text ?? ''
       if (operator === '%' && left.is === 'text') return filled(left.value, right)
+      // Numbers, or `Path(__file__).parent / 'plugins'`
+      if (operator === '/') {
+        const args = [{ value: left }, { value: right }]
+        return { is: 'call', to: { is: 'name', name: operator }, args, line: node.line }
+      }
       // Rules are joined like that: `IsGuest & IsReadOnly`.
       return operator === '&' ? { is: 'choice', of: [left, right] } : binary(operator, left, right)
     }
@@ -367,11 +402,14 @@ function functionCode(node: Syntax, marks: Mark[], imports: Import[]): FunctionC
   const body = node.get('body')
   const returns = node.get('return_type')
   const doc = docOf(body)
+  const statements = block(body, imports)
+  const given = gives(statements)
+  const value: Expression = { is: 'block', body: statements, ...(given === 'all' && { gives: 'all' }) }
   return {
     ...emptyFunction(node, node.get('name')?.text ?? ''),
     parameters: (node.get('parameters')?.children ?? []).flatMap(parameter),
     ...(returns && { returns: type(returns) }),
-    body: block(body, imports),
+    body: given ? [{ is: 'return', value }] : statements,
     marks,
     ...(doc && { doc }),
     exported: !/^_/.test(node.get('name')?.text ?? ''),
@@ -382,7 +420,9 @@ function parameter(node: Syntax): Parameter[] {
   if (node.type === 'identifier') return [{ name: node.text, marks: [] }]
   if (!/parameter$|splat_pattern$/.test(node.type)) return []
   const inner = node.type.startsWith('typed') ? (node.get('name') ?? node.children[0]) : node.get('name')
-  const rest = /splat_pattern/.test(node.type) || /splat_pattern/.test(inner?.type ?? '')
+  const rest = /^(list|dictionary)_splat_pattern$/.exec(
+    /splat_pattern/.test(node.type) ? node.type : (inner?.type ?? ''),
+  )?.[1]
   const noted = node.get('type')
   const value = node.get('value')
   return [
@@ -390,7 +430,7 @@ function parameter(node: Syntax): Parameter[] {
       name: (inner ?? node).text.replace(/^\*+/, ''),
       ...(noted && { type: type(noted) }),
       ...(value && { value: expression(value), optional: true }),
-      ...(rest && { rest }),
+      ...(rest && { rest: rest === 'list' || 'named' }),
       marks: [],
     },
   ]

@@ -155,30 +155,13 @@ function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] 
     case 'type_item':
       return [{ is: 'type', code: typeCode(node, marks, doc) }]
     case 'impl_item':
-    case 'trait_item': {
-      const owner = type(node.get('type') ?? node.get('name'))
-      const name = owner.is === 'named' ? owner.name : ''
-      const docs = docsOf(node.get('body')?.children ?? [], isDoc)
-      return marked(node.get('body')?.children ?? []).flatMap(([one, own]): Statement[] => {
-        const value = one.type === 'const_item' ? one.get('value') : undefined
-        if (one.type !== 'function_item' && !value) return []
-        // `const PATH: &str = "/users"` belongs to the type.
-        const code: FunctionCode = value
-          ? {
-              ...emptyFunction(one, one.get('name')?.text ?? ''),
-              computed: true,
-              body: [{ is: 'return', value: expression(value) }],
-            }
-          : functionCode(one, own, docs.get(one))
-        const fixed = !one.get('parameters')?.first('self_parameter')
-        return [
-          {
-            is: 'function',
-            code: { ...code, receiver: { name: 'self', type: name }, ...(fixed && { fixed }) },
-          },
-        ]
-      })
-    }
+      // `impl<T: Named> Route for T` is about many.
+      return within(
+        typeNames(node).includes(node.get('type')?.text ?? '') ? undefined : node.get('type'),
+        () => methods(node),
+      )
+    case 'trait_item':
+      return methods(node)
     case 'const_item':
     case 'static_item':
     case 'let_declaration': {
@@ -253,6 +236,44 @@ function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] 
     default:
       return isExpression(node) ? [{ is: 'do', value: expression(node) }] : []
   }
+}
+
+/** The type whose methods are being read, which they call `Self`. */
+let self: Syntax | undefined
+
+function within<Result>(type: Syntax | undefined, read: () => Result): Result {
+  const before = self
+  self = type
+  try {
+    return read()
+  } finally {
+    self = before
+  }
+}
+
+function methods(node: Syntax): Statement[] {
+  const owner = type(node.get('type') ?? node.get('name'))
+  const name = owner.is === 'named' ? owner.name : ''
+  const docs = docsOf(node.get('body')?.children ?? [], isDoc)
+  return marked(node.get('body')?.children ?? []).flatMap(([one, own]): Statement[] => {
+    const value = one.type === 'const_item' ? one.get('value') : undefined
+    if (one.type !== 'function_item' && !value) return []
+    // `const PATH: &str = "/users"` belongs to the type.
+    const code: FunctionCode = value
+      ? {
+          ...emptyFunction(one, one.get('name')?.text ?? ''),
+          computed: true,
+          body: [{ is: 'return', value: expression(value) }],
+        }
+      : functionCode(one, own, docs.get(one))
+    const fixed = !one.get('parameters')?.first('self_parameter')
+    return [
+      {
+        is: 'function',
+        code: { ...code, receiver: { name: 'self', type: name }, ...(fixed && { fixed }) },
+      },
+    ]
+  })
 }
 
 /** `if let Some(user) = found` names what was found. */
@@ -383,9 +404,12 @@ function expression(node: Syntax | undefined): Expression {
     case 'boolean_literal':
       return { is: 'constant', value: node.text === 'true' }
     case 'identifier':
+    case 'type_identifier':
     case 'self':
     case 'crate':
+      if (node.text === 'Self' && self) return expression(self)
       return node.text === 'None' ? { is: 'constant', value: null } : { is: 'name', name: node.text }
+    case 'scoped_type_identifier':
     case 'scoped_identifier': {
       const path = node.get('path')
       const name = node.get('name')?.text ?? ''
@@ -395,7 +419,6 @@ function expression(node: Syntax | undefined): Expression {
     }
     case 'generic_type':
       return expression(node.get('type'))
-    case 'type_identifier':
     case 'super':
       return { is: 'name', name: node.text }
     case 'field_expression':
@@ -521,8 +544,9 @@ function macro(node: Syntax): Expression {
 /** `format!("{}/users/{id}", base)` */
 function formatted([first, ...rest]: Argument[]): Expression {
   if (first?.value.is !== 'text') return nothing
-  const parts = first.value.value.split(/(\{[^{}]*\})/).map((part): Expression => {
-    if (!/^\{.*\}$/.test(part)) return { is: 'text', value: part }
+  // Two brackets stand for one: `"/users/{{id}}"`.
+  const parts = first.value.value.split(/(\{\{|\}\}|\{[^{}]*\})/).map((part): Expression => {
+    if (!/^\{.*\}$/.test(part)) return { is: 'text', value: part.replace(/^(.)\1$/, '$1') }
     const name = part.slice(1, -1).replace(/:.*$/, '')
     if (name && !/^\d+$/.test(name)) {
       return rest.find((one) => one.name === name)?.value ?? { is: 'name', name }
@@ -559,6 +583,6 @@ function type(node: Syntax | undefined): Type {
     case 'bounded_type':
       return named(`impl ${(node.get('trait') ?? node.children[0])?.text ?? ''}`)
     default:
-      return named(node.text)
+      return node.text === 'Self' && self ? type(self) : named(node.text)
   }
 }

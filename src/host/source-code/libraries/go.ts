@@ -1,4 +1,3 @@
-import { named } from '../code'
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
@@ -92,6 +91,14 @@ const trimmed: Native = (call) => {
   return changed((one, start) => without(one, start, false))(call)
 }
 
+const startsWith: Native = ({ tracer, args }) => {
+  const one = oneOf(args[0])
+  const start = plainTextOf(args[1])
+  const isAddress = one.is === 'text' && one.isSure && hasHole(one.text)
+  if (isAddress && start?.startsWith('/')) tracer.contract.start = start
+  return shaped(boolean)
+}
+
 /** Who looks for something at the end of an address answers there in another way. */
 const endsWith: Native = ({ tracer, args }) => {
   const one = oneOf(args[0])
@@ -134,11 +141,9 @@ export const goLibrary: Knowledge = {
       'strings.ReplaceAll strings.Replace',
       changed((one, from, to) => one.replaceAll(from, to)),
     ),
+    'strings.HasPrefix': startsWith,
     'strings.HasSuffix': endsWith,
     ...each('fmt.Errorf errors.New', () => shaped(string)),
-    // `new(Server)`
-    new: ({ tracer, args: [type] }) =>
-      type?.is === 'type' ? tracer.instance({ type: named(type.code.name), module: type.module }) : unknown,
     append: ({ args }) => {
       const [first, ...more] = args
       const one = oneOf(first)

@@ -9,6 +9,8 @@ import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
 import { pythonLibrary } from './python'
+import { pythonFiles } from './python-files'
+import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { containerLibrary } from './script-containers'
 import { fileLibrary } from './script-files'
@@ -25,7 +27,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     scriptStores,
   ],
-  python: [pythonLibrary],
+  python: [pythonLibrary, pythonTexts, pythonFiles],
   go: [goLibrary],
   java: [javaLibrary],
   csharp: [csharpLibrary],

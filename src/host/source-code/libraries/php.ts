@@ -3,12 +3,14 @@ import { folderOf, joined } from '../program/links/paths'
 import type { Knowledge, Native } from '../program/natives'
 import {
   hole,
+  isKnown,
   itemsOf,
   list,
   membersOf,
   object,
   oneOf,
   plainTextOf,
+  type Scope,
   shaped,
   text,
   textOf,
@@ -18,7 +20,7 @@ import { each, format, integer, number, string } from '../types/basics'
 import { orNull } from '../types/schemas'
 
 /** `require 'routes.php'` runs a file, and has what that returns. */
-const required: Native = ({ tracer, args, module }) => {
+const required: Native = ({ tracer, args, module, scope = module.scope }) => {
   const said = plainTextOf(args[0])
   const path =
     said === undefined
@@ -28,8 +30,12 @@ const required: Native = ({ tracer, args, module }) => {
   if (!other) return unknown
   // It goes on with the variables of whoever asks for it.
   if (other.state === 'fresh') {
-    for (const [name, value] of module.scope.names) {
-      if (!name.startsWith('__') && !other.scope.names.has(name)) other.scope.names.set(name, value)
+    for (let inner: Scope | undefined = scope; inner; inner = inner.parent) {
+      for (const [name, value] of inner.names) {
+        // Types are found by their own names.
+        if (isKnown(value) && value.is !== 'type' && !name.startsWith('__') && !other.scope.names.has(name))
+          other.scope.names.set(name, value)
+      }
     }
   }
   tracer.run(other)

@@ -6,6 +6,7 @@ import {
   constant,
   eitherOf,
   hole,
+  isKnown,
   isTrue,
   itemsOf,
   type Located,
@@ -229,15 +230,6 @@ const autoSchemas = [
   'flask_marshmallow.Marshmallow().SQLAlchemyAutoSchema',
 ]
 
-/** `import_module(f"shop.{name}")` */
-const loaded: Native = ({ tracer, args, module }) => {
-  const name = plainTextOf(args[0])
-  const other = name === undefined ? undefined : tracer.names.moduleAt(name, module)
-  if (!other) return unknown
-  tracer.run(other)
-  return { is: 'module', modules: [other] }
-}
-
 /** `partial(app.register_blueprint, api)` is that function with a part of what it takes. */
 const partial: Native = (call) => outside('functools.partially', { data: call })
 
@@ -253,10 +245,17 @@ export const pythonLibrary: Knowledge = {
   calls: {
     'functools.partial': partial,
     'functools.partially': partially,
-    'importlib.import_module': loaded,
     ...methodsOf(
       ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
       each('model_validate parse_obj model_construct', validated),
+    ),
+    // `api_prefix: str = Field('/api', env='API_PREFIX')`
+    'pydantic.Field': ({ args, named }) => args[0] ?? named.get('default') ?? unknown,
+    // What a settings file says unless the environment does.
+    ...each(
+      'decouple.config environ.Env() environ.Env().str environs.Env() environs.Env().str starlette.config.Config()',
+      (({ args: [name, usual], named }) =>
+        named.get('default') ?? usual ?? text(hole(textOf(name) ?? 'value'))) as Native,
     ),
     ...each(
       'os.getenv os.environ.get',
@@ -336,11 +335,14 @@ export const pythonLibrary: Knowledge = {
     isinstance: () => shaped(boolean),
     getattr: ({ args, tracer, module }) => {
       const name = textOf(args[1])
-      return name && args[0] ? tracer.member(args[0], name, module) : unknown
+      const found = name && args[0] ? tracer.member(args[0], name, module) : unknown
+      return isKnown(found) ? found : (args[2] ?? found)
     },
     print: () => constant(null),
   },
   members: {
+    // `Version.V2.value`
+    ...each('text.value constant.value', (self: Value) => self),
     'flask_sqlalchemy.SQLAlchemy().Model.query': (self) => ({ is: 'outside', path: 'sql.Query', data: self }),
   },
 }

@@ -1,3 +1,4 @@
+import { reduced } from '../program/builtins'
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
 import { list, shaped, text, textOf, unknown } from '../program/values'
 import { each, format, integer, string } from '../types/basics'
@@ -24,6 +25,8 @@ export const rustLibrary: Knowledge = {
       return typed ? tracer.instance(typed) : unknown
     }) as Native),
     ...each('Vec.new Vec.with_capacity std.vec.Vec.new', () => list([])),
+    // `routers.into_iter().fold(Router::new(), Router::merge)`
+    ...each('list.fold', ((call) => reduced({ ...call, args: call.args.toReversed() })) as Native),
     ...each('uuid.Uuid.new_v4 Uuid.new_v4', () => shaped(format('uuid'))),
     ...each('any.len', () => shaped(integer)),
     ...methodsOf(['std.env'], { var: ({ args }) => text(`\u0001${textOf(args[0]) ?? 'value'}\u0002`) }),

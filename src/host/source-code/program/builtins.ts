@@ -65,7 +65,7 @@ const forEach: Native = ({ tracer, self = unknown, args, module }) => {
   return self
 }
 
-const reduced: Native = ({ tracer, self = unknown, args, module }) => {
+export const reduced: Native = ({ tracer, self = unknown, args, module }) => {
   const [add = unknown, start = unknown] = args
   return tracer.itemsOf(self).reduce((sum, item) => {
     const next = tracer.call(add, [sum, item], module)
@@ -187,8 +187,13 @@ export const builtins: Knowledge = {
       append: (call) => (call.module.language === 'rust' ? extended(call) : added(call)),
       ...each('extend AddRange addAll', extended),
       concat: ({ self = unknown, args, tracer, module }) => {
-        // `[base, "/api"].concat()`
-        if (module.language === 'rust') return text(tracer.itemsOf(self).map(pathIn).join(''))
+        if (module.language === 'rust') {
+          // `[base, "/api"].concat()`, `[users(), routes![home]].concat()`
+          const parts = tracer.itemsOf(self)
+          return parts.some((one) => oneOf(one).is === 'list')
+            ? list(parts.flatMap((one) => tracer.itemsOf(one)))
+            : text(parts.map(pathIn).join(''))
+        }
         return list([
           ...tracer.itemsOf(self),
           ...args.flatMap((one) => (one.is === 'list' ? one.items : [one])),
@@ -283,6 +288,9 @@ export const builtins: Knowledge = {
       ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
         const name = textOf(args[0])
         const one = oneOf(self)
+        // `options.get('prefix')`, where nobody has said one
+        const isMissing = one.is === 'object' && one.isWhole && name !== undefined && !one.members.has(name)
+        if (isMissing) return args[1] ?? { is: 'constant', value: null, isSure: true }
         const found = name === undefined || !self ? undefined : tracer.member(self, name, module)
         return eitherOf([found ?? (one.is === 'object' ? one.each : undefined), args[1]])
       }),

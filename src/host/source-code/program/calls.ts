@@ -1,4 +1,5 @@
 import { type FunctionCode, named, type Parameter, type Type } from '../code'
+import type { LanguageId } from '../languages/languages'
 import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -25,6 +26,9 @@ import {
   unknown,
   type Value,
 } from './values'
+
+/** What an object does that is called like a function. */
+const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
 
 const deepest = 30
 /** So many folders stand in each other. */
@@ -76,8 +80,13 @@ export class Calls {
       case 'type':
         return this.#construct(to, call)
       case 'instance':
+      case 'object': {
         // `AppError::Internal(text)` is that choice with something in it.
-        return to.variant ? to : this.#unknownCall(undefined, call)
+        if (to.is === 'instance' && to.variant) return to
+        const own = callable[call.module.language]
+        const method = own ? this.members.own(to, own, call.module) : undefined
+        return method?.is === 'function' ? this.#follow(method, call) : this.#unknownCall(undefined, call)
+      }
       case 'outside': {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above
@@ -88,6 +97,9 @@ export class Calls {
         const [first, second] = isMethod ? [method, to.path] : [to.path, method]
         const found = this.native(first, own) ?? this.native(second, own)
         if (found) return found
+        // `Route::macro('crud', …)`: a program may add to what packages can do.
+        const added = this.tracer.added.get(to.path)
+        if (added) return this.invoke(added, { ...call, self: undefined })
         return this.#unknownCall(to, call)
       }
       default:
@@ -112,20 +124,40 @@ export class Calls {
         .map((base) => this.tracer.meanings.of(base))
         .find((base) => base.is === 'defined')
       if (isHere) {
-        if (next?.is !== 'defined') return name ? undefined : this.#builtOn(meaning, object, call)
-        const method = this.members.method(next, wanted)
-        return method && object ? this.#follow({ ...method, self: object }, call) : undefined
+        const method = next?.is === 'defined' ? this.members.method(next, wanted) : undefined
+        if (method && object) return this.#follow({ ...method, self: object }, call)
+        if (typeof wanted !== 'string') return this.#builtOn(meaning, object, call)
+        return object && this.#ofPackage(meaning, wanted, { ...call, self: object })
       }
       meaning = next
     }
     return undefined
   }
 
+  /** `super().add_url_rule(rule)`, where what stands above comes from a package. */
+  #ofPackage(meaning: Meaning & { is: 'defined' }, name: string, call: Call): Value | undefined {
+    for (const typed of this.tracer.meanings.bases(meaning)) {
+      const base = this.tracer.meanings.of(typed)
+      const inner = base.is === 'defined' && base.code !== meaning.code
+      const found = inner
+        ? this.#ofPackage(base, name, call)
+        : base.is === 'foreign' && this.native(`${base.name}.${name}`, call)
+      if (found) return found
+    }
+    return undefined
+  }
+
   /** `super({ prefix: '/users' })` makes a thing of a package, which the object is from now on. */
   #builtOn(meaning: Meaning & { is: 'defined' }, object: Value | undefined, call: Call): Value | undefined {
-    for (const base of this.tracer.meanings.bases(meaning)) {
-      const { is, name } = { name: '', ...this.tracer.meanings.of(base) }
-      const made = is === 'foreign' ? this.native(name, { ...call, self: undefined }) : undefined
+    for (const typed of this.tracer.meanings.bases(meaning)) {
+      const base = this.tracer.meanings.of(typed)
+      if (base.is === 'defined' && base.code !== meaning.code) {
+        const made = this.#builtOn(base, object, call)
+        if (made) return made
+      }
+      // In Python, `str` and `dict` stand above types, too: they are things of no package.
+      const isPart = base.is === 'foreign' && (call.module.language !== 'python' || base.name.includes('.'))
+      const made = isPart ? this.native(base.name, { ...call, self: undefined }) : undefined
       if (made && object?.is === 'object') object.members.set('super', made)
       if (made) return made
     }
@@ -265,8 +297,9 @@ export class Calls {
     const scope = new Scope(to.scope.module, to.scope, self, bound)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
     const open = (code.types ?? []).filter((name) => !bound?.has(name))
+    const names = new Set(code.parameters.map(({ name }) => name))
     code.parameters.forEach((parameter, index) => {
-      this.#parameter(parameter, index, call, scope, open)
+      this.#parameter(parameter, index, call, scope, open, names)
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
@@ -295,10 +328,25 @@ export class Calls {
     )
   }
 
-  /** @param open the names of its types that nobody has said */
-  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope, open: readonly string[]): void {
+  /**
+   * @param open the names of its types that nobody has said
+   * @param others all that has a name of its own
+   */
+  #parameter(
+    parameter: Parameter,
+    index: number,
+    call: Call,
+    scope: Scope,
+    open: readonly string[],
+    others: ReadonlySet<string>,
+  ): void {
     const { name, to = name, type, value: usual, rest } = parameter
-    let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
+    let value: Value | undefined =
+      rest === 'named'
+        ? { ...object([...call.named].filter(([key]) => !others.has(key))), isWhole: true }
+        : rest
+          ? list(call.args.slice(index))
+          : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
@@ -317,6 +365,9 @@ export class Calls {
   /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */
   #converted({ code, module }: Located<'type'>, { args }: Call): Value | undefined {
     const [value] = args
+    // `Routes(all)`, `healthz(router)`: a value of Go stays what it is.
+    const isOther = module.language === 'go' && code.sort === 'alias' && value && value.is !== 'function'
+    if (isOther && isKnown(value)) return value
     if (code.sort !== 'alias' || code.type?.is !== 'function' || value?.is !== 'function') return undefined
     const converted = { ...value }
     for (const one of this.tracer.names.siblings(module)) {
@@ -367,6 +418,9 @@ export class Calls {
         if (value) made.members.set(field.name, value)
       })
     }
+    // `class Users(APIRouter)` is made like one, whether it says so or not.
+    const isMade = to.module.language !== 'python' || made.members.has('super')
+    if (!isMade && meaning.is === 'defined') this.#builtOn(meaning, made, call)
     return made
   }
 }

@@ -77,6 +77,10 @@ export class Contract {
   address: string | undefined
   /** It did: whoever only reads it may write it into a log. */
   isTakenApart = false
+  /** What the code has seen it begin with. */
+  start = ''
+  /** Those that the code compares it with. */
+  readonly addresses = new Set<string>()
   /** What the code looks for at its end. */
   readonly endings = new Set<string>()
 

@@ -1,4 +1,4 @@
-import { type Argument, type Expression, named } from '../code'
+import { type Argument, type Expression, type Field, named, type Type } from '../code'
 import { isMethod } from './contract'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
@@ -46,11 +46,14 @@ export class Expressions {
         return text(one.value)
       case 'constant':
         return constant(one.value)
-      case 'joined':
-        return this.#join(
-          one.parts.map((part) => this.#filled(part, scope)),
-          one.parts,
-        )
+      case 'joined': {
+        const parts = one.parts.map((part) => this.#filled(part, scope))
+        // In Python, nothing can't be put together with anything: nobody comes here.
+        const isNothing = (part: Value) => part.is === 'constant' && part.value === null
+        const isPlus = scope.module.language === 'python' && parts.length === 2
+        if (isPlus && parts.some(isNothing) && parts.some(({ is }) => is === 'text')) return constant(null)
+        return this.#join(parts, one.parts)
+      }
       case 'name':
         return this.look(one.name, scope)
       case 'member':
@@ -142,9 +145,13 @@ export class Expressions {
         // Those who install a program run it for good.
         if (said) return constant((said === 'production') !== Boolean(one.not))
         const [left, right] = sides.map(plainTextOf)
+        const { contract } = this.tracer
+        const isAddress = sides.some(
+          (part) => part.is === 'text' && part.isSure && part.text === contract.address,
+        )
+        if (isAddress && (left ?? right)) contract.addresses.add((left ?? right)!)
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
-        if (sides.some((part) => part.is === 'text' && part.isSure))
-          this.tracer.contract.compares(left, right)
+        if (sides.some((part) => part.is === 'text' && part.isSure)) contract.compares(left, right)
         else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
           return decided((left === right) !== Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
@@ -176,6 +183,8 @@ export class Expressions {
       case 'block': {
         const frame: Frame = { returned: [], given: [] }
         this.tracer.execute(one.body, new Scope(scope.module, scope), frame)
+        // A single one stands for any number of them.
+        if (one.gives === 'all') return list(frame.given, frame.given.length === 1)
         return eitherOf(frame.given)
       }
       case 'other': {
@@ -196,25 +205,18 @@ export class Expressions {
       contract.means(name) &&
       of.is === 'object' &&
       of.members.size > 0 &&
-      this.#leavesOut(of, name)
+      this.members.leavesOut(of, name)
     ) {
       contract.looksUp(name, [...of.members.keys()].filter(isMethod))
     }
     return this.tracer.member(of, name, module)
   }
 
-  /** Whether an object was made without a value for this field of its type. */
-  #leavesOut(of: Located<'object'>, name: string): boolean {
-    if (!of.type || of.open || of.members.has(name)) return false
-    const meaning = this.tracer.meanings.of(of.type)
-    return meaning.is === 'defined' && meaning.code.fields.some((one) => one.name === name)
-  }
-
   /** What a struct of Go leaves out is empty. */
   isEmpty(one: Expression, scope: Scope): boolean {
     if (scope.module.language !== 'go' || one.is !== 'member' || !this.isSettled(one, scope)) return false
     const owner = this.evaluate(one.of, scope)
-    return owner.is === 'object' && this.#leavesOut(owner, one.name)
+    return owner.is === 'object' && this.members.leavesOut(owner, one.name)
   }
 
   /** Whether this surely is what we know of it: written here, or handed over and left as it was. */
@@ -245,7 +247,18 @@ export class Expressions {
     const value = this.evaluate(one, scope)
     const isText =
       value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'string'
-    return isText && this.isEmpty(one, scope) ? text('') : value
+    return isText && this.#isLeftOut(one, scope) ? text('') : value
+  }
+
+  /** In Go, a text that a struct was made without is empty, unless somebody may have put something there. */
+  #isLeftOut(one: Expression, scope: Scope): boolean {
+    if (scope.module.language !== 'go' || one.is !== 'member') return false
+    const owner = this.evaluate(one.of, scope)
+    return (
+      owner.is === 'object' &&
+      !this.members.isUnsure(owner, one.name) &&
+      this.members.leavesOut(owner, one.name)
+    )
   }
 
   /** One of several values; that it may be null is part of what is known of it. */
@@ -348,14 +361,15 @@ export class Expressions {
       value.is === 'object' ? this.#object(value, scope, each) : this.evaluate(value, scope)
     // `Routes{{"GET", "/users"}}`, where `Routes` is a name for a list.
     if (form?.is === 'list') return list(one.entries.map(({ value }) => inner(value)))
-    const fields = meaning?.is === 'defined' ? meaning.code.fields : form?.is === 'object' ? form.fields : []
+    const fields =
+      meaning?.is === 'defined' ? namedIn(meaning.code) : form?.is === 'object' ? namedIn(form) : []
     for (const { key, value } of one.entries) {
       const found = inner(value)
       if (key) {
         const name = this.evaluate(key, scope)
         // Values without names go to the fields in their order.
         const at = name.is === 'constant' && typeof name.value === 'number' && fields.length > 0
-        const called = at ? fields[Number(name.value)]?.name : textOf(name)
+        const called = at ? fields[Number(name.value)] : textOf(name)
         if (called === undefined) made.open = true
         else made.members.set(called, found)
         continue
@@ -387,9 +401,17 @@ export class Expressions {
       self = this.evaluate(one.to.of, scope)
       to = this.members.of(self, one.to.name, scope.module, true)
     } else to = this.#function(one, scope)
-    const given = this.#arguments(one.args, scope)
+    const given = this.#arguments(one.args, scope, to.is === 'outside')
     const types = (one.types ?? []).map((type) => typedIn(scope, type))
-    const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, types, ...given }
+    const call: Call = {
+      tracer: this.tracer,
+      module: scope.module,
+      line: one.line,
+      self,
+      types,
+      scope,
+      ...given,
+    }
     return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
   }
 
@@ -408,12 +430,16 @@ export class Expressions {
     return isMethod ? outside(to.name, self ? { self } : {}) : found
   }
 
-  #arguments(given: readonly Argument[], scope: Scope): Pick<Call, 'args' | 'named' | 'whole'> {
+  #arguments(
+    given: readonly Argument[],
+    scope: Scope,
+    isForeign: boolean,
+  ): Pick<Call, 'args' | 'named' | 'whole'> {
     let whole: Input | undefined
     const args: Value[] = []
     const named = new Map<string, Value>()
     for (const { name, value, spread } of given) {
-      const found = this.evaluate(value, scope)
+      const found = isForeign ? this.#filled(value, scope) : this.evaluate(value, scope)
       if (name) named.set(name, found)
       else if (spread) {
         const one = oneOf(found)
@@ -425,6 +451,12 @@ export class Expressions {
     return { args, named, ...(whole && { whole }) }
   }
 }
+
+/** What the fields of a type are called; one that only takes others over has them by the names of their types. */
+const namedIn = ({ fields, bases = [] }: { fields: readonly Field[]; bases?: readonly Type[] }): string[] =>
+  fields.length > 0
+    ? fields.map(({ name }) => name)
+    : bases.flatMap((one) => (one.is === 'named' ? one.name.split('.').at(-1)! : []))
 
 const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
 

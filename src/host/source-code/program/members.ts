@@ -9,6 +9,7 @@ import {
   type Located,
   type Module,
   object,
+  oneOf,
   outside,
   Scope,
   shaped,
@@ -123,7 +124,10 @@ export class Members {
       case 'unknown':
         return this.calls.has(`any.${name}`) ? outside(`any.${name}`, { self: value }) : unknown
       case 'object': {
-        const own = value.members.get(name) ?? (value.type && this.own(value, name, module))
+        const own =
+          value.members.get(name) ??
+          this.#promoted(value, name) ??
+          (value.type && this.own(value, name, module))
         if (own) return own
         for (const one of value.like ?? []) {
           const found = this.of(one, name, module)
@@ -136,6 +140,31 @@ export class Members {
       case 'instance':
         return this.own(value, name, module) ?? outside(name, { self: value })
     }
+  }
+
+  /** In Go, what a struct takes over whole lends it its members. */
+  #promoted(value: Located<'object'>, name: string): Value | undefined {
+    for (const held of this.#takenOver(value)) {
+      const found = held.members.get(name) ?? this.#promoted(held, name)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  #takenOver({ members, type }: Located<'object'>): Located<'object'>[] {
+    const meaning = type?.module.language === 'go' ? this.tracer.meanings.of(type) : undefined
+    return (meaning?.is === 'defined' ? meaning.code.bases : []).flatMap((base) => {
+      const held = base.is === 'named' ? oneOf(members.get(base.name.split('.').at(-1)!)) : undefined
+      return held?.is === 'object' ? held : []
+    })
+  }
+
+  /** Whether an object was made without a value for this field of its type. */
+  leavesOut(of: Located<'object'>, name: string): boolean {
+    if (!of.type || of.open || of.members.has(name)) return false
+    const meaning = this.tracer.meanings.of(of.type)
+    const isOwn = meaning.is === 'defined' && meaning.code.fields.some((one) => one.name === name)
+    return isOwn || this.#takenOver(of).some((held) => this.leavesOut(held, name))
   }
 
   /** A member that the type of a value defines, or one that it builds on. */

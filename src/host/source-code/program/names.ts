@@ -103,6 +103,11 @@ export class Names {
     const { imports } = module.code
     const found = imports.find(({ local }) => local === name)
     if (found) return this.brought(module, found, kind)
+    if (module.language === 'go') {
+      // A package may have another name than its folder.
+      const other = imports.find(({ from }) => this.#packageAt(from)[0]?.code.space === name)
+      if (other) return this.brought(module, other, kind)
+    }
     for (const one of imports) {
       if (one.local !== '*') continue
       // Only what has run by now has given its names.
@@ -133,8 +138,7 @@ export class Names {
         return inner ? { is: 'module', modules: [inner] } : (value ?? outside(`${from}.${imported}`))
       }
       case 'go': {
-        const folder = goFolder(this.program, from)
-        const modules = folder === undefined ? [] : this.#package(folder)
+        const modules = this.#packageAt(from)
         const name = from
           .replace(/\/v\d+$/, '')
           .split('/')
@@ -271,6 +275,12 @@ export class Names {
     )
   }
 
+  /** That of the project which an import of Go names. */
+  #packageAt(from: string): readonly Module[] {
+    const folder = goFolder(this.program, from)
+    return folder === undefined ? [] : this.#package(folder)
+  }
+
   /** Files that share their names with this one. */
   siblings(module: Module): readonly Module[] {
     return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
@@ -336,7 +346,8 @@ export class Names {
         const isOwn = /^(?:crate|super|self::)$/.test(name)
         const found = isOwn
           ? rustModule(this.program, name.replace('::', ''), module)
-          : once(this.#files, `crate ${name}`, () => otherCrate(this.program, name))
+          : (module.inner.get(name) ??
+            once(this.#files, `crate ${name}`, () => otherCrate(this.program, name)))
         return found && { is: 'module', modules: [found] }
       }
       default:

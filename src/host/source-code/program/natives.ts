@@ -17,6 +17,8 @@ export interface Tracing {
   thrown: Value[]
   /** Where frameworks keep what they have found, by their names. */
   readonly found: Map<string, unknown>
+  /** What the program has taught things of packages, by their names. */
+  readonly added: Map<string, Value>
   derived(base: string): Derived | undefined
   /** What a framework puts where one of these marks asks for it. */
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
@@ -47,6 +49,8 @@ export interface Call {
   whole?: Input
   /** What was remembered of the called thing itself. */
   data?: unknown
+  /** The names that whoever calls has at hand. */
+  scope?: Scope
 }
 
 /** What calling something outside of the project does, as far as it matters here. */

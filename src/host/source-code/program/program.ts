@@ -2,7 +2,9 @@ import { errorText } from '../../../base/error-text'
 import { groupBy } from '../../../openapi/import/group-by'
 import type { SourceCode, TypeCode } from '../code'
 import { type LanguageId, languageOf } from '../languages/languages'
+import { RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
+import { crateOf } from './links/crates'
 import { folderOf, foldersAbove } from './links/paths'
 import type { Located, Module } from './values'
 import { Scope } from './values'
@@ -34,6 +36,7 @@ export class Program {
   readonly #defined = new Map<string, string[]>()
   readonly #brackets = new Map<string, Set<number>>()
   readonly #definers = new Map<string, readonly Module[]>()
+  readonly #macros = new RustMacros((name, from) => this.#macro(name, from))
   #open: { path: string; lines: readonly string[] } | undefined
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
   readonly settings = new Map<string, string>()
@@ -75,6 +78,9 @@ export class Program {
     const pattern = language && definitions[language]
     if (!pattern) return
     for (const [, name, other] of source.matchAll(pattern)) this.#note(`${language} ${name ?? other}`, path)
+    if (language === 'rust') {
+      for (const [, name] of source.matchAll(/\bmacro_rules!\s*(\w+)/g)) this.#note(`rust ${name}!`, path)
+    }
     if (language === 'csharp') {
       for (const [, name = '', given] of source.matchAll(brackets)) {
         const known = this.#brackets.get(name) ?? new Set()
@@ -97,6 +103,18 @@ export class Program {
     else if (paths.at(-1) !== path) paths.push(path)
   }
 
+  /** Where a macro is defined; of several of its name, the nearest is meant. */
+  #macro(name: string, from: string) {
+    const near = (path: string) => [...path].findIndex((letter, at) => letter !== from[at]) >>> 0
+    const [path] = (this.#defined.get(`rust ${name}!`) ?? []).toSorted(
+      (one, other) => near(other) - near(one),
+    )
+    const source = path === undefined ? undefined : this.read(path)
+    if (path === undefined || source === undefined) return undefined
+    const [crate, own] = [path, from].map((one) => crateOf(this.settings, one))
+    return { path, source, crate: crate === own ? 'crate' : (crate ?? 'crate') }
+  }
+
   /** The files that may define a name. */
   defining(language: LanguageId, name: string): readonly Module[] {
     const key = `${language} ${name}`
@@ -117,7 +135,7 @@ export class Program {
     let module: Module | undefined
     try {
       const source = this.#files.has(path) ? this.read(path) : undefined
-      const code = source === undefined ? undefined : readCode(path, source)
+      const code = source === undefined ? undefined : readCode(path, source, this.#macros)
       module = code && moduleOf(path, code.language, code)
     } catch (error) {
       this.unread.set(path, errorText(error))
@@ -153,7 +171,9 @@ function define(module: Module): void {
       const type = { is: 'type' as const, code, module, statics: new Map() }
       module.types.set(code.name, type)
       if (module.language === 'csharp') module.generic.set(`${code.name}\`${code.parameters.length}`, type)
-      if (code.sort !== 'alias' && code.sort !== 'interface') module.scope.names.set(code.name, type)
+      // Go converts values by the names of types.
+      const isValue = code.sort !== 'interface' && (code.sort !== 'alias' || module.language === 'go')
+      if (isValue) module.scope.names.set(code.name, type)
     }
   }
   for (const { code } of [...module.types.values()]) defineInner(module, code)
@@ -183,7 +203,7 @@ function defineInner(module: Module, outer: TypeCode): void {
   }
 }
 
-function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
+export function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
   const module: Module = {
     path,
     language,

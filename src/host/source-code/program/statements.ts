@@ -18,6 +18,7 @@ import {
   isKnown,
   type Located,
   membersOf,
+  object,
   oneOf,
   Scope,
   text,
@@ -256,7 +257,14 @@ export class Statements {
 
   declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
     const value = one.value && this.tracer.evaluate(one.value, scope)
-    return one.type ? this.tracer.typed(value, typedIn(scope, one.type)) : (value ?? unknown)
+    if (!one.type) return value ?? unknown
+    const made = this.tracer.typed(value, typedIn(scope, one.type))
+    // `var server Server` is one, of which others may fill in any field.
+    const isStruct = scope.module.language === 'go' && !one.value && made.is === 'instance' && !made.variant
+    const meaning = isStruct ? this.tracer.meanings.of(made.typed) : undefined
+    return isStruct && meaning?.is === 'defined' && meaning.code.sort === 'class'
+      ? { ...object([]), open: true, type: made.typed }
+      : made
   }
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
@@ -310,6 +318,7 @@ export class Statements {
       if (name === undefined) owner.open = true
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
     else if (owner.is === 'list') owner.items.push(value)
     else if (name && (owner.is === 'outside' || owner.is === 'function')) {
       if (owner.is === 'outside') {

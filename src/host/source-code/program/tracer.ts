@@ -16,6 +16,7 @@ import { Statements } from './statements'
 import {
   eitherOf,
   type Located,
+  list,
   type Module,
   object,
   oneOf,
@@ -49,12 +50,15 @@ export class Tracer implements Following {
   /** What it throws. */
   thrown: Value[] = []
   readonly found = new Map<string, unknown>()
+  readonly added = new Map<string, Value>()
   /** Where following the code has failed, as `file:line`, and how. */
   readonly failures = new Map<string, { file: string; line: number; message: string }>()
   #steps = 0
   #touches = 0
   #matters: Matters | undefined
   #most = 3_000_000
+  /** What was kept from those who do not matter, of whom we are in one. */
+  #spare = 0
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
@@ -104,14 +108,15 @@ export class Tracer implements Following {
    * some files matter; calls into others get little of it.
    */
   limited<Result>(steps: number, follow: () => Result, matters?: Matters): Result {
-    const before = [this.#steps, this.#most, this.#matters] as const
+    const before = [this.#steps, this.#most, this.#spare, this.#matters] as const
     this.#steps = 0
     this.#most = steps
+    this.#spare = 0
     this.#matters = matters
     try {
       return follow()
     } finally {
-      ;[this.#steps, this.#most, this.#matters] = before
+      ;[this.#steps, this.#most, this.#spare, this.#matters] = before
     }
   }
 
@@ -120,19 +125,20 @@ export class Tracer implements Following {
   }
 
   aside<Result>(module: Module, part: number, follow: () => Result): Result {
+    const matters = this.#matters?.(module)
+    // A part of the program that somebody else was handed and calls has what that one may not spend.
+    const spare = matters ? this.#spare : 0
     // Who calls must be able to go on after that.
-    const left = this.#most - this.#steps
-    const share = !this.#matters
-      ? left * part
-      : this.#matters(module)
-        ? left * 0.8
-        : Math.min(mostAside, left / 2)
-    const kept = left - share
+    const left = this.#most - this.#steps + spare
+    const share = matters === undefined ? left * part : matters ? left * 0.8 : Math.min(mostAside, left / 2)
+    const kept = left - spare - share
     this.#most -= kept
+    this.#spare = matters === false ? this.#spare + kept : 0
     try {
       return follow()
     } finally {
       this.#most += kept
+      this.#spare = matters === false ? this.#spare - kept : spare
     }
   }
 
@@ -156,6 +162,15 @@ export class Tracer implements Following {
       scope.names.set('__dirname', folder)
       const about = { dirname: folder, filename: file, url: file, glob: outside('import.meta.glob') }
       scope.names.set('import.meta', object(Object.entries(about)))
+    }
+    if (module.language === 'python') {
+      const dotted = module.path.replace(/(?:\/__init__)?\.py$/, '').replaceAll('/', '.')
+      const folder = folderOf(module.path)
+      const isPackage = module.path.endsWith('__init__.py')
+      scope.names.set('__file__', text(`/${module.path}`))
+      scope.names.set('__name__', text(dotted))
+      scope.names.set('__package__', text(folder.replaceAll('/', '.')))
+      if (isPackage) scope.names.set('__path__', list([text(`/${folder}`)]))
     }
     if (module.language === 'php') {
       scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))

@@ -104,6 +104,8 @@ export type Value =
       members: Map<string, Value>
       each?: Value
       open?: boolean
+      /** There is nothing else in it, and nobody adds anything. */
+      isWhole?: true
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]
@@ -186,6 +188,11 @@ export const isKnown = (value: Value | undefined): value is Value =>
 /** Who may be more things than this is nothing in particular: each way through a program could double them. */
 const mostChoices = 24
 
+const isNothing = (value: Value | undefined) => value?.is === 'constant' && value.value === null
+
+/** `return nil, err`: a function that puts a program together has many of these. */
+const isFailure = ({ items }: Located<'list'>) => items.length > 1 && isNothing(items[0])
+
 /** One of these values; what is not known says nothing beside others. */
 export function eitherOf(values: readonly (Value | undefined)[]): Value {
   const flat = values.flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
@@ -195,7 +202,7 @@ export function eitherOf(values: readonly (Value | undefined)[]): Value {
     (value) =>
       isKnown(value) && !(isWhole && value.is === 'object' && value.type && value.members.size === 0),
   )
-  const telling = known.filter((value) => !(value.is === 'constant' && value.value === null))
+  const telling = known.filter((value) => !isNothing(value) && !(value.is === 'list' && isFailure(value)))
   const best = telling.length > 0 ? telling : known.length > 0 ? known : flat
   const [first = unknown, ...rest] = [...new Set(best)].slice(0, mostChoices)
   return rest.length === 0 ? first : { is: 'either', of: [first, ...rest] }

@@ -56,6 +56,9 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
     : rest
 }
 
+/** Programs in these say all of an address themselves, where we can follow them at all. */
+const isWholeIn = /^(?:javascript|python)$/
+
 /** Routes whose callers write more before their paths than we know stand where these say. */
 export function whereCalled(
   routes: readonly BasedRoute[],
@@ -90,8 +93,9 @@ export function whereCalled(
   const [shared, ...others] = ofBase.values()
   return all.map(({ route, path, called }): BasedRoute => {
     const found = starts.get(called) ?? (route.base && others.length === 0 ? shared : undefined)
+    if (!found || (!called.lacks && isWholeIn.test(language))) return route
     // One that says its version stands below no other one.
-    if (!found || (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path))) return route
+    if (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path)) return route
     const { base = 'basePath', isAdrift: _, ...rest } = route
     return found.isLikely
       ? { ...rest, path, base, usual: found.start }

@@ -11,8 +11,9 @@ import type {
 } from '../../../codescan/model/records'
 import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import { Callers } from '../callers/callers'
+import { Callers, mayCall } from '../callers/callers'
 import { frameworks } from '../frameworks/frameworks'
+import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
 import { codeOf } from '../frameworks/script-handlers'
@@ -72,12 +73,14 @@ const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
-  const { paths, isCut } = await projectFiles(
+  const { paths, isCut, beside } = await projectFiles(
     root,
     (path) =>
       isSettingsFile(path) ||
       (languageOf(path) !== undefined &&
         (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path)))),
+    undefined,
+    mayCall,
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -93,11 +96,13 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const users = new Map<FrameworkId, string[]>()
   const signingIn = new Set<LanguageId>()
   const makers = new Map<string, string>()
+  const handed: string[] = []
   const callers = new Callers()
   for (const path of sources) {
     const text = read(path) ?? ''
     for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
     callers.read(path, text)
+    if (mayTakeRouter(text)) handed.push(path)
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
@@ -114,9 +119,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   }
   await prepareFor(sources)
   report('extract')
-  const known = new Set(sources)
-  if (users.size > 0) await callers.readRest(root, (path) => known.has(path))
-  const found = new Findings(program, callers, report)
+  if (users.size > 0) callers.readAll(beside, read)
+  const found = new Findings(program, callers, handed, report)
   if (isCut)
     found.fail(
       { file: paths.at(-1)! },
@@ -157,6 +161,7 @@ class Findings {
   constructor(
     private readonly program: Program,
     private readonly callers: Callers,
+    private readonly handed: readonly string[],
     private readonly report: ReportScan,
   ) {}
 
@@ -180,9 +185,15 @@ class Findings {
     const modules = new Set([...inOrder, ...own].flatMap((path) => this.program.module(path) ?? []))
     // Who puts a program together knows all of it.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
-    const matters = ({ path }: Module) => leading?.has(path) ?? true
+    // In Go all files of a folder are one.
+    const folders = new Set(language === 'go' ? [...(leading ?? [])].map(folderOf) : [])
+    const matters = ({ path }: Module) => leading?.has(path) !== false || folders.has(folderOf(path))
     const above = new Set([...(leading ?? [])].flatMap((path) => this.program.module(path) ?? []))
     for (const module of above) tracer.limited(20_000, () => tracer.prepare(module), matters)
+    for (const id of users.keys()) {
+      const follow = () => this.#alone({ file: '' }, () => frameworks[id].prepare?.(tracer))
+      tracer.limited(2_000_000, follow, matters)
+    }
     startAll(tracer, [...all], matters)
     tracer.limited(0, () => tracer.startCommands(2_000_000), matters)
     const using = [...users].map(([id, paths]) => ({
@@ -201,6 +212,12 @@ class Findings {
     }
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))
+    }
+    const adding = routers.modules
+    for (const path of this.handed) {
+      const module = languageOf(path)!.id === language ? this.program.module(path) : undefined
+      if (!module || adding.has(module) || isAside.test(path)) continue
+      this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
     }
     const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
     this.#tellLeft(modules, found)

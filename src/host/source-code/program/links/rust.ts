@@ -1,5 +1,6 @@
 import type { Program } from '../program'
 import type { Module } from '../values'
+import { crateIn } from './crates'
 import { folderOf, within } from './paths'
 
 /** The module that a path such as `crate::routes::users` names, seen from another one. */
@@ -48,9 +49,9 @@ function crateOf(program: Program, from: Module): Module | undefined {
 
 export function otherCrate(program: Program, name: string): Module | undefined {
   for (const [path, text] of program.settings) {
-    if (!/(?:^|\/)Cargo\.toml$/.test(path)) continue
-    const called = /^\[package\][^[]*?^name\s*=\s*"([^"]+)"/ms.exec(text)?.[1]
-    if (called?.replaceAll('-', '_') === name) return program.module(within(folderOf(path), 'src/lib.rs'))
+    if (/(?:^|\/)Cargo\.toml$/.test(path) && crateIn(text) === name) {
+      return program.module(within(folderOf(path), 'src/lib.rs'))
+    }
   }
   return undefined
 }

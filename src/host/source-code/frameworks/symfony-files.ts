@@ -1,0 +1,129 @@
+import { isRecord, recordOf } from '../../../base/record'
+import { folderOf, joined, within } from '../program/links/paths'
+import type { Tracing } from '../program/natives'
+import { settingsIn } from './symfony-parameters'
+
+// Files of settings list routes, name each other, and say what stands before the controllers of whole folders.
+
+const isRoutes = /(?:^|\/)config\/(?:[\w-]+\/)*[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)*\.ya?ml$/
+/** These hold only while somebody works on the program. */
+const isAside = /\/(?:dev|test)\/|_(?:dev|test)\.ya?ml$/
+
+export interface ListedRoute {
+  file: string
+  line: number
+  path: string
+  controller: string
+  methods: string[]
+  rules: Record<string, string>
+}
+
+export interface RouteFiles {
+  routes: ListedRoute[]
+  /** Where controllers stand that say their routes themselves, or what else says them by its type. */
+  folders: { type: string; folder: string; prefix: string }[]
+}
+
+export function routeFiles(tracing: Tracing): RouteFiles {
+  const known = tracing.found.get('symfony files') as RouteFiles | undefined
+  if (known) return known
+  const found = readFiles(tracing)
+  tracing.found.set('symfony files', found)
+  return found
+}
+
+function readFiles({ program }: Tracing): RouteFiles {
+  const files = [...program.settings.keys()].filter((path) => isRoutes.test(path) && !isAside.test(path))
+  const texts = new Map(files.map((path) => [path, settingsIn(program.settings.get(path)!)]))
+  const found: RouteFiles = { routes: [], folders: [] }
+
+  /** Where a name such as `@ShopBundle/Resources/config/routing.yml` leads. */
+  function placeOf(name: string, from: string): string {
+    const [, bundle, rest = ''] = /^@(\w+)\/(.*)$/.exec(name) ?? []
+    if (!bundle) return joined(folderOf(from), name) ?? name.replace(/^(?:\.\.?\/)+/, '')
+    const home = program.paths.find((one) => one.endsWith(`/${bundle}.php`))
+    if (home) return within(folderOf(home), rest)
+    const other = files.find(
+      (one) => one.endsWith(`/${rest}`) && isOf(bundle, one.slice(0, -rest.length - 1)),
+    )
+    return other ?? rest
+  }
+
+  const below = (place: string): string[] => {
+    const start = place.replace(/\/?\**$/, '').replace(/\*.*$/, '')
+    return files.filter(
+      (one) => one === place || (place !== one && one.startsWith(`${start.replace(/\/$/, '')}/`)),
+    )
+  }
+
+  // Other loaders know by themselves what stands there: `type: api_platform`.
+  const namedBy = (entry: unknown, to: string): string[] =>
+    isLoader.test(String(recordOf(entry).type ?? '')) ? [] : below(to)
+
+  const imports = (path: string): string[] =>
+    Object.values(texts.get(path) ?? {}).flatMap((entry) =>
+      resourcesIn(entry).flatMap((one) => namedBy(entry, placeOf(one, path))),
+    )
+  const inner = new Set(files.flatMap((path) => imports(path).filter((one) => one !== path)))
+
+  function add(path: string, before: string, within_: readonly string[]): void {
+    if (within_.includes(path)) return
+    const source = program.settings.get(path)!
+    for (const [name, entry] of Object.entries(texts.get(path) ?? {})) {
+      const { path: place, prefix, controller, defaults, methods, requirements, type } = recordOf(entry)
+      // Each language may have an address of its own.
+      const starts = textsIn(prefix ?? '').map((one) => joinedTo(before, one))
+      const line = source.slice(0, source.search(lineOf(name))).split('\n').length
+      const said = {
+        file: path,
+        line,
+        controller: String(controller ?? recordOf(defaults)._controller ?? ''),
+      }
+      const all = [methods ?? '*'].flat().flatMap((one) => String(one).split(/[|,]\s*/))
+      const rules = Object.fromEntries(
+        Object.entries(recordOf(requirements)).map(([key, one]) => [key, String(one)]),
+      )
+      if (place !== undefined && !resourcesIn(entry).length) {
+        for (const one of textsIn(place))
+          found.routes.push({ ...said, path: joinedTo(before, one), methods: all, rules })
+      }
+      for (const resource of resourcesIn(entry)) {
+        const to = placeOf(resource, path)
+        for (const start of starts) {
+          const others = namedBy(entry, to)
+          for (const one of others) add(one, start, [...within_, path])
+          if (others.length === 0)
+            found.folders.push({
+              type: String(type ?? 'attribute'),
+              folder: to.replace(/\/\**$/, ''),
+              prefix: start,
+            })
+        }
+      }
+    }
+  }
+  for (const path of files) if (!inner.has(path)) add(path, '', [])
+  return found
+}
+
+const isOf = (bundle: string, folder: string) => bundle.endsWith(folder.split('/').at(-1) ?? '')
+
+const isLoader = /^(?!(?:yaml|glob|directory|attribute|annotation)$)./
+
+const lineOf = (name: string) => new RegExp(`^\\s*['"]?${name.replace(/\W/g, '\\$&')}['"]?\\s*:`, 'm')
+
+const resourcesIn = (entry: unknown): string[] => {
+  const { resource } = recordOf(entry)
+  return [isRecord(resource) ? resource.path : resource].flat().filter((one) => typeof one === 'string')
+}
+
+/** One text, or one for each language. */
+const textsIn = (value: unknown): string[] =>
+  isRecord(value) ? [...new Set(Object.values(value).map(String))] : [String(value ?? '')]
+
+const joinedTo = (before: string, path: string): string =>
+  [before, path]
+    .map((one) => one.replace(/^\/+|\/+$/g, ''))
+    .filter(Boolean)
+    .map((one) => `/${one}`)
+    .join('') + (path.length > 1 && path.endsWith('/') ? '/' : '')

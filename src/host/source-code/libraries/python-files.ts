@@ -1,0 +1,242 @@
+import { foldersAbove, joined, within } from '../program/links/paths'
+import type { Knowledge, Native, Tracing } from '../program/natives'
+import {
+  list,
+  type Module,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  text,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each } from '../types/basics'
+
+// Programs find their parts by the names of files, which are as known as their code. The project's folder is the top of
+// all folders here; a path is a text, whatever made it.
+
+/** The folder that a text names; programs start in one that we don't know. */
+function folderAt({ program }: Tracing, said: string | undefined, { path }: Module): string | undefined {
+  if (said === undefined) return undefined
+  if (said.startsWith('/')) return joined('', said)
+  return [...foldersAbove(path)].map((one) => joined(one, said)).find((one) => one && program.isFolder(one))
+}
+
+/** What stands in a folder itself. */
+function namesIn({ program }: Tracing, folder: string): string[] {
+  const start = folder ? `${folder}/` : ''
+  const below = program.paths.filter((one) => one.startsWith(start))
+  return [...new Set(below.map((one) => one.slice(start.length).split('/')[0]!))]
+}
+
+/** `*.py`, `**` and `/*.py` behind each other: what stands between slashes is a name. */
+function matching(pattern: string): RegExp {
+  const words = pattern.replace(/[.+^${}()|\\]/g, '\\$&')
+  const parts = { '**/': '(?:.*/)?', '**': '.*', '*': '[^/]*', '?': '[^/]' }
+  return new RegExp(`^${words.replace(/\*\*\/?|[*?]/g, (one) => parts[one as keyof typeof parts])}$`)
+}
+
+/** `Path(…).glob('*.py')`, and with `rglob` in all folders below. */
+const found =
+  (start = ''): Native =>
+  ({ tracer, self, args, module }) => {
+    const folder = folderAt(tracer, plainTextOf(self), module)
+    const pattern = plainTextOf(args[0])
+    if (folder === undefined || pattern === undefined) return unknown
+    const isRight = matching(within(folder, start + pattern))
+    return list(tracer.program.paths.filter((one) => isRight.test(one)).map((one) => text(`/${one}`)))
+  }
+
+const globbed: Native = (call) => {
+  const [, folder = '', rest = ''] = /^(.*?)([^/]*[*?].*)$/.exec(plainTextOf(call.args[0]) ?? '') ?? []
+  return rest ? found()({ ...call, self: text(folder || '.'), args: [text(rest)] }) : unknown
+}
+
+const listed =
+  (make: (name: string, folder: string) => Value): Native =>
+  ({ tracer, self, args, module }) => {
+    const folder = folderAt(tracer, plainTextOf(args[0] ?? self), module)
+    return folder === undefined ? unknown : list(namesIn(tracer, folder).map((one) => make(one, folder)))
+  }
+
+const at = (name: string, folder: string): Value => text(`/${within(folder, name)}`)
+
+/** `os.walk(folder)` */
+const walked: Native = ({ tracer, args, module }) => {
+  const top = folderAt(tracer, plainTextOf(args[0]), module)
+  if (top === undefined) return unknown
+  const folders = tracer.program.paths.flatMap((one) => [...foldersAbove(one)])
+  const below = [...new Set(folders)].filter((one) => one === top || one.startsWith(within(top, '')))
+  return list(
+    below.map((folder) => {
+      const names = namesIn(tracer, folder)
+      const isFile = (name: string) => tracer.program.has(within(folder, name))
+      const [files, inner] = [names.filter(isFile), names.filter((one) => !isFile(one))]
+      return list([text(`/${folder}`), list(inner.map(text)), list(files.map(text))])
+    }),
+  )
+}
+
+/** `pkgutil.iter_modules(package.__path__)` and, with all below, `walk_packages`. */
+const modules =
+  (isDeep: boolean): Native =>
+  ({ tracer, args, named, module }) => {
+    const prefix = plainTextOf(named.get('prefix') ?? args[1]) ?? ''
+    const said = oneOf(named.get('path') ?? args[0])
+    const places = said.is === 'list' ? said.items : [said]
+    const inFolder = (folder: string, before: string, depth = 0): Value[] =>
+      namesIn(tracer, folder).flatMap((one) => {
+        const name = one.replace(/\.py$/, '')
+        const isPackage = tracer.program.has(within(folder, `${one}/__init__.py`))
+        if (name === '__init__' || (name === one && !isPackage)) return []
+        const inner =
+          isDeep && isPackage && depth < 10
+            ? inFolder(within(folder, one), `${before}${name}.`, depth + 1)
+            : []
+        return [list([unknown, text(before + name), { is: 'constant', value: isPackage }]), ...inner]
+      })
+    return list(
+      places.flatMap((one) => {
+        const folder = folderAt(tracer, plainTextOf(one), module)
+        return folder === undefined ? [] : inFolder(folder, prefix)
+      }),
+    )
+  }
+
+/** `import_module('.users', package='shop.api')` */
+const loaded: Native = ({ tracer, args, named, module }) => {
+  const said = plainTextOf(args[0] ?? named.get('name'))
+  const from = plainTextOf(args[1] ?? named.get('package'))
+  const up = /^\.+/.exec(said ?? '')?.[0].length ?? 0
+  const above = from
+    ?.split('.')
+    .slice(0, up > 1 ? 1 - up : undefined)
+    .join('.')
+  const name = up > 0 && above ? `${above}.${said!.slice(up)}` : said
+  const other = name === undefined ? undefined : tracer.names.moduleAt(name.replace(/\.$/, ''), module)
+  if (!other) return unknown
+  tracer.run(other)
+  return { is: 'module', modules: [other] }
+}
+
+/** `spec_from_file_location(name, path)`: whoever loads a file by hand may put something into it before it runs. */
+const fileFrom: Native = ({ tracer, args }) => {
+  const path = plainTextOf(args[1])
+  const other = path === undefined ? undefined : tracer.program.module(joined('', path) ?? path)
+  return other ? outside('python.spec', { data: other }) : unknown
+}
+
+const specIn = (value: Value | undefined): Module | undefined => {
+  const one = oneOf(value)
+  return one.is === 'outside' && one.path === 'python.spec' ? (one.data as Module) : undefined
+}
+
+/** `import_string('shop.api:router')` */
+const imported: Native = (call) => {
+  const { tracer, args, module } = call
+  const [, home = '', name = ''] = /^([\w.]+)[.:](\w+)$/.exec(plainTextOf(args[0]) ?? '') ?? []
+  const other = home ? tracer.names.moduleAt(home, module) : undefined
+  if (other) return tracer.names.exported(other, name, 'value') ?? unknown
+  return loaded(call)
+}
+
+/** All that a module has, as pairs of a name and what it stands for. */
+const members: Native = ({ tracer, args }) => {
+  const one = oneOf(args[0])
+  if (one.is !== 'module') return unknown
+  for (const other of one.modules) tracer.run(other)
+  const all = one.modules.flatMap(({ scope, types }) => [...types, ...scope.names])
+  return list(all.map(([name, value]) => list([text(name), value])))
+}
+
+const parts = (value: Value | undefined): string[] | undefined => plainTextOf(value)?.split('/')
+
+const joinedPath: Native = ({ self, args }) => {
+  const all = [...(self ? [self] : []), ...args].map(plainTextOf)
+  if (all.includes(undefined)) return unknown
+  const start = Math.max(
+    0,
+    all.findLastIndex((one) => one!.startsWith('/')),
+  )
+  return text(
+    all
+      .slice(start)
+      .join('/')
+      .replace(/\/{2,}/g, '/'),
+  )
+}
+
+const change =
+  (how: (path: string) => string): Native =>
+  ({ self, args }) => {
+    const path = plainTextOf(args[0] ?? self)
+    return path === undefined ? unknown : text(how(path))
+  }
+
+const folderAbove = (path: string) => path.replace(/\/[^/]*$/, '')
+const itself: Native = ({ self, args }) => args[0] ?? self
+
+export const pythonFiles: Knowledge = {
+  calls: {
+    ...each('importlib.import_module __import__', loaded),
+    ...each('werkzeug.utils.import_string django.utils.module_loading.import_string', imported),
+    'inspect.getmembers': members,
+    'importlib.util.spec_from_file_location': fileFrom,
+    'importlib.util.module_from_spec': ({ args }) => {
+      const module = specIn(args[0])
+      return module && { is: 'module', modules: [module] }
+    },
+    'python.spec.loader.exec_module': ({ tracer, args }) => {
+      const one = oneOf(args[0])
+      for (const module of one.is === 'module' ? one.modules : []) tracer.run(module)
+      return unknown
+    },
+    'pkgutil.iter_modules': modules(false),
+    'pkgutil.walk_packages': modules(true),
+    'werkzeug.utils.find_modules': ({ args, tracer, module, ...call }) => {
+      const package_ = plainTextOf(args[0]) ?? ''
+      const path = text(package_.replaceAll('.', '/'))
+      const all = modules(true)({ ...call, tracer, module, args: [path, text(`${package_}.`)] })
+      return list(tracer.itemsOf(all ?? unknown).map((one) => (one.is === 'list' ? one.items[1]! : one)))
+    },
+    ...each('glob.glob glob.iglob', globbed),
+    'text.glob': found(),
+    'text.rglob': found('**/'),
+    'os.listdir': listed(text),
+    'text.iterdir': listed(at),
+    'os.scandir': listed((name, folder) =>
+      object([
+        ['name', text(name)],
+        ['path', at(name, folder)],
+      ]),
+    ),
+    'os.walk': walked,
+    ...each('pathlib.Path os.path.join pathlib.PurePath text.joinpath', joinedPath),
+    ...each('os.path.abspath os.path.realpath os.path.normpath text.resolve text.absolute', itself),
+    'os.path.dirname': change(folderAbove),
+    'os.path.basename': change((path) => path.split('/').at(-1)!),
+    'os.path.splitext': ({ args }) => {
+      const [, start = '', end = ''] = /^(.*?)(\.\w+)?$/.exec(plainTextOf(args[0]) ?? '') ?? []
+      return start ? list([text(start), text(end)]) : unknown
+    },
+    'text.relative_to': ({ self, args }) => {
+      const [path, from] = [self, args[0]].map(plainTextOf)
+      return path !== undefined && from !== undefined && path.startsWith(`${from}/`)
+        ? text(path.slice(from.length + 1))
+        : unknown
+    },
+    'text.with_suffix': ({ self, args }) => {
+      const path = plainTextOf(self)
+      return path === undefined ? unknown : text(path.replace(/\.\w+$/, '') + (plainTextOf(args[0]) ?? ''))
+    },
+  },
+  members: {
+    'text.parent': (self) => text(folderAbove(plainTextOf(self) ?? '')),
+    'text.name': (self) => text(parts(self)?.at(-1) ?? ''),
+    'text.stem': (self) => text((parts(self)?.at(-1) ?? '').replace(/\.\w+$/, '')),
+    'text.parts': (self) => list((parts(self) ?? []).map(text)),
+    // What a walk through modules gives has its name in the middle.
+    'list.name': (self) => (self.is === 'list' && self.items.length === 3 ? self.items[1] : undefined),
+  },
+}

@@ -1,0 +1,95 @@
+import { joined } from '../program/links/paths'
+import type { Call, Knowledge, Native } from '../program/natives'
+import { addTo, list, oneOf, plainTextOf, shaped, text, textOf, unknown, type Value } from '../program/values'
+import { each } from '../types/basics'
+
+/** What texts can do; one with holes keeps them. */
+const changed =
+  (change: (text: string, ...args: (string | undefined)[]) => string): Native =>
+  ({ self, args }) => {
+    const one = textOf(self)
+    return one === undefined ? (self ?? unknown) : text(change(one, ...args.map(textOf)))
+  }
+
+const without = (one: string, marks = ' \n\t\r', isStart: boolean, isEnd: boolean): string => {
+  let [start, end] = [0, one.length]
+  while (isStart && start < end && marks.includes(one[start]!)) start++
+  while (isEnd && end > start && marks.includes(one[end - 1]!)) end--
+  return one.slice(start, end)
+}
+
+/** `name[:-3]`, `parts[1:]` */
+const part: Native = ({ args: [of, first, last] }) => {
+  const one = oneOf(of)
+  const [start, end] = [first, last].map((bound) => {
+    const number = oneOf(bound)
+    return number.is === 'constant' && typeof number.value === 'number' ? number.value : undefined
+  })
+  if (start === undefined || (last && end === undefined)) return of
+  if (one.is === 'list') return list(one.items.slice(start, end), one.open)
+  const said = plainTextOf(one)
+  return said === undefined ? of : text(said.slice(start, end))
+}
+
+/** A number, or a path below another one. */
+const divided: Native = ({ args }) => {
+  const [left, right] = args.map(plainTextOf)
+  const isPath = args.some((one) => oneOf(one).is === 'text')
+  if (isPath && left !== undefined && right !== undefined)
+    return text(`${left.startsWith('/') ? '/' : ''}${joined('', `${left}/${right}`) ?? ''}`)
+  for (const one of args.map(oneOf)) if (one.is === 'input') one.input.becomes({ type: 'number' })
+  return isPath ? unknown : shaped({ type: 'number' })
+}
+
+export const pythonTexts: Knowledge = {
+  calls: {
+    '[:]': part,
+    '/': divided,
+    'text.strip': changed((one, marks) => without(one, marks, true, true)),
+    'text.lstrip': changed((one, marks) => without(one, marks, true, false)),
+    'text.rstrip': changed((one, marks) => without(one, marks, false, true)),
+    ...each(
+      'text.lower text.casefold',
+      changed((one) => one.toLowerCase()),
+    ),
+    'text.upper': changed((one) => one.toUpperCase()),
+    ...each(
+      'text.title text.capitalize',
+      changed((one) => one.replace(/^./, (first) => first.toUpperCase())),
+    ),
+    'text.replace': changed((one, from, to) => (from && to !== undefined ? one.replaceAll(from, to) : one)),
+    'text.removeprefix': changed((one, start) =>
+      start && one.startsWith(start) ? one.slice(start.length) : one,
+    ),
+    'text.removesuffix': changed((one, end) => (end && one.endsWith(end) ? one.slice(0, -end.length) : one)),
+    'list.insert': ({ self, args }) => {
+      const one = oneOf(self)
+      if (one.is === 'list') addTo(one, args.slice(1))
+      return unknown
+    },
+    ...each('list.index text.index text.find', ({ self, args }: Call) => {
+      const [of, wanted] = [oneOf(self), plainTextOf(args[0])]
+      if (wanted === undefined) return unknown
+      const at =
+        of.is === 'list'
+          ? of.items.findIndex((one) => plainTextOf(one) === wanted)
+          : plainTextOf(of)?.indexOf(wanted)
+      return at === undefined ? unknown : { is: 'constant', value: at }
+    }),
+    // `'/'.join(parts)`
+    'text.join': ({ self, args, tracer }) => {
+      const parts = tracer.itemsOf(args[0] ?? unknown).map(textOf)
+      return parts.includes(undefined) ? shaped({ type: 'string' }) : text(parts.join(textOf(self) ?? ''))
+    },
+    'text.partition': ({ self, args }): Value => {
+      const [one, mark] = [self, args[0]].map(plainTextOf)
+      const at = mark ? (one?.indexOf(mark) ?? -1) : -1
+      if (one === undefined || !mark) return unknown
+      return list(
+        at < 0
+          ? [text(one), text(''), text('')]
+          : [text(one.slice(0, at)), text(mark), text(one.slice(at + mark.length))],
+      )
+    },
+  },
+}
