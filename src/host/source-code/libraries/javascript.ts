@@ -1,5 +1,5 @@
 import { becomes, entriesOf, mergedObject } from '../program/builtins'
-import type { Call, Knowledge, Native } from '../program/natives'
+import type { Call, Knowledge, Native, Tracing } from '../program/natives'
 import {
   allOf,
   constant,
@@ -58,20 +58,20 @@ const through = (call: Call): Value[] => {
 }
 
 /** Whether all that a value may be is of this kind, or none of it. */
-function agreed(value: Value | undefined, test: (one: Value) => boolean): Value {
+function agreed({ contract }: Tracing, value: Value | undefined, test: (one: Value) => boolean): Value {
   const all = allOf(value)
   const isKnownWhole =
     all.length > 0 && all.every(({ is }) => /^(?:list|object|text|function|constant)$/.test(is))
   const [first, ...others] = all.map(test)
-  return isKnownWhole && others.every((one) => one === first)
+  return isKnownWhole && !contract.isAnswering && others.every((one) => one === first)
     ? decided(first === true)
     : shaped({ type: 'boolean' })
 }
 
 const isA =
   (kind: string): Native =>
-  ({ args: [of] }) =>
-    agreed(of, ({ is }) => is === kind)
+  ({ tracer, args: [of] }) =>
+    agreed(tracer, of, ({ is }) => is === kind)
 
 const kinds: Partial<Record<Value['is'], string>> = {
   text: 'string',
@@ -81,11 +81,15 @@ const kinds: Partial<Record<Value['is'], string>> = {
 }
 
 /** `typeof name === 'string'`: who asks for it has told what it should be, as `String(name)` does. */
-const isOfType: Native = ({ args: [of, name] }) => {
+const isOfType: Native = ({ tracer, args: [of, name] }) => {
   const wanted = plainTextOf(name) ?? ''
   const one = oneOf(of)
   if (one.is === 'input' && /^(?:string|number|boolean)$/.test(wanted)) one.input.becomes({ type: wanted })
-  return agreed(of, (each) => (kinds[each.is] ?? typeof (each as { value?: unknown }).value) === wanted)
+  return agreed(
+    tracer,
+    of,
+    (each) => (kinds[each.is] ?? typeof (each as { value?: unknown }).value) === wanted,
+  )
 }
 
 const collections = Object.fromEntries(

@@ -155,14 +155,15 @@ export class Expressions {
         else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
           return decided((left === right) !== Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
-        else if (
-          !parts.every(
+        else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope))) {
+          const isFixed = parts.every(
             (part, index) =>
               sides[index]!.is === 'text' &&
-              (this.isSettled(part, scope) || (part.is === 'name' && scope.isFixed(part.name))),
+              (part.is === 'text' || (part.is === 'name' && scope.isFixed(part.name))),
           )
-        )
-          return shaped({ type: 'boolean' })
+          // It may have come from somewhere that gives other things, too.
+          return isFixed ? constant((left === right) !== Boolean(one.not)) : shaped({ type: 'boolean' })
+        }
         return decided((left === right) !== Boolean(one.not))
       }
       case 'not': {

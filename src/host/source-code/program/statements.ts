@@ -113,8 +113,7 @@ export class Statements {
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
-    const isHeld = this.tracer.isSettled(test, scope) || (test.is === 'name' && scope.isFixed(test.name))
-    if (scope.module.language === 'javascript' && isHeld && value.is === 'text')
+    if (scope.module.language === 'javascript' && value.is === 'text' && this.tracer.isSettled(test, scope))
       return hasHole(value.text) ? undefined : value.text !== ''
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
