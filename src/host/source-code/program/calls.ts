@@ -183,6 +183,11 @@ export class Calls {
       if (one.is === 'input') one.input.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      // `install(new ServletModule() { … })`
+      const own = one.is === 'object' && call.module.language === 'java' && this.tracer.isStarting
+      for (const method of own ? one.members.values() : [])
+        if (method.is === 'function' && method.code.hasThis && method.code.parameters.length === 0)
+          this.#follow({ ...method, self: one }, this.tracer.callOf([], call.module, call.line))
     }
     const { contract } = this.tracer
     const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
