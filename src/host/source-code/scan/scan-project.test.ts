@@ -195,6 +195,22 @@ api.add_resource(Alerts, '/alerts')
 api.add_resource(Ping, '/open')`,
   ],
   [
+    'a decorator of all methods of a class',
+    'urls.py',
+    `
+from django.contrib.auth.decorators import login_required
+from django.http import JsonResponse
+from django.urls import path
+from django.utils.decorators import method_decorator
+from django.views import View
+@method_decorator(login_required, name="dispatch")
+class Alerts(View):
+    def get(self, request): return JsonResponse({})
+class Ping(View):
+    def get(self, request): return JsonResponse({})
+urlpatterns = [path("alerts", Alerts.as_view()), path("open", Ping.as_view())]`,
+  ],
+  [
     'what the program says of all endpoints',
     'Program.cs',
     `
