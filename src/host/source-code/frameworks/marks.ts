@@ -135,6 +135,16 @@ export function allMethods(
   return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
 }
 
+/** A controller of a package has routes that nobody here can see; those of the frameworks themselves have none. */
+const ofPackage = /^(?!(?:Abstract|Api|OData|Basic|Abstract\w*)?(?:Error)?Controller$)\w+Controller$/
+
+/** The files with controllers that build on one of a package, and where. */
+export function inheritedOf({ found }: Tracing): Map<string, number> {
+  const known = (found.get('inherited of packages') as Map<string, number> | undefined) ?? new Map()
+  found.set('inherited of packages', known)
+  return known
+}
+
 /** The methods of a class with those that it inherits; an interface may carry the marks. */
 export function* methodsOfType(
   tracer: Tracing,
@@ -146,6 +156,7 @@ export function* methodsOfType(
   const above: Located<'function'>[] = []
   for (const base of type.bases) {
     const of = tracer.meanings.of({ type: base, module, bound })
+    if (of.is === 'foreign' && ofPackage.test(of.name)) inheritedOf(tracer).set(module.path, type.line)
     if (of.is !== 'defined' || of.code === type) continue
     const there = new Marks(tracer, of.module, of.code)
     for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {

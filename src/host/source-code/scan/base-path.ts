@@ -57,7 +57,7 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
 }
 
 /** Programs in these say all of an address themselves, where we can follow them at all. */
-const isWholeIn = /^(?:javascript|python)$/
+const isWholeIn = /^(?:javascript|python|csharp)$/
 
 /** Routes whose callers write more before their paths than we know stand where these say. */
 export function whereCalled(
