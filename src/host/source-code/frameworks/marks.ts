@@ -57,14 +57,23 @@ export class Marks {
     const maker = /^\w+$/.test(mark.name) ? oneOf(tracer.names.find(module, mark.name, 'value')) : undefined
     if (maker?.is !== 'function') return []
     const { code, scope } = maker
-    if (!/applyDecorators/.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)))
+    if (
+      !/\b(?:applyDecorators|Controller|Get|Post|Put|Patch|Delete|All)\(/.test(
+        tracer.program.excerpt(scope.module.path, code.line, code.lastLine),
+      )
+    )
       return []
     const args = mark.args.map(({ value }) => tracer.evaluate(value, this.scope))
-    const opened = (value: Value): Value[] => (value.is === 'list' ? value.items.flatMap(opened) : [value])
+    // What is done without an argument comes first.
+    const meant = (value: Value) => (args.length > 0 ? (allOf(value).at(-1) ?? value) : oneOf(value))
+    const opened = (value: Value): Value[] =>
+      value.is === 'list' ? value.items.flatMap(opened) : [meant(value)]
     return opened(tracer.call(maker, args, module)).flatMap((one) => {
       if (one.is !== 'outside' || !one.path.endsWith('()')) return []
       const part = { name: one.path.slice(0, -2).split('.').at(-1)!, args: [], line: mark.line }
-      if (one.args?.[0]) this.#values.set(part, one.args[0])
+      // What was left out is nothing but its type.
+      const [said] = one.args ?? []
+      if (said && said.is !== 'instance') this.#values.set(part, oneOf(said))
       return [part]
     })
   }

@@ -483,6 +483,7 @@ function contractsOf(
 ): Contract[] {
   const follow = (method: string) => {
     const contract = new Contract(method)
+    contract.isAnswering = true
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
