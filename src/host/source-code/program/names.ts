@@ -184,6 +184,8 @@ export class Names {
   #exported(module: Module, name: string, kind: Kind): Value | undefined {
     const { exports } = module.code
     if (!exports) return this.find(module, name, kind)
+    // A file that lists what it gives is no value itself: whoever asks for it means all of that.
+    if (name === '*' && exports.length > 0 && module.language === 'javascript') return undefined
     const listed = exports.find((one) => one.as === name)
     if (listed?.from !== undefined) {
       const imported = listed.value?.is === 'name' ? listed.value.name : '*'

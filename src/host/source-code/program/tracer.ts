@@ -239,7 +239,8 @@ export class Tracer implements Following {
   startRest(module: Module, steps = mostAlone): void {
     this.found.set('started', module)
     const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
-    const follow = (to: Value) => this.limited(steps, () => this.call(to, [], module), this.#matters)
+    const follow = (to: Value, most = steps) =>
+      this.limited(most, () => this.call(to, [], module), this.#matters)
     for (const one of [...module.scope.names.values()]) {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
@@ -260,7 +261,10 @@ export class Tracer implements Following {
       }
       const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed)
       if (methods.length === 0) continue
-      const self = follow(type)
+      // Whoever makes the whole server has much to make before.
+      const { line, lastLine } = type.code
+      const isServer = makesServer.test(this.program.excerpt(module.path, line, lastLine))
+      const self = follow(type, isServer ? steps * 5 : steps)
       for (const code of methods) {
         if (isNew(code)) follow({ is: 'function', code, scope: module.scope, self })
       }
@@ -388,6 +392,8 @@ export class Tracer implements Following {
     return [one.is === 'object' ? (one.each ?? unknown) : unknown]
   }
 }
+
+const makesServer = /\bnew (?:Koa|Hono|Elysia)\b|\bexpress\(\)|\b[Ff]astify\(/
 
 /** `static void Map(RouteGroupBuilder group)` */
 const takesRoutes = ({ parameters }: FunctionCode): boolean =>
