@@ -30,6 +30,8 @@ export interface ProjectFiles {
   tooLarge: string[]
   /** There are more than it may be: the rest is left out. */
   isCut?: true
+  /** The others that `beside` takes; as many as there may be of `paths`, and nobody misses the rest. */
+  beside: string[]
 }
 
 /**
@@ -40,8 +42,9 @@ export async function projectFiles(
   root: string,
   wanted: (path: string) => boolean,
   most = 50_000,
+  beside: (path: string) => boolean = () => false,
 ): Promise<ProjectFiles> {
-  const found: ProjectFiles = { paths: [], tooLarge: [] }
+  const found: ProjectFiles = { paths: [], tooLarge: [], beside: [] }
   // What git keeps is the project's own, though a rule of later days would leave it out.
   const kept = await readFile(join(root, '.git/index')).catch(() => undefined)
   const visit = async (folder: string, rules: { at: string; ignore: Ignore }[]): Promise<void> => {
@@ -67,7 +70,9 @@ export async function projectFiles(
         const isHidden = entry.name.startsWith('.') && entry.name !== '.well-known'
         const skip = isHidden || foreign.has(entry.name) || (isBuilt && built.has(entry.name))
         if (!skip && !ignored(`${path}/`)) await visit(`${path}/`, all)
-      } else if (entry.isFile() && wanted(path) && !ignored(path)) {
+      } else if (entry.isFile() && !wanted(path)) {
+        if (found.beside.length < most && beside(path) && !ignored(path)) found.beside.push(path)
+      } else if (entry.isFile() && !ignored(path)) {
         const size = await lstat(join(root, path)).then(
           (about) => about.size,
           () => undefined, // gone since the folder was listed

@@ -1,15 +1,14 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { type LanguageId, languageOf } from '../languages/languages'
-import { projectFiles } from '../project-files'
 import { isTestFile } from '../test-files'
 import { type Address, addressesIn } from './addresses'
 import type { Call } from './beginnings'
 import { takenAway } from './proxies'
 
-/** Files that may call the program, though they are no source code that we follow. */
-const isOfCaller =
+const ofCaller =
   /\.(?:vue|svelte|html?|cshtml|razor|twig|kts?|dart|swift|rb|(?:ba)?sh|ps1|http|rest|hurl|bru|mdx?|rst|adoc|txt|ya?ml|json|toml|conf|env)$|(?:^|\/)\.env[\w.]*$|(?:^|\/)(?:Dockerfile|Makefile)[\w.]*$/
+/** Whether a file may call the program, though it is no source code that we follow. */
+export const mayCall = (path: string): boolean => ofCaller.test(path) || languageOf(path) !== undefined
+
 const ofPage = /\.(?:vue|svelte|html?|cshtml|razor|twig|dart|swift|[cm]?[jt]sx?)$/
 const triesServer = /e2e|cypress|playwright/i
 
@@ -25,7 +24,7 @@ const isDescription = (text: string) => {
 /** `BASE_URL` and `baseUrl` are one. */
 const nameOf = (name: string) => name.toLowerCase().replaceAll('_', '')
 
-const [mostFiles, mostText, largest] = [20_000, 60_000_000, 500_000]
+const [mostText, largest] = [60_000_000, 500_000]
 
 /** The addresses that a project's own tests, pages, scripts and documentation call. */
 export class Callers {
@@ -34,18 +33,14 @@ export class Callers {
   readonly #found = new Map<string, { address: Address; files: string[] }>()
   readonly #named = new Map<string, { address: Address; file: string }[]>()
 
-  /** Reads the files that are no source code of the program. */
-  async readRest(root: string, isKnown: (path: string) => boolean): Promise<void> {
-    const wanted = (path: string) =>
-      !isKnown(path) && (isOfCaller.test(path) || languageOf(path) !== undefined)
+  /** Reads files beside the source code, as far as they are not too many. */
+  readAll(paths: readonly string[], textOf: (path: string) => string | undefined): void {
     let left = mostText
-    for (const path of (await projectFiles(root, wanted, mostFiles)).paths) {
+    for (const path of paths) {
+      const text = textOf(path) ?? ''
+      left -= text.length
       if (left < 0) return
-      try {
-        const text = readFileSync(join(root, path), 'utf8')
-        left -= text.length
-        this.read(path, text)
-      } catch {} // gone since the folder was listed
+      this.read(path, text)
     }
   }
 
@@ -55,8 +50,12 @@ export class Callers {
     for (const part of isTest ? [] : takenAway(text)) this.takenAway.add(part)
     for (const address of addressesIn(text, isTest)) {
       const { parts, after, base = '', name } = address
-      if (name)
-        this.#named.set(nameOf(name), [...(this.#named.get(nameOf(name)) ?? []), { address, file: path }])
+      const others = name ? (this.#named.get(nameOf(name)) ?? []) : []
+      // What many places call by this name is no one thing.
+      if (name && others.length < 50) {
+        others.push({ address, file: path })
+        this.#named.set(nameOf(name), others)
+      }
       const key = `${after} ${nameOf(base)}/${parts.join('/')}`
       const known = this.#found.get(key)
       if (!known) this.#found.set(key, { address, files: [path] })

@@ -1,5 +1,15 @@
 import type { Call, Knowledge, Tracing } from '../program/natives'
-import { isTrue, type Located, oneOf, outside, textOf, unknown, type Value } from '../program/values'
+import {
+  isTrue,
+  type Located,
+  membersOf,
+  oneOf,
+  outside,
+  pathIn,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import { routeIn } from './aspnet-marks'
 import { joinPaths } from './routes'
@@ -9,13 +19,15 @@ import { joinPaths } from './routes'
 interface Conventions {
   /** Stands before those that do not begin with a slash. */
   prefix: string
+  /** What stands in brackets besides `[controller]` and its like. */
+  tokens: Map<string, string>
   /** How the name of a controller is written in an address. */
   written: (name: string) => string
 }
 
 export function conventionsOf({ found }: Tracing): Conventions {
   const known = found.get('aspnet conventions') as Conventions | undefined
-  const made: Conventions = known ?? { prefix: '', written: (name) => name }
+  const made: Conventions = known ?? { prefix: '', tokens: new Map(), written: (name) => name }
   if (!known) found.set('aspnet conventions', made)
   return made
 }
@@ -44,6 +56,16 @@ function isAboutRoutes(tracer: Tracing, one: Value): boolean {
   return tracer.program.excerpt(meaning.module.path, line, lastLine).includes('AttributeRouteModel')
 }
 
+/** `new TokenConvention("office", "/admin")`, which puts one for the other in all addresses. */
+function isAboutTokens(tracer: Tracing, one: Value): boolean {
+  const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
+  if (meaning?.is !== 'defined' || membersOf(one).size !== 2) return false
+  const { line, lastLine } = meaning.code
+  return /ReplaceTokens|\.Template\s*=[^;]*\.Replace\(/.test(
+    tracer.program.excerpt(meaning.module.path, line, lastLine),
+  )
+}
+
 const options =
   (path: string) =>
   ({ tracer, args, module, self }: Call): Value | undefined => {
@@ -56,6 +78,11 @@ const add = ({ tracer, args }: Call): Value => {
   const one = oneOf(args.at(-1))
   const conventions = conventionsOf(tracer)
   if (one.is === 'outside' && /RouteTokenTransformer/.test(one.path)) conventions.written = slugOf
+  if (isAboutTokens(tracer, one)) {
+    const [name, value] = [...membersOf(one).values()]
+    conventionsOf(tracer).tokens.set(textOf(name) ?? '', pathIn(value))
+    return unknown
+  }
   const prefix = prefixIn(tracer, one)
   if (prefix) conventions.prefix = joinPaths(conventions.prefix, prefix)
   return unknown

@@ -18,7 +18,9 @@ import { conventions, conventionsOf } from './aspnet-conventions'
 import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
 import { refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
+import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
+import { settings } from './aspnet-settings'
 import { placeGroup, versions, versionsOf, withVersions } from './aspnet-versions'
 import type { Framework } from './framework'
 import { Marks, meantIn, methodsOfType } from './marks'
@@ -26,9 +28,9 @@ import { joinPaths, Routers, routerValue } from './routes'
 import { statusOf } from './status'
 
 function read(tracer: Tracing, module: Module): void {
-  const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     if (code.abstract) continue
+    const marks = new Marks(tracer, module, code)
     const isMarked = code.methods.some((method) =>
       method.marks.some(({ name }) => Object.hasOwn(verbs, name)),
     )
@@ -39,13 +41,14 @@ function read(tracer: Tracing, module: Module): void {
     const ownMarks = parts.flatMap((part) => part.marks)
     const around = [...ownMarks, ...parts.flatMap((part) => baseMarks(tracer, part, module))]
     const name = code.name.replace(/Controller$/, '')
-    const { prefix, written } = conventionsOf(tracer)
+    const { prefix, written, tokens } = conventionsOf(tracer)
     // What a class says takes the place of what it inherits.
     const routesOf = (all: readonly Mark[]) =>
       all.flatMap((one) => routeMark(tracer, marks, module, one) ?? [])
     const own = routesOf(ownMarks)
     const starts = (own.length > 0 ? own : routesOf(around)).map(({ paths }) => paths[0] ?? '')
     const area = areaOf(tracer, code, module)
+    const isOData = isOfOData(tracer, code, module)
     const router = controllerRouter({ tracer })
     for (const handler of methodsOfType(tracer, code, module)) {
       const method = handler.code
@@ -55,6 +58,8 @@ function read(tracer: Tracing, module: Module): void {
       const isBare = starts.length === 0 && said.every(({ paths }) => paths.length === 0)
       if (isBare) beside.push(...pagesOf(tracer, name, method.name.replace(/Async$/, '')))
       const answered = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
+      const unnamed = isOData && answered.length === 0 ? odataRoute(tracer, name, method) : undefined
+      if (unnamed) answered.push({ verb: unnamed.verb, paths: [unnamed.path] })
       // It answers any method, and mostly shows a page.
       if (answered.length === 0 && isAction(method) && (beside.length > 0 || isByConvention(tracer)))
         answered.push({ verb: 'GET', paths: [] })
@@ -66,6 +71,7 @@ function read(tracer: Tracing, module: Module): void {
             .replace(/\[controller\]|\{controller\b[^}]*\}/gi, written(name))
             .replace(/\[area\]|\{area\b[^}]*\}/gi, area)
             .replace(/\[action\]|\{action\b[^}]*\}/gi, written(method.name.replace(/Async$/, '')))
+            .replace(/\[(\w+)\]/g, (_, token) => tokens.get(token) ?? hole(token))
         // Pages that say no address stand where the framework puts them.
         const isApi = around.some((one) => one.name === 'ApiController') && !isByConvention(tracer)
         const isPlaced = starts.length + own.length > 0 || isApi
@@ -331,7 +337,9 @@ export const aspnet: Framework = {
     ...methodsOf(['aspnet.Endpoint'], endpointWords),
     ...branches,
     ...versions,
+    ...odata,
     ...pages,
+    ...settings.calls,
     ...closing,
     ...conventions,
     ...routeAttributes,
@@ -343,9 +351,12 @@ export const aspnet: Framework = {
       return self
     }) as Native),
   },
-  members: Object.fromEntries(
-    'Get Post Put Patch Delete Head Options'
-      .split(' ')
-      .map((name) => [`HttpMethods.${name}`, () => text(name.toUpperCase())]),
-  ),
+  members: {
+    ...settings.members,
+    ...Object.fromEntries(
+      'Get Post Put Patch Delete Head Options'
+        .split(' ')
+        .map((name) => [`HttpMethods.${name}`, () => text(name.toUpperCase())]),
+    ),
+  },
 }

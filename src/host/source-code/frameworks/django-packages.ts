@@ -61,6 +61,33 @@ const packages: Record<string, string> = {
     GET password/reset/done/
     GET,POST password/reset/key/<uidb36>-<key>/
     GET password/reset/key/done/`,
+  'allauth.headless.urls': `
+    GET <client>/v1/config
+    POST <client>/v1/auth/login
+    POST <client>/v1/auth/signup
+    GET,POST <client>/v1/auth/email/verify
+    POST <client>/v1/auth/email/verify/resend
+    POST <client>/v1/auth/phone/verify
+    POST <client>/v1/auth/phone/verify/resend
+    POST <client>/v1/auth/reauthenticate
+    POST <client>/v1/auth/password/request
+    GET,POST <client>/v1/auth/password/reset
+    POST browser/v1/auth/provider/redirect
+    POST <client>/v1/auth/provider/token
+    GET,POST <client>/v1/auth/provider/signup
+    POST <client>/v1/auth/2fa/authenticate
+    POST <client>/v1/auth/2fa/reauthenticate
+    POST <client>/v1/auth/code/confirm
+    GET,DELETE <client>/v1/account/providers
+    GET,POST,PUT,PATCH,DELETE <client>/v1/account/email
+    GET,POST <client>/v1/account/phone
+    GET <client>/v1/account/authenticators
+    GET,POST,DELETE <client>/v1/account/authenticators/totp
+    GET,POST <client>/v1/account/authenticators/recovery-codes
+    GET,DELETE <client>/v1/auth/session
+    GET,DELETE <client>/v1/auth/sessions
+    POST <client>/v1/account/password/change
+    POST app/v1/tokens/refresh`,
   'oauth2_provider.urls': `
     GET,POST authorize/
     POST token/
@@ -93,7 +120,11 @@ interface Known {
 export const pathsOfPackage = (name: string): Known[] =>
   (packages[name]?.trim().split('\n') ?? []).flatMap((line) => {
     const [methods = '', path = ''] = line.trim().split(' ')
-    return methods.split(',').map((method) => ({ method, path }))
+    // Browsers and apps have addresses of their own.
+    const paths = /<client>/.test(path)
+      ? ['browser', 'app'].map((one) => path.replace('<client>', one))
+      : [path]
+    return paths.flatMap((one) => methods.split(',').map((method) => ({ method, path: one })))
   })
 
 /** What a view of a package takes, by its name: those that let somebody in or out want a body, others show something. */

@@ -1,5 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, TypeCode } from '../code'
+import type { FunctionCode, Mark, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
@@ -507,8 +507,11 @@ function readPermissions(
   const said = mark
     ? tracer.evaluate(mark, module.scope)
     : view && attribute(tracer, view, 'permission_classes')
-  // What Django itself puts above a view asks for whoever has signed in on a page.
-  if (code?.marks.some(({ name }) => /(?:^|\.)(?:login|permission|staff_member)_required$/.test(name))) {
+  // What Django itself puts above a view, or above all of a class, asks for whoever has signed in on a page.
+  const above = [...(code?.marks ?? []), ...(view ? marksAbove(tracer, view) : [])]
+  if (
+    above.some(({ name, args }) => asksOnPage.test(isForMethods.test(name) ? JSON.stringify(args) : name))
+  ) {
     askForSession(contract)
     return
   }
@@ -546,6 +549,19 @@ function readPermissions(
   } else if (/Basic/.test(how)) contract.signedIn('basicAuth')
   else if (/Session/.test(how)) askForSession(contract)
   else contract.gaps.add('auth-unknown')
+}
+
+const asksOnPage = /(?:^|[."])(?:(?:login|permission|staff_member)_required|user_passes_test)(?:$|")/
+/** `@method_decorator(login_required, name='dispatch')` */
+const isForMethods = /(?:^|\.)method_decorator$/
+
+/** Those of a class, and of the classes of the project that it builds on. */
+function marksAbove(tracer: Tracing, { code, module }: { code: TypeCode; module: Module }): readonly Mark[] {
+  const inner = code.bases.flatMap((type) => {
+    const meaning = tracer.meanings.of({ type, module })
+    return meaning.is === 'defined' && meaning.code !== code ? marksAbove(tracer, meaning) : []
+  })
+  return [...code.marks, ...inner]
 }
 
 const askForSession = ({ security }: Contract): void => {

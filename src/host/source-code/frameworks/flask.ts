@@ -24,7 +24,7 @@ import { methodsIn } from './starlette'
 import { statusOf } from './status'
 
 const style = angles()
-const blueprints = ['flask.Blueprint', 'flask_smorest.Blueprint', 'apiflask.APIBlueprint']
+const blueprints = ['flask.Blueprint', 'quart.Blueprint', 'flask_smorest.Blueprint', 'apiflask.APIBlueprint']
 const apis = ['flask_restful.Api', 'flask_restx.Api', 'flask_restplus.Api']
 const namespaces = ['flask_restx.Namespace', 'flask_restplus.Namespace']
 const apps = [
@@ -158,6 +158,13 @@ const addRoute = (
   }
 }
 
+/** `'/<org>' + rule if MANY_ORGS else rule`: what stands before an address on some ways alone is left out. */
+function ruleIn(value: Value | undefined): string {
+  const texts = allOf(value).flatMap((one) => (one.is === 'text' ? [one.text] : []))
+  const [shortest = ''] = texts.toSorted((one, other) => one.length - other.length)
+  return texts.length > 1 && texts.every((one) => one.endsWith(shortest)) ? shortest : pathIn(value)
+}
+
 const decorator =
   (method?: string): Native =>
   (call) => {
@@ -173,7 +180,7 @@ const decorated: Native = ({ args, data }) => {
     addRoute(
       call.tracer,
       routerOf(call),
-      pathIn(path),
+      ruleIn(path),
       call.named,
       args[0] ?? unknown,
       call.module,
@@ -283,13 +290,13 @@ export const flask: Framework = {
         const rule = args[0] ?? named.get('rule')
         const router = routerOf(call)
         // `self.prefix + rule`, where there is no such prefix
-        if (rule?.is !== 'constant') addRoute(call.tracer, router, pathIn(rule), named, handler, module, line)
+        if (rule?.is !== 'constant') addRoute(call.tracer, router, ruleIn(rule), named, handler, module, line)
         return unknown
       },
       add_resource: (call) => {
         const [resource = unknown, ...paths] = call.args
         for (const path of paths)
-          addRoute(call.tracer, routerOf(call), pathIn(path), new Map(), resource, call.module, call.line)
+          addRoute(call.tracer, routerOf(call), ruleIn(path), new Map(), resource, call.module, call.line)
         return unknown
       },
       ...each('register_blueprint add_namespace', register),
@@ -304,6 +311,8 @@ export const flask: Framework = {
         return unknown
       },
     }),
+    // `app = cors(app)` is still that application.
+    ...each('quart_cors.cors flask_cors.CORS', (({ args }) => args[0]) as Native),
     'flask.decorator': decorated,
     'flask_jwt_extended.jwt_required()': guarding('jwt_required'),
     'flask_login.login_required': guarding('login_required'),
@@ -317,7 +326,7 @@ export const flask: Framework = {
           mediaType: 'application/json',
         } satisfies MadeResponse,
       }),
-    ...each('flask.make_response flask.Response', response),
+    ...each('flask.make_response flask.Response quart.make_response quart.Response', response),
     ...each('flask.abort flask_restful.abort', (({ tracer, args }: Call) => {
       tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })
       return unknown

@@ -15,6 +15,7 @@ interface Promised {
   path: string
   /** Where each parameter comes from, by the name that the code has for it. */
   places: ReadonlyMap<string, { from: string; name: string }>
+  hasBody: boolean
   /** What all addresses of the document begin with. */
   base: string
 }
@@ -24,6 +25,8 @@ export interface ContractWords {
   verb(method: string, path: string): Mark[]
   place: Record<string, string>
   body?: string
+  /** What the framework hands over besides. */
+  rest?: string
 }
 
 /** A name as code has it, whatever stands between its parts. */
@@ -40,6 +43,12 @@ const yamlOf = (text: string): JsonObject => {
   }
 }
 
+/** A script may put the name of a document together with that of its folder: `specs.file("pets.yaml")`. */
+const foldersIn = (script: string): string[] => [
+  '',
+  ...[...script.matchAll(/["']([\w.-]+(?:\/[\w.-]+)+)\/?["']/g)].map(([, folder]) => `${folder}/`),
+]
+
 /** The documents that a build makes code from, with the files that they stand in. */
 function* documentsOf(program: Program): Generator<[string, JsonObject]> {
   const read = (path: string) => program.excerpt(path, 1, Number.POSITIVE_INFINITY)
@@ -47,9 +56,9 @@ function* documentsOf(program: Program): Generator<[string, JsonObject]> {
   for (const [build, text] of program.settings) {
     if (!/(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(build)) continue
     for (const [, said = ''] of text.matchAll(named)) {
-      const own = said.replace(/^(?:\$\{[^}]*\}|\$\w+)?\/?/, '')
+      const own = said.replace(/^\$(?:\{[^}]*\}|\w+)\/?|^\//, '')
       const path = [...foldersAbove(build)]
-        .flatMap((folder) => joined(folder, own) ?? [])
+        .flatMap((folder) => foldersIn(text).flatMap((one) => joined(folder, one + own) ?? []))
         .find((one) => !known.has(one) && read(one))
       if (!path) continue
       known.add(path)
@@ -72,7 +81,7 @@ function resolved(program: Program, file: string, part: JsonObject): JsonObject 
 
 function* promisedIn(program: Program, file: string, document: JsonObject): Generator<[string, Promised]> {
   const server = recordOf((document.servers as unknown[] | undefined)?.[0]).url ?? document.basePath ?? ''
-  const base = String(server).replace(/^\w+:\/\/[^/]*|\/$/g, '')
+  const base = String(server).replace(/^[^/]*\/\/[^/]*|\/$/g, '')
   for (const [path, item] of Object.entries(recordOf(document.paths))) {
     const whole = resolved(program, file, recordOf(item))
     for (const [method, operation] of listOperations(whole)) {
@@ -86,8 +95,10 @@ function* promisedIn(program: Program, file: string, document: JsonObject): Gene
           return [plain(String(found.name)), { from: String(found.in), name: String(found.name) }]
         }),
       )
+      const hasBody =
+        operation.requestBody !== undefined || [...places.values()].some(({ from }) => from === 'body')
       const id = operation.operationId ?? `${path}${method}`
-      yield [plain(String(id)), { method: method.toUpperCase(), path, places, base }]
+      yield [plain(String(id)), { method: method.toUpperCase(), path, places, base, hasBody }]
     }
   }
 }
@@ -113,7 +124,7 @@ export function withContract(
   tracer: Tracing,
   type: TypeCode,
   module: Module,
-  { verb, place, body }: ContractWords,
+  { verb, place, body, rest }: ContractWords,
 ): { type: TypeCode; base: string } | undefined {
   const isMade = type.bases.some(
     (base) =>
@@ -128,9 +139,10 @@ export function withContract(
     const promised = all.get(plain(code.name))
     if (!promised) return code
     base ??= promised.base
+    const first = promised.hasBody && code.parameters.find(({ name }) => !promised.places.has(plain(name)))
     const parameters = code.parameters.map((parameter) => {
       const said = promised.places.get(plain(parameter.name))
-      const name = said ? place[said.from] : body
+      const name = said ? place[said.from] : parameter === first ? body : rest
       const args = said ? [{ value: text(said.name) }] : []
       return name && parameter.marks.length === 0
         ? { ...parameter, marks: [{ name, args, line: code.line }] }

@@ -1,10 +1,11 @@
-import { folderOf, foldersAbove } from '../program/links/paths'
+import { folderOf, foldersAbove, within } from '../program/links/paths'
 import type { Program } from '../program/program'
 
 // A program in Java is mostly built of several modules: one starts it, and others hold what it answers.
 
 export interface BuildModule {
   folder: string
+  name?: string | undefined
   /** The folders of those that it is built with. */
   needs: ReadonlySet<string>
 }
@@ -43,10 +44,13 @@ export function buildModules(program: Program): ReadonlyMap<string, BuildModule>
   if (before) return before
   const builds = [...program.settings].filter(([path]) => isBuild.test(path))
   const folders = new Map<string, string>()
+  const named = new Map<string, string>()
   for (const [path, text] of builds) {
     const folder = folderOf(path)
     const name = path.endsWith('.xml') ? nameInMaven(text) : folder
-    if (name !== undefined) folders.set(name, folder)
+    if (name === undefined) continue
+    folders.set(name, folder)
+    named.set(folder, name)
   }
   // Gradle may say where a module stands in a way of its own; mostly its folder ends with its name.
   const folderNamed = (name: string) =>
@@ -56,7 +60,11 @@ export function buildModules(program: Program): ReadonlyMap<string, BuildModule>
     const folder = folderOf(path)
     const names = path.endsWith('.xml') ? neededInMaven(text) : neededInGradle(text)
     const needs = names.flatMap((name) => folderNamed(name) ?? []).filter((one) => one !== folder)
-    modules.set(folder, { folder, needs: new Set([...(modules.get(folder)?.needs ?? []), ...needs]) })
+    modules.set(folder, {
+      folder,
+      name: named.get(folder),
+      needs: new Set([...(modules.get(folder)?.needs ?? []), ...needs]),
+    })
   }
   known.set(program, modules)
   return modules
@@ -82,4 +90,16 @@ export function neededBy(program: Program, folder: string): ReadonlySet<string> 
   }
   visit(folder)
   return found
+}
+
+/**
+ * Whether a part of a project is no part of another one that we know: it is put into a server by itself, or it is built by
+ * Maven, which names all that goes together. Where its neighbours stand says nothing of it.
+ */
+export function standsAlone(program: Program, path: string): boolean {
+  const folder = moduleAround(program, path)
+  const own = within(folder, '')
+  const areLinked = [...buildModules(program).values()].some(({ needs }) => needs.size > 0)
+  if (areLinked && program.settings.has(`${own}pom.xml`)) return true
+  return [...program.settings.keys()].some((file) => file.startsWith(own) && /(?:^|\/)web\.xml$/.test(file))
 }

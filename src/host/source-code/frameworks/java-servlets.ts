@@ -16,6 +16,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { buildModules, moduleAround, neededBy, standsAlone } from './java-modules'
 import { settingsNamed, withSettings } from './java-settings'
 import { Marks, methodOf } from './marks'
 
@@ -74,11 +75,49 @@ export const servletsOf = (tracer: Tracing, kind: RegExp): readonly Servlet[] =>
 
 const contextNames = ['server.servlet.context-path', 'server.context-path', 'quarkus.http.root-path']
 
-/** `<context-root>/shop</context-root>` */
-const rootsIn = ({ settings }: Tracing['program']): string[] =>
-  [...settings].flatMap(([file, text]) =>
-    /(?:web|weblogic)\.xml$/.test(file) ? (/<context-root>\s*([^<\s]+)/.exec(text)?.[1] ?? []) : [],
-  )
+interface Root {
+  /** The module that is put there. */
+  folder: string
+  start: string
+}
+
+/** `<context-root>/shop</context-root>` beside a program, or for each of several that go together. */
+function rootsIn(program: Tracing['program']): Root[] {
+  const found = [...program.settings].flatMap(([file, text]): Root[] => {
+    const around = moduleAround(program, file)
+    if (/(?:^|\/)pom\.xml$/.test(file))
+      return text
+        .split('<webModule>')
+        .slice(1)
+        .flatMap((one) => {
+          const start = /<contextRoot>\s*([^<\s]+)/.exec(one)?.[1]
+          const name = /<artifactId>\s*([^<\s]+)/.exec(one)?.[1]
+          const folder = [...buildModules(program).values()].find((module) => module.name === name)?.folder
+          return start === undefined ? [] : [{ folder: folder ?? around, start }]
+        })
+    const start = /(?:web|weblogic)\.xml$/.test(file) && /<context-root>\s*([^<\s]+)/.exec(text)?.[1]
+    return start ? [{ folder: around, start }] : []
+  })
+  return found.map(({ folder, start }) => ({ folder, start: start.replace(/^(?!\/)/, '/') }))
+}
+
+/** Where the program stands that a file is built into; of several the one that is nearest to it. */
+function rootOf(tracer: Tracing, path: string): string | undefined {
+  const { program } = tracer
+  const said = saidOf(tracer).contexts.map(({ file, start }) => ({
+    folder: moduleAround(program, file),
+    start,
+  }))
+  const roots = [...said, ...rootsIn(program)]
+  const own = moduleAround(program, path)
+  const [nearest] = roots
+    .filter(({ folder }) => folder === own || neededBy(program, folder).has(own))
+    .sort((one, other) => shared(`${other.folder}/`, path) - shared(`${one.folder}/`, path))
+  if (nearest) return nearest.start
+  // Nobody says what any of them is built of.
+  const isOnly = new Set(roots.map(({ start }) => start)).size === 1 && !standsAlone(program, path)
+  return isOnly ? roots[0]!.start : undefined
+}
 
 /** What stands before all addresses of a program, whoever answers them. */
 export function contextPath(tracer: Tracing, { path }: Module): string | undefined {
@@ -87,10 +126,7 @@ export function contextPath(tracer: Tracing, { path }: Module): string | undefin
   // A part may belong to several programs: who says where it stands says more than who doesn't.
   const starts = all.map((one) => withSettings(program, one, path))
   if (starts.length > 0) return starts.find((one) => /[^/]/.test(one)) ?? ''
-  // Several that differ belong to several programs, or to parts of one.
-  const said = new Set([...saidOf(tracer).contexts.map(({ start }) => start), ...rootsIn(program)])
-  const [only] = said
-  return said.size === 1 ? only : undefined
+  return rootOf(tracer, path)
 }
 
 /** How many folders two files have in common. */
@@ -243,6 +279,13 @@ export const javaServlets: Knowledge['calls'] = {
     ...each('addMapping addUrlMappings setUrlMappings', addMapping),
   }),
   'any.addServlet': addServlet,
+  // `serve("/api/*").with(GuiceContainer.class)`
+  'any.serve': ({ args }) => outside('java.Served', { args }),
+  'java.Served.with': (call) => {
+    const patterns = call.self?.is === 'outside' ? (call.self.args ?? []) : []
+    note(call, call.args[0], patterns)
+    return unknown
+  },
   'any.setContextPath': setContext,
   ...each('any.setDefaultProperties System.setProperty SpringApplicationBuilder.properties', setProperties),
   [context]: () => outside(context, { data: [] }),

@@ -4,7 +4,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import { folderOf, foldersAbove, within } from '../program/links/paths'
 import type { Program } from '../program/program'
 import { hole } from '../program/values'
-import { buildModules, moduleAround, neededBy } from './java-modules'
+import { buildModules, moduleAround, neededBy, standsAlone } from './java-modules'
 
 /** `<properties><web.path>/shop</web.path></properties>` is filled into settings by the build. */
 function builtIn({ settings }: Program, name: string, near: string): string | undefined {
@@ -113,7 +113,12 @@ class JavaSettings {
 
   named(name: string, near: string): string[] {
     const wanted = plain(name)
-    return this.#around(near).flatMap(({ values }) => values.get(wanted) ?? [])
+    const said = (sources: readonly Source[]) => sources.flatMap(({ values }) => values.get(wanted) ?? [])
+    if (this.#around(near).length > 0) return said(this.#around(near))
+    // Nobody says what it is built into: all programs may mean it, but only one place is its own.
+    const all = said([...this.#homes.values()].flat())
+    const isSure = new Set(all).size === 1 && !standsAlone(this.program, near)
+    return saysPlace.test(name) && !isSure ? [] : all
   }
 
   /** Those that hold for a file, in the order in which they are asked. */
@@ -124,9 +129,8 @@ class JavaSettings {
     const own = [...foldersAbove(path)].flatMap((one) => this.#homes.get(one) ?? [])
     // What starts a part says where that stands.
     const found = [...this.#starting(path), ...own]
-    const all = found.length > 0 ? found : [...this.#homes.values()].flat()
-    this.#near.set(folder, all)
-    return all
+    this.#near.set(folder, found)
+    return found
   }
 
   /** The settings of the programs that a file is built into, first of the one that is built of most. */
@@ -141,6 +145,8 @@ class JavaSettings {
       .flatMap(({ folder }) => this.#homes.get(folder)!)
   }
 }
+
+const saysPlace = /^(?:server|spring\.mvc|spring\.webflux|quarkus|micronaut|cxf)\./
 
 const known = new WeakMap<Program, JavaSettings>()
 

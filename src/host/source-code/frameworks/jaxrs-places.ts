@@ -38,6 +38,22 @@ function dropwizardPlace(file: string, text: string): Place[] {
   return said.some(Boolean) ? [{ file, start: said.filter(Boolean).join('') }] : []
 }
 
+/** `new ServletContainer(config)` is put somewhere: `context.addServlet(servlet, "/api/*")`. */
+function servletPlace({ program }: Tracing, { path: file }: Module): Place[] {
+  const source = program.excerpt(file, 1, Number.POSITIVE_INFINITY)
+  // `context.addServlet(HttpServletDispatcher.class, "/api/*")`
+  const [, mapped] =
+    /\b(?:HttpServlet(?:30)?Dispatcher|ServletContainer)\.class\s*,\s*"(\/[\w/-]*)\/\*"/.exec(source) ?? []
+  if (mapped !== undefined) return [{ file, start: mapped }]
+  const at = source.search(/\bnew\s+(?:[\w.]+\.)?ServletContainer\(/)
+  if (at < 0) return []
+  const [, name] = /(\w+)\s*=\s*(?:new\s+\w+\(\s*)?$/.exec(source.slice(0, at)) ?? []
+  const added = name && new RegExp(`\\(\\s*${name}\\s*,\\s*("[^"]*"|\\w+)\\s*\\)`).exec(source)?.[1]
+  const constant = added && new RegExp(`\\b${added}\\s*=\\s*("[^"]*")`).exec(source)?.[1]
+  const [, start] = /"(\/[\w/-]*)\/\*"/.exec(constant ?? added ?? source.slice(at, at + 300)) ?? []
+  return start === undefined ? [] : [{ file, start }]
+}
+
 /** A server that the program puts together itself, and whose place it hands around. */
 const placesServer = ({ program }: Tracing, modules: readonly Module[]): boolean =>
   modules.some(({ path }) => {
@@ -59,10 +75,15 @@ const settingsOfPath = [
   'quarkus.resteasy-reactive.path',
   'quarkus.resteasy.path',
   'spring.jersey.application-path',
+  'cxf.path',
 ]
 
 const isOfResources =
-  /ServletContainer|HttpServletDispatcher|HttpServlet30Dispatcher|jersey|resteasy|jaxrs|CXF\w*Servlet|ws\.rs\.core\.Application/i
+  /ServletContainer|GuiceContainer|Everrest|HttpServletDispatcher|HttpServlet30Dispatcher|jersey|resteasy|jaxrs|CXF\w*Servlet|ws\.rs\.core\.Application/i
+
+/** Whether a servlet for resources stands at just this path. */
+export const hasServletAt = (tracer: Tracing, start: string): boolean =>
+  start !== '' && servletsOf(tracer, isOfResources).some((one) => one.start === start)
 
 /** What stands before the resources of each file. */
 export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module: Module) => string {
@@ -75,10 +96,13 @@ export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module:
       ({ names }) =>
         names?.has(module.code.space) || [...module.types.keys()].some((name) => names?.has(name)),
     )
+  // What is handed on to a server of the program's own is said where that is done.
+  const written = modules.flatMap((module) => servletPlace(tracer, module))
   const places = [
     ...said,
     ...[...program.settings].flatMap(([file, text]) => dropwizardPlace(file, text)),
-    ...servletsOf(tracer, isOfResources),
+    ...written,
+    ...servletsOf(tracer, isOfResources).filter(({ start }) => !written.some((one) => one.start === start)),
   ]
   const setting = (names: readonly string[], { path }: Module) =>
     names.map((name) => settingNamed(program, name, path)).find((one) => one !== undefined)

@@ -8,7 +8,7 @@ import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
 import { javaServlets } from './java-servlets'
 import { settingNamed } from './java-settings'
-import { notePlace, rootPaths } from './jaxrs-places'
+import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Router, Routers } from './routes'
@@ -40,8 +40,14 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
       if (marks.find(code, 'RegisterRestClient')) continue
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
-      router.prefix = prefixOf(module)
-      for (const start of marks.paths(path, 'value')) addResource(tracer, router, start, code, module, [])
+      // Where the document of such an interface begins is where one of several servlets stands.
+      const isPlaced = promised && hasServletAt(tracer, promised.base)
+      const start = isPlaced ? promised.base : prefixOf(answering(tracer, code) ?? module)
+      // What the build makes of a document begins like that, unless the program says more.
+      router.prefix = start || (promised?.base ?? '')
+      const before = placeInContainer(code)
+      for (const start of marks.paths(path, 'value'))
+        addResource(tracer, router, joinPaths(before, start), code, module, [])
     }
   }
 }
@@ -49,7 +55,21 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
 const contractWords: ContractWords = {
   verb: (method, path) => [saying(method), saying('Path', path)],
   place: { path: 'PathParam', query: 'QueryParam', header: 'HeaderParam', cookie: 'CookieParam' },
+  rest: 'Context',
 }
+
+/** `@Component(property = { "shop.service.path=/cars" })` tells a container where to put a resource. */
+const placeInContainer = ({ marks }: TypeCode): string =>
+  /"[\w.]*\bpath=(\/[\w/-]*)"/.exec(JSON.stringify(marks.filter(({ name }) => name === 'Component')))?.[1] ??
+  ''
+
+/** An interface may stand far from the program that answers for it, as callers need it, too. */
+const answering = ({ program }: Tracing, { sort, name }: TypeCode): Module | undefined =>
+  sort === 'interface'
+    ? program
+        .building('java', name)
+        .find(({ types }) => [...types.values()].some(({ code }) => code.sort === 'class' && !code.abstract))
+    : undefined
 
 /** Where classes say themselves where they stand, an interface above them says nothing new. */
 const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>
@@ -209,7 +229,7 @@ const begin =
 
 export const jaxrs: Framework = {
   style,
-  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.(?:glassfish\.jersey|apache\.cxf\.jaxrs)\b|\borg\.jboss\.resteasy\.plugins\.server\b|\.jersey\(\)/,
+  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.(?:glassfish\.jersey|apache\.cxf\.jaxrs)\b|\borg\.jboss\.resteasy\.plugins\.server\b|\bServletModule\b|\.jersey\(\)/,
   read,
   readAll,
   given: settingsGiven,

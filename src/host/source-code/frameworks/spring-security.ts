@@ -61,8 +61,12 @@ export function noteSecurity({ tracer, contract, route }: Reading): void {
   const meant = chains.flatMap(({ rules }) => rules.find(isMeant) ?? [])
   // Who says whom it lets in says more than what stands before all.
   if (meant.length > 0) contract.isWatched = false
-  contract.isOpen ||= meant.length > 0 && !meant.some(({ asks }) => asks)
-  if (!meant.some(({ asks }) => asks) && !contract.gaps.has('auth-unknown')) return
+  const isAsked = meant.some(({ asks }) => asks)
+  // Who lets all in at the door mostly asks behind it.
+  const isLeft = !isAsked && meant.some(({ paths }) => paths.every((one) => /^\/?\*\*$/.test(one)))
+  contract.isOpen ||= meant.length > 0 && !isAsked && !isLeft
+  if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
+  if (!isAsked && !contract.gaps.has('auth-unknown')) return
   const isSure = meant.every(({ asks }) => asks)
   const how = isSure ? chains.find((one) => one.how)?.how : undefined
   if (how) {
@@ -84,16 +88,25 @@ const match: Native = ({ args }) => {
   const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
   return outside(
     'spring.matched',
-    isKnown ? { data: { paths, ...(method && { method }) } satisfies Rule } : {},
+    isKnown ? { data: [{ paths, ...(method && { method }) }] satisfies Rule[] } : {},
   )
+}
+
+const rulesIn = (value: Value | undefined): readonly Rule[] => {
+  const one = oneOf(value)
+  return one.is === 'outside' && one.path === 'spring.matched' ? ((one.data as Rule[] | undefined) ?? []) : []
+}
+
+/** `matchers(pathMatchers(GET, "/a"), pathMatchers(POST, "/b"))` */
+const matchAll: Native = (call) => {
+  const rules = call.args.flatMap(rulesIn)
+  return rules.length > 0 ? outside('spring.matched', { data: rules }) : match(call)
 }
 
 const rule =
   (asks: boolean): Native =>
   (call) => {
-    const matched = oneOf(call.self)
-    if (matched.is === 'outside' && matched.data)
-      chainIn(call)?.rules.push({ ...(matched.data as Rule), asks })
+    for (const one of rulesIn(call.self)) chainIn(call)?.rules.push({ ...one, asks })
     return outside('spring.rules')
   }
 
@@ -119,7 +132,8 @@ const signIn =
 
 export const springSecurity: Record<string, Native> = {
   ...each('any.requestMatchers any.antMatchers any.mvcMatchers any.pathMatchers', match),
-  ...each('any.anyRequest any.anyExchange', () => outside('spring.matched', { data: { paths: [] } })),
+  'any.matchers': matchAll,
+  ...each('any.anyRequest any.anyExchange', () => outside('spring.matched', { data: [{ paths: [] }] })),
   ...methodsOf(['spring.matched'], {
     ...each('permitAll anonymous', rule(false)),
     ...each(

@@ -11,6 +11,7 @@ import { contextPath, javaServlets, nearestOf, readStart, servletsOf } from './j
 import { settingNamed, withSettings } from './java-settings'
 import { Marks, meantIn, methodsOfType } from './marks'
 import { joinPaths, Routers } from './routes'
+import { serveRepositories } from './spring-data'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
 import { noteSecurity, readSecurity, springSecurity } from './spring-security'
@@ -73,6 +74,11 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     for (const { code } of module.types.values()) readPrefixes(tracer, code, module)
   }
   const start = startFor(tracer, modules)
+  serveRepositories(tracer, (module) => {
+    const router = Routers.of(tracer).make(style, true)
+    router.prefix = start(module)
+    return router
+  })
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code } of module.types.values()) {

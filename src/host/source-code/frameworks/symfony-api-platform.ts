@@ -1,13 +1,16 @@
 import { recordOf } from '../../../base/record'
 import type { Mark, TypeCode } from '../code'
 import type { Native, Tracing } from '../program/natives'
+import { moduleOf } from '../program/program'
 import { itemsOf, type Module, oneOf, outside, pathIn, plainTextOf, type Value } from '../program/values'
 import type { Schemas } from '../types/schemas'
 import { Marks } from './marks'
 import type { PathStyle } from './path-styles'
+import { pluralOf } from './plural'
 import { joinPaths, type Reading, type Router, Routers } from './routes'
 import { isClosed } from './symfony-access'
 import { routeFiles } from './symfony-files'
+import { settingsIn, withParameters } from './symfony-parameters'
 
 // Entities say themselves which operations they have: `#[ApiResource(operations: [new Get(), new Post()])]`.
 
@@ -35,16 +38,14 @@ export const operationCalls: Record<string, Native> = Object.fromEntries(
   ]),
 )
 
-const irregular: Record<string, string> = { person: 'people', child: 'children', data: 'data', news: 'news' }
+/** Which form an answer has may stand at the end. */
+const formats = /\{\._format\}|\.\{_format\}/g
 
 /** `BlogPost` is found at `blog_posts`. */
 function placeOf(name: string, separator: string): string {
   const words = name.replace(/(?<=[a-z\d])(?=[A-Z])|(?<=[A-Z])(?=[A-Z][a-z])/g, separator).toLowerCase()
   const start = words.slice(0, words.lastIndexOf(separator) + 1)
-  const last = words.slice(start.length)
-  if (irregular[last]) return start + irregular[last]
-  if (/[^aeiou]y$/.test(last)) return `${start}${last.slice(0, -1)}ies`
-  return `${start}${last}${/(?:s|x|z|ch|sh)$/.test(last) ? 'es' : 's'}`
+  return start + pluralOf(words.slice(start.length))
 }
 
 const saidIn = (marks: Marks, mark: Mark): Named =>
@@ -81,7 +82,8 @@ export function entityRouter(tracer: Tracing, style: PathStyle): Router {
   const known = tracer.found.get('api-platform') as Router | undefined
   if (known) return known
   const router = Routers.of(tracer).make(style)
-  router.prefix = routeFiles(tracer).folders.find(({ type }) => type === 'api_platform')?.prefix ?? ''
+  const place = routeFiles(tracer).folders.find(({ type }) => type === 'api_platform')
+  router.prefix = withParameters(tracer, place?.prefix ?? '').replace(/^\/{2,}/, '/')
   tracer.found.set('api-platform', router)
   return router
 }
@@ -108,7 +110,7 @@ export function addResources(tracer: Tracing, module: Module, style: PathStyle):
         const template = said.get('uriTemplate') ?? said.get('path') ?? named.get('uriTemplate')
         const usualPath = isItem ? `${start}/{${keyOf(code)}}` : start
         const place = template ? joinPaths(pathIn(named.get('routePrefix')), pathIn(template)) : usualPath
-        const path = place.replace(/\{\._format\}|\.\{_format\}/g, '')
+        const path = place.replace(formats, '')
         router.add({
           is: 'route',
           route: {
@@ -121,6 +123,78 @@ export function addResources(tracer: Tracing, module: Module, style: PathStyle):
           },
         })
       }
+    }
+  }
+}
+
+interface Described {
+  prefix: string
+  owner: string
+  verb: string
+  template: string | undefined
+  line: number
+}
+
+const attributesIn = (text: string): Record<string, string> =>
+  Object.fromEntries(
+    Array.from(text.matchAll(/([\w:]+)\s*=\s*"([^"]*)"/g), ([, name, value]) => [name, value]),
+  )
+
+/** `<operation class="ApiPlatform\\Metadata\\Get" uriTemplate="/books/{id}">` within a `<resource>` */
+function describedInXml(text: string): Described[] {
+  let owner: Record<string, string> = {}
+  return Array.from(text.matchAll(/<(resource|operation)\b([^>]*)>/g)).flatMap((match) => {
+    const said = attributesIn(match[2]!)
+    if (match[1] === 'resource') owner = said
+    const verb = said.class?.split('\\').at(-1) ?? ''
+    if (match[1] === 'resource' || !verbs[verb]) return []
+    const line = text.slice(0, match.index).split('\n').length
+    const template = said.uriTemplate ?? owner.uriTemplate
+    const prefix = said.routePrefix ?? owner.routePrefix ?? ''
+    return [{ prefix, owner: owner.shortName ?? owner.class ?? '', verb, template, line }]
+  })
+}
+
+/** `resources: { App\\Entity\\Book: { operations: { ApiPlatform\\Metadata\\Get: ~ } } }` */
+const describedInYaml = (text: string): Described[] =>
+  Object.entries(recordOf(settingsIn(text).resources)).flatMap(([type, about]) => {
+    const { operations, shortName } = recordOf(about)
+    return Object.entries(recordOf(operations)).flatMap(([name, said]): Described[] => {
+      const verb = String(recordOf(said).class ?? name)
+        .split('\\')
+        .at(-1)!
+      const { uriTemplate, routePrefix } = { ...recordOf(about), ...recordOf(said) }
+      const template = typeof uriTemplate === 'string' ? uriTemplate : undefined
+      const prefix = typeof routePrefix === 'string' ? routePrefix : ''
+      return verbs[verb] ? [{ prefix, owner: String(shortName ?? type), verb, template, line: 1 }] : []
+    })
+  })
+
+const describes =
+  /(?:^|\/)config\/(?:[\w-]+\/)*api_(?:platform|resources?)\/(?:[\w-]+\/)*[\w-]+\.(xml|ya?ml)$/
+
+/** Resources may be described in files of settings, away from their classes. */
+export function addDescribed(tracer: Tracing, style: PathStyle): void {
+  const router = entityRouter(tracer, style)
+  for (const [path, text] of tracer.program.settings) {
+    const kind = describes.exec(path)?.[1]
+    if (!kind || /(?:^|\/)(?:tests?|fixtures)\//i.test(path)) continue
+    const module = moduleOf(path, 'php', { space: '', imports: [], body: [] })
+    for (const { prefix, owner, verb, template, line } of kind === 'xml'
+      ? describedInXml(text)
+      : describedInYaml(text)) {
+      const [method, isItem] = verbs[verb]!
+      // `%shop.model.country.class%` is a class that somebody may replace.
+      const name = owner
+        .replace(/\.class%$/, '')
+        .split(/[\\.]/)
+        .at(-1)!
+      const start = `/${placeOf(name, hasDashes(tracer) ? '-' : '_')}`
+      const own = template ?? (isItem ? `${start}/{id}` : start)
+      const place = joinPaths(prefix && `/${prefix.replace(/^\//, '')}`, own).replace(formats, '')
+      const handlers = [outside(`api-platform.${verb}`)]
+      const read = ({ contract }: Reading) => contract.gaps.add('auth-unknown')
+      router.add({ is: 'route', route: { method, path: place, module, line, handlers, read } })
     }
   }
 }

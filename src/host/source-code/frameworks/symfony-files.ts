@@ -1,13 +1,14 @@
 import { isRecord, recordOf } from '../../../base/record'
 import { folderOf, joined, within } from '../program/links/paths'
 import type { Tracing } from '../program/natives'
+import { pluralOf } from './plural'
 import { settingsIn } from './symfony-parameters'
 
 // Files of settings list routes, name each other, and say what stands before the controllers of whole folders.
 
 const isRoutes = /(?:^|\/)config\/(?:[\w-]+\/)*[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)*\.ya?ml$/
 /** These hold only while somebody works on the program. */
-const isAside = /\/(?:dev|test)\/|_(?:dev|test)\.ya?ml$/
+const isAside = /(?:^|\/)(?:dev|test|tests|fixtures)\/|_(?:dev|test)\.ya?ml$/i
 
 export interface ListedRoute {
   file: string
@@ -87,6 +88,12 @@ function readFiles({ program }: Tracing): RouteFiles {
         for (const one of textsIn(place))
           found.routes.push({ ...said, path: joinedTo(before, one), methods: all, rules })
       }
+      if (/^sylius\.resource(?:_api)?$/.test(String(type))) {
+        for (const start of starts)
+          for (const one of actionsOf(String(recordOf(entry).resource), String(type).endsWith('_api')))
+            found.routes.push({ ...said, rules, methods: one.methods, path: joinedTo(start, one.path) })
+        continue
+      }
       for (const resource of resourcesIn(entry)) {
         const to = placeOf(resource, path)
         for (const start of starts) {
@@ -107,6 +114,31 @@ function readFiles({ program }: Tracing): RouteFiles {
 }
 
 const isOf = (bundle: string, folder: string) => bundle.endsWith(folder.split('/').at(-1) ?? '')
+
+/** What a resource of the shop's bundle has, unless it says otherwise: `alias: shop.tax_rate`, `except: ['show']`. */
+function actionsOf(text: string, isApi: boolean): { path: string; methods: string[] }[] {
+  const { alias, path, only, except, identifier = 'id' } = settingsIn(text)
+  const name = String(alias ?? '')
+    .split('.')
+    .at(-1)!
+    .replaceAll('_', '-')
+  const start = String(path ?? pluralOf(name))
+  const one = `${start}/{${identifier}}`
+  const all: Record<string, [path: string, ...methods: string[]]> = {
+    index: [start, 'GET'],
+    create: isApi ? [start, 'POST'] : [`${start}/new`, 'GET', 'POST'],
+    update: isApi ? [one, 'PUT', 'PATCH'] : [`${one}/edit`, 'GET', 'PUT', 'PATCH'],
+    show: [one, 'GET'],
+    ...(!isApi && { bulkDelete: [`${start}/bulk-delete`, 'DELETE'] }),
+    delete: [one, 'DELETE'],
+  }
+  const isIn = (action: string) =>
+    (Array.isArray(only) ? only.includes(action) : true) &&
+    !(Array.isArray(except) && except.includes(action))
+  return Object.entries(all).flatMap(([action, [place, ...methods]]) =>
+    isIn(action) ? [{ path: place, methods }] : [],
+  )
+}
 
 const isLoader = /^(?!(?:yaml|glob|directory|attribute|annotation)$)./
 

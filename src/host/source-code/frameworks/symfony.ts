@@ -28,7 +28,7 @@ import { joinPaths, type Reading, type Route, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 import { isClosed } from './symfony-access'
-import { addResources, entityRouter, operationCalls } from './symfony-api-platform'
+import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
 import { routeFiles } from './symfony-files'
@@ -79,6 +79,7 @@ function handlerNamed(tracer: Tracing, said: string): Pick<Route, 'handlers' | '
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   readConfigured(tracer, modules, style)
+  addDescribed(tracer, style)
   const router = Routers.of(tracer).make(style, true)
   if (!Routers.of(tracer).isPlaced(entityRouter(tracer, style)))
     router.add({ is: 'router', path: '', router: entityRouter(tracer, style) })

@@ -323,8 +323,8 @@ function expression(node: Syntax | undefined): Expression {
       const [left, right] = [expression(node.get('left')), expression(node.get('right'))]
       const operator = node.get('operator')?.text ?? ''
       if (operator === '%' && left.is === 'text') return filled(left.value, right)
-      // Numbers, or `Path(__file__).parent / 'plugins'`
-      if (operator === '/') {
+      // Numbers, or `Path(__file__).parent / 'plugins'` and `all_names - others`
+      if (operator === '/' || operator === '-') {
         const args = [{ value: left }, { value: right }]
         return { is: 'call', to: { is: 'name', name: operator }, args, line: node.line }
       }

@@ -1,6 +1,17 @@
 import { joined } from '../program/links/paths'
 import type { Call, Knowledge, Native } from '../program/natives'
-import { addTo, list, oneOf, plainTextOf, shaped, text, textOf, unknown, type Value } from '../program/values'
+import {
+  addTo,
+  decided,
+  list,
+  oneOf,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 
 /** What texts can do; one with holes keeps them. */
@@ -41,10 +52,37 @@ const divided: Native = ({ args }) => {
   return isPath ? unknown : shaped({ type: 'number' })
 }
 
+/** A number, or a set without what another one has. */
+const taken: Native = ({ args }) => {
+  const [left, right] = args.map(oneOf)
+  if (left?.is !== 'list') {
+    for (const one of [left, right]) if (one?.is === 'input') one.input.becomes({ type: 'number' })
+    return shaped({ type: 'number' })
+  }
+  const others = new Set(right?.is === 'list' ? right.items.map(plainTextOf) : [])
+  return list(
+    left.items.filter((one) => !others.has(plainTextOf(one) ?? '')),
+    left.open,
+  )
+}
+
+/** Whether a text begins or ends with another one, or one of several, where all are known. */
+const tested =
+  (fits: (one: string, mark: string) => boolean): Native =>
+  ({ self, args }) => {
+    const one = plainTextOf(self)
+    const said = oneOf(args[0])
+    const marks = (said.is === 'list' ? said.items : [said]).map(plainTextOf)
+    if (self?.is !== 'text' || one === undefined || marks.includes(undefined))
+      return shaped({ type: 'boolean' })
+    return decided(marks.some((mark) => fits(one, mark!)))
+  }
+
 export const pythonTexts: Knowledge = {
   calls: {
     '[:]': part,
     '/': divided,
+    '-': taken,
     'text.strip': changed((one, marks) => without(one, marks, true, true)),
     'text.lstrip': changed((one, marks) => without(one, marks, true, false)),
     'text.rstrip': changed((one, marks) => without(one, marks, false, true)),
@@ -76,6 +114,8 @@ export const pythonTexts: Knowledge = {
           : plainTextOf(of)?.indexOf(wanted)
       return at === undefined ? unknown : { is: 'constant', value: at }
     }),
+    'text.startswith': tested((one, mark) => one.startsWith(mark)),
+    'text.endswith': tested((one, mark) => one.endsWith(mark)),
     // `'/'.join(parts)`
     'text.join': ({ self, args, tracer }) => {
       const parts = tracer.itemsOf(args[0] ?? unknown).map(textOf)

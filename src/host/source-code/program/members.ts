@@ -25,6 +25,8 @@ const nothing: Value = { is: 'constant', value: null, isSure: true }
 /** What the members of values are, as `value.name` means them. */
 export class Members {
   readonly #put = new WeakMap<Value, Map<string, Value>>()
+  /** Fields whose values are being worked out. */
+  readonly #computed = new Set<Field>()
   readonly #unsure = new WeakMap<Map<string, Value>, Set<string>>()
 
   constructor(
@@ -263,7 +265,16 @@ export class Members {
   }
 
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
-    const evaluate = (value: Expression) => this.tracer.evaluate(value, new Scope(module, module.scope, self))
+    // `Name => Parent.Name` asks for itself, if all that is known of a parent is its type.
+    if (this.#computed.has(field)) return unknown
+    const evaluate = (value: Expression) => {
+      this.#computed.add(field)
+      try {
+        return this.tracer.evaluate(value, new Scope(module, module.scope, self))
+      } finally {
+        this.#computed.delete(field)
+      }
+    }
     if (field.fixed && field.value && self.is !== 'type') return evaluate(field.value)
     const isUsual = field.computed || module.language === 'javascript'
     if (isUsual && field.value && self.is === 'instance') {

@@ -195,6 +195,22 @@ api.add_resource(Alerts, '/alerts')
 api.add_resource(Ping, '/open')`,
   ],
   [
+    'a decorator of all methods of a class',
+    'urls.py',
+    `
+from django.contrib.auth.decorators import login_required
+from django.http import JsonResponse
+from django.urls import path
+from django.utils.decorators import method_decorator
+from django.views import View
+@method_decorator(login_required, name="dispatch")
+class Alerts(View):
+    def get(self, request): return JsonResponse({})
+class Ping(View):
+    def get(self, request): return JsonResponse({})
+urlpatterns = [path("alerts", Alerts.as_view()), path("open", Ping.as_view())]`,
+  ],
+  [
     'what the program says of all endpoints',
     'Program.cs',
     `
@@ -369,6 +385,24 @@ import org.springframework.web.bind.annotation.*;
 }
 @RestController class Shop {
   @GetMapping("/alerts") String all() { return "a"; }
+  @GetMapping("/open") String open() { return "a"; }
+}`,
+  ],
+  [
+    'somebody behind a door that lets all in',
+    'Shop.java',
+    `
+import org.springframework.web.bind.annotation.*;
+@Configuration class Config {
+  @Bean SecurityWebFilterChain chain(ServerHttpSecurity http) {
+    http.authorizeExchange(all -> all
+      .matchers(ServerWebExchangeMatchers.pathMatchers(HttpMethod.GET, "/open"), ServerWebExchangeMatchers.pathMatchers(HttpMethod.POST, "/sign-in")).permitAll()
+      .anyExchange().permitAll());
+    return http.build();
+  }
+}
+@RestController class Shop {
+  @GetMapping("/alerts") String all() { return store.all(); }
   @GetMapping("/open") String open() { return "a"; }
 }`,
   ],

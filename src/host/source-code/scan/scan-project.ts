@@ -11,7 +11,7 @@ import type {
 } from '../../../codescan/model/records'
 import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import { Callers } from '../callers/callers'
+import { Callers, mayCall } from '../callers/callers'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import type { PathForm } from '../frameworks/path-styles'
@@ -73,12 +73,14 @@ const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
-  const { paths, isCut } = await projectFiles(
+  const { paths, isCut, beside } = await projectFiles(
     root,
     (path) =>
       isSettingsFile(path) ||
       (languageOf(path) !== undefined &&
         (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path)))),
+    undefined,
+    mayCall,
   )
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -117,8 +119,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   }
   await prepareFor(sources)
   report('extract')
-  const known = new Set(sources)
-  if (users.size > 0) await callers.readRest(root, (path) => known.has(path))
+  if (users.size > 0) callers.readAll(beside, read)
   const found = new Findings(program, callers, handed, report)
   if (isCut)
     found.fail(

@@ -7,7 +7,7 @@ const packages = imported(
 )
 
 const others =
-  /@(RepositoryRestResource)\b|:\s*(ODataController)\b|^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
+  /^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
 
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
