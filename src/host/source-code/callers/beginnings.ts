@@ -67,10 +67,14 @@ export function beginnings(
     for (const path of route.lacks === 'beginning' ? around(route.file) : foldersAbove(route.file)) {
       const said = startOf(folders.get(path)!, route.lacks)
       if (!said) continue
-      const isOwn = path === folderOf(route.file) || said.folders.size > 2
+      const isBeside = path === folderOf(route.file)
+      const isOwn = isBeside || said.folders.size > 2
       const isLikeOthers = isOwn && (isCalledOtherwise || (said.count > 7 && said.isAlone))
       if (said.isSure && said.fits(route) && (route.lacks === 'beginning' || isLikeOthers)) {
-        found.set(route, { start: said.start, isLikely: said.isLikely || !said.routers.has(route.router) })
+        found.set(route, {
+          start: said.start,
+          isLikely: said.isLikely || !(said.routers.has(route.router) || isBeside),
+        })
       }
       break
     }

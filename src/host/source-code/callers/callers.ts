@@ -9,6 +9,11 @@ const ofCaller =
 /** Whether a file may call the program, though it is no source code that we follow. */
 export const mayCall = (path: string): boolean => ofCaller.test(path) || languageOf(path) !== undefined
 
+const ofSettings = /\.(?:ya?ml|toml|json|properties|ini|env)$|(?:^|\/)\.env[\w.]*$/
+/** `url-path-prefix: api` */
+const settingsOfPaths =
+  /^[ \t]*["']?([\w.-]{0,40}(?:base|prefix|context|root|url|path)[\w.-]{0,40})["']?[ \t]*[:=][ \t]*["']?\/?([a-z][\w-]*(?:\/[\w-]+)?)\/?["']?,?[ \t]*(?:#.*)?$/gim
+
 const ofPage = /\.(?:vue|svelte|html?|cshtml|razor|twig|dart|swift|[cm]?[jt]sx?)$/
 const triesServer = /e2e|cypress|playwright/i
 
@@ -21,8 +26,8 @@ const isDescription = (text: string) => {
   )
 }
 
-/** `BASE_URL` and `baseUrl` are one. */
-const nameOf = (name: string) => name.toLowerCase().replaceAll('_', '')
+/** `BASE_URL`, `base-url` and `baseUrl` are one. */
+const nameOf = (name: string) => name.toLowerCase().replace(/[_-]/g, '')
 
 const [mostText, largest] = [60_000_000, 500_000]
 
@@ -31,6 +36,7 @@ export class Callers {
   /** What proxies take away from the beginnings of addresses. */
   readonly takenAway = new Set<string>()
   readonly #found = new Map<string, { address: Address; files: string[] }>()
+  readonly #settings = new Map<string, Set<string>>()
   readonly #named = new Map<string, { address: Address; file: string }[]>()
 
   /** Reads files beside the source code, as far as they are not too many. */
@@ -47,6 +53,10 @@ export class Callers {
   read(path: string, text: string): void {
     if (text.length > largest || isDescription(text)) return
     const isTest = isTestFile(path)
+    for (const [, name, value] of !isTest && ofSettings.test(path) ? text.matchAll(settingsOfPaths) : []) {
+      const key = nameOf(name!.replace(/^.*\./, ''))
+      this.#settings.set(key, (this.#settings.get(key) ?? new Set()).add(`/${value}`))
+    }
     for (const part of isTest ? [] : takenAway(text)) this.takenAway.add(part)
     for (const address of addressesIn(text, isTest)) {
       const { parts, after, base = '', name } = address
@@ -61,6 +71,12 @@ export class Callers {
       if (!known) this.#found.set(key, { address, files: [path] })
       else if (known.files.length < 5) known.files.push(path)
     }
+  }
+
+  /** What all files of settings say of a path with this name, if they agree. */
+  setting(name: string): string | undefined {
+    const [value, ...others] = this.#settings.get(nameOf(name)) ?? []
+    return name.length > 6 && others.length === 0 ? value : undefined
   }
 
   /** With who calls a program of this language, whose own files are `parts`. */

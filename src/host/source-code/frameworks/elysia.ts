@@ -139,13 +139,13 @@ export const elysia: Framework = {
   style,
   uses: /['"]elysia['"]/,
   calls: {
-    [app]: ({ tracer, args }) => {
+    ...each(`${app} elysia`, ({ tracer, args }: Call) => {
       const router = Routers.of(tracer).make(style, true)
       const said = membersOf(args[0])
       router.prefix = pathIn(said.get('prefix'))
       router.tags = itemsOf(said.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
       return routerValue(app, router)
-    },
+    }),
     ...methodsOf([app], {
       ...Object.fromEntries(
         'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
@@ -163,7 +163,7 @@ export const elysia: Framework = {
         return call.self
       },
       ...each(
-        'listen state decorate derive resolve onError onBeforeHandle onAfterHandle onRequest onStart onParse onTransform macro mount trace as ws headers',
+        'on onStop onAfterResponse mapResponse mapResolve mapDerive prefix compile listen state decorate derive resolve onError onBeforeHandle onAfterHandle onRequest onStart onParse onTransform macro mount trace as ws headers',
         ({ self }: Call) => self,
       ),
     }),

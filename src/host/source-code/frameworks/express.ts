@@ -57,7 +57,8 @@ const nameOfType = (type: { is: string; name?: string; fields?: unknown[] }) =>
 
 /** Paths may be given as a list. */
 const pathsOf = (value: Value | undefined): string[] =>
-  value?.is === 'list' ? value.items.map(pathIn) : [pathIn(value)]
+  // `*/users` is the same with anything before it, and mostly without.
+  (value?.is === 'list' ? value.items : [value]).map((one) => pathIn(one).replace(/^\*(?=\/)/, ''))
 
 /** `app.all('/admin/*', signedIn)`: who hands every request on answers none of them. */
 function isGuard({ program }: Tracing, handlers: readonly Value[]): boolean {
@@ -319,8 +320,7 @@ export const express: Framework = {
         outside('express.Route', {
           data: { router: routerOf({ tracer, self }), path: pathIn(args[0]) },
         }),
-      param: ({ self }) => self,
-      set: ({ self }) => self,
+      ...each('param set enable disable engine on', ({ self }: Call) => self),
     }),
     ...methodsOf(['express.Route'], eachMethod(chained)),
     ...methodsOf(['express.Response'], reply),

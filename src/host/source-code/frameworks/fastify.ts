@@ -290,7 +290,7 @@ export const fastify: Framework = {
         return self
       },
       ...each(
-        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest',
+        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest decorateReply setErrorHandler setNotFoundHandler addContentTypeParser setSchemaErrorFormatter setReplySerializer',
         ({ self }: Call) => self,
       ),
     }),

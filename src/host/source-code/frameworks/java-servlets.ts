@@ -158,12 +158,15 @@ export function nearestOf(
 
 // ---- Code
 
+const nameOf = (type: Type) => (type.is === 'named' ? type.name : '')
+
 const context = 'AnnotationConfigWebApplicationContext'
 
 /** What a servlet is made of, by the names of all that was handed over on the way. */
 function aboutOf(value: Value | undefined, depth = 0): string {
   const one = oneOf(value)
-  if (one.is === 'type') return one.code.name
+  // `class ApiServlet extends HttpServletDispatcher` is one, too.
+  if (one.is === 'type') return [one.code.name, ...one.code.bases.map(nameOf)].join(' ')
   if (one.is !== 'outside' || depth > 3) return ''
   const types = (one.types ?? []).map(({ type }) => (type.is === 'named' ? type.name : ''))
   return [one.path, one.maker, ...types, ...(one.args ?? []).map((arg) => aboutOf(arg, depth + 1))].join(' ')
@@ -271,8 +274,6 @@ export function readStart(tracer: Tracing, code: TypeCode, module: Module): void
     else tracer.call(said, [unknown], module)
   }
 }
-const nameOf = (type: Type) => (type.is === 'named' ? type.name : '')
-
 export const javaServlets: Knowledge['calls'] = {
   ...each('ServletRegistrationBean DispatcherServletRegistrationBean', register),
   ...methodsOf(['ServletRegistration', 'ServletRegistrationBean', 'ServletRegistration.Dynamic', 'Dynamic'], {

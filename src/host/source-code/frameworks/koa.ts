@@ -137,7 +137,7 @@ export const koa: Framework = {
       },
       ...each('routes middleware', (call: Call) => routerValue('@koa/router', routerOf(call))),
       allowedMethods: () => unknown,
-      param: ({ self }) => self,
+      ...each('param on', ({ self }: Call) => self),
     }),
     [`${context}.body=`]: setBody,
     [`${context}.response.body=`]: setBody,

@@ -57,14 +57,23 @@ export class Marks {
     const maker = /^\w+$/.test(mark.name) ? oneOf(tracer.names.find(module, mark.name, 'value')) : undefined
     if (maker?.is !== 'function') return []
     const { code, scope } = maker
-    if (!/applyDecorators/.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)))
+    if (
+      !/\b(?:applyDecorators|Controller|Get|Post|Put|Patch|Delete|All)\(/.test(
+        tracer.program.excerpt(scope.module.path, code.line, code.lastLine),
+      )
+    )
       return []
     const args = mark.args.map(({ value }) => tracer.evaluate(value, this.scope))
-    const opened = (value: Value): Value[] => (value.is === 'list' ? value.items.flatMap(opened) : [value])
+    // What is done without an argument comes first.
+    const meant = (value: Value) => (args.length > 0 ? (allOf(value).at(-1) ?? value) : oneOf(value))
+    const opened = (value: Value): Value[] =>
+      value.is === 'list' ? value.items.flatMap(opened) : [meant(value)]
     return opened(tracer.call(maker, args, module)).flatMap((one) => {
       if (one.is !== 'outside' || !one.path.endsWith('()')) return []
       const part = { name: one.path.slice(0, -2).split('.').at(-1)!, args: [], line: mark.line }
-      if (one.args?.[0]) this.#values.set(part, one.args[0])
+      // What was left out is nothing but its type.
+      const [said] = one.args ?? []
+      if (said && said.is !== 'instance') this.#values.set(part, oneOf(said))
       return [part]
     })
   }
@@ -126,6 +135,16 @@ export function allMethods(
   return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
 }
 
+/** A controller of a package has routes that nobody here can see; those of the frameworks themselves have none. */
+const ofPackage = /^(?!(?:Abstract|Api|OData|Basic|Abstract\w*)?(?:Error)?Controller$)\w+Controller$/
+
+/** The files with controllers that build on one of a package, and where. */
+export function inheritedOf({ found }: Tracing): Map<string, number> {
+  const known = (found.get('inherited of packages') as Map<string, number> | undefined) ?? new Map()
+  found.set('inherited of packages', known)
+  return known
+}
+
 /** The methods of a class with those that it inherits; an interface may carry the marks. */
 export function* methodsOfType(
   tracer: Tracing,
@@ -137,6 +156,7 @@ export function* methodsOfType(
   const above: Located<'function'>[] = []
   for (const base of type.bases) {
     const of = tracer.meanings.of({ type: base, module, bound })
+    if (of.is === 'foreign' && ofPackage.test(of.name)) inheritedOf(tracer).set(module.path, type.line)
     if (of.is !== 'defined' || of.code === type) continue
     const there = new Marks(tracer, of.module, of.code)
     for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {

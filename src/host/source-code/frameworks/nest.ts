@@ -52,8 +52,9 @@ function read(tracer: Tracing, module: Module): void {
 }
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  // What a function makes is a controller only if a module names it.
   const all = modules.flatMap((module) =>
-    [...module.types.values()].map(({ code }) => [code, module] as const),
+    module.code.body.flatMap((one) => (one.is === 'type' ? [[one.code, module] as const] : [])),
   )
   for (const [code, module] of new Map([...all, ...partsOf(tracer).made])) {
     const marks = new Marks(tracer, module)

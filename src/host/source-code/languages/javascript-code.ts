@@ -305,21 +305,15 @@ export function expression(node: Syntax | undefined): Expression {
 const compared = (node: Syntax | undefined): Expression =>
   node?.type === 'undefined' ? { is: 'constant', value: null } : expression(node)
 
-const makers: Record<string, string> = { string: 'String', number: 'Number', boolean: 'Boolean' }
-
-/** `typeof name === 'string'`: who asks for it has told what it should be, as `String(name)` does. */
+/** `typeof name === 'string'` tells something of whatever is looked at. */
 function typeTest(node: Syntax): Expression | undefined {
   const [left, right] = [node.get('left'), node.get('right')]
-  if (left?.type !== 'unary_expression' || left.get('operator')?.text !== 'typeof') return undefined
-  const maker = makers[stringOf(right)]
-  if (!maker || !right) return undefined
-  const call: Expression = {
-    is: 'call',
-    to: { is: 'name', name: maker },
-    args: [{ value: expression(left.get('argument')) }],
-    line: node.line,
-  }
-  return { is: 'other', parts: [call], gives: 'boolean' }
+  const operator = node.get('operator')?.text ?? ''
+  const isTest = left?.type === 'unary_expression' && left.get('operator')?.text === 'typeof'
+  if (!isTest || right?.type !== 'string' || !/^[!=]==?$/.test(operator)) return undefined
+  const args = [expression(left.get('argument')), expression(right)].map((value) => ({ value }))
+  const call: Expression = { is: 'call', to: { is: 'name', name: 'typeof' }, args, line: node.line }
+  return operator.startsWith('!') ? { is: 'not', of: call } : call
 }
 
 const argument = (node: Syntax): Argument => ({

@@ -1,3 +1,4 @@
+import { named } from '../code'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { list, shaped, text, unknown, type Value } from '../program/values'
 import { each, format, integer } from '../types/basics'
@@ -10,6 +11,9 @@ export const csharpLibrary: Knowledge = {
     ...methodsOf(['list'], each('Update Remove Entry', entity)),
     ...each('int.Parse Convert.ToInt32', () => shaped(integer)),
     ...each('Guid.NewGuid', () => shaped(format('uuid'))),
+    // `provider.GetServices<IEndpoint>()` has one of each type.
+    'any.GetServices': ({ tracer, types: [typed] }) =>
+      typed ? tracer.instance({ ...typed, type: named('IEnumerable', [typed.type]) }) : unknown,
     'Task.FromResult': ({ args }) => args[0] ?? unknown,
     ...each('Enumerable.Range', () => list([shaped(integer)], true)),
     ...each('Array.Empty Enumerable.Empty', (({ types, tracer }) =>

@@ -1,6 +1,7 @@
 import { becomes, entriesOf, mergedObject } from '../program/builtins'
-import type { Call, Knowledge, Native } from '../program/natives'
+import type { Call, Knowledge, Native, Tracing } from '../program/natives'
 import {
+  allOf,
   constant,
   decided,
   isKnown,
@@ -56,8 +57,49 @@ const through = (call: Call): Value[] => {
   return pairs.map((pair) => tracer.call(args[1] ?? unknown, pair, module))
 }
 
+/** Whether all that a value may be is of this kind, or none of it. */
+function agreed({ contract }: Tracing, value: Value | undefined, test: (one: Value) => boolean): Value {
+  const all = allOf(value)
+  const isKnownWhole =
+    all.length > 0 && all.every(({ is }) => /^(?:list|object|text|function|constant)$/.test(is))
+  const [first, ...others] = all.map(test)
+  return isKnownWhole && !contract.isAnswering && others.every((one) => one === first)
+    ? decided(first === true)
+    : shaped({ type: 'boolean' })
+}
+
+const isA =
+  (kind: string): Native =>
+  ({ tracer, args: [of] }) =>
+    agreed(tracer, of, ({ is }) => is === kind)
+
+const kinds: Partial<Record<Value['is'], string>> = {
+  text: 'string',
+  function: 'function',
+  list: 'object',
+  object: 'object',
+}
+
+/** `typeof name === 'string'`: who asks for it has told what it should be, as `String(name)` does. */
+const isOfType: Native = ({ tracer, args: [of, name] }) => {
+  const wanted = plainTextOf(name) ?? ''
+  const one = oneOf(of)
+  if (one.is === 'input' && /^(?:string|number|boolean)$/.test(wanted)) one.input.becomes({ type: wanted })
+  return agreed(
+    tracer,
+    of,
+    (each) => (kinds[each.is] ?? typeof (each as { value?: unknown }).value) === wanted,
+  )
+}
+
 const collections = Object.fromEntries(
-  ['lodash', 'underscore'].flatMap((name): [string, Native][] => [
+  ['lodash', 'lodash-es', 'underscore'].flatMap((name): [string, Native][] => [
+    ...Object.entries({
+      isArray: 'list',
+      isPlainObject: 'object',
+      isString: 'text',
+      isFunction: 'function',
+    }).map(([test, kind]): [string, Native] => [`${name}.${test}`, isA(kind)]),
     ...['each', 'forEach', 'forOwn', 'forIn'].map((one): [string, Native] => [
       `${name}.${one}`,
       (call) => {
@@ -83,14 +125,12 @@ export const scriptLibrary: Knowledge = {
   calls: {
     ...scriptTexts,
     require: required,
+    typeof: isOfType,
     import: imported,
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
     Boolean: becomes({ type: 'boolean' }),
-    'Array.isArray': ({ args: [of] }) =>
-      /^(?:list|object|text|function)$/.test(of?.is ?? '')
-        ? decided(of!.is === 'list')
-        : shaped({ type: 'boolean' }),
+    'Array.isArray': isA('list'),
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
     'any.unless': ({ self, args }) => outside('unless', { args, ...(self && { self }) }),
@@ -108,15 +148,15 @@ export const scriptLibrary: Knowledge = {
       return unknown
     },
     Date: becomes({ type: 'string', format: 'date-time' }),
-    'Object.entries': (call) => entriesOf(opened(call)),
-    'Object.values': (call) => list([...membersOf(opened(call)).values()]),
+    ...each('Object.entries lodash.entries lodash.toPairs', (call: Call) => entriesOf(opened(call))),
+    ...each('Object.values lodash.values', (call: Call) => list([...membersOf(opened(call)).values()])),
     // A loop over the names of something unknown is gone through, too.
-    'Object.keys': (call) => {
+    ...each('Object.keys lodash.keys', (call: Call) => {
       const of = opened(call)
       return isKnown(of) && of.is !== 'outside'
         ? list([...membersOf(of).keys()].map(text))
         : list([unknown], true)
-    },
+    }),
     ...collections,
     'Object.create': ({ args }) => ({ ...object([]), like: args.slice(0, 1) }),
     ...each('Object.assign lodash.assign lodash.extend lodash.merge', assigned),

@@ -67,7 +67,38 @@ const replaced =
     return text(all ? whole.replaceAll(from, to) : whole.replace(from, to))
   }
 
+const words = (name: string) => name.match(/[A-Z]{2,}(?=[A-Z][a-z]|\b|[_\d])|[A-Z]?[a-z]+|[A-Z]+|\d+/g) ?? []
+const capital = (word: string) => word.slice(0, 1).toUpperCase() + word.slice(1).toLowerCase()
+
+/** Names are written in another way to become addresses: `listTables` is `/list-tables`. */
+const writings: Record<string, (name: string) => string> = {
+  ...each('kebabCase paramCase', (name: string) => words(name).join('-').toLowerCase()),
+  snakeCase: (name) => words(name).join('_').toLowerCase(),
+  camelCase: (name) =>
+    words(name)
+      .map((one, at) => (at ? capital(one) : one.toLowerCase()))
+      .join(''),
+  pascalCase: (name) => words(name).map(capital).join(''),
+  capitalize: capital,
+  upperFirst: (name) => name.slice(0, 1).toUpperCase() + name.slice(1),
+  lowerFirst: (name) => name.slice(0, 1).toLowerCase() + name.slice(1),
+  ...each('toLower lowerCase', (name: string) => name.toLowerCase()),
+}
+
+const written = Object.fromEntries(
+  Object.entries(writings).flatMap(([name, write]) =>
+    ['lodash', 'change-case', 'lodash-es'].map((from): [string, Native] => [
+      `${from}.${name}`,
+      ({ args }) => {
+        const said = plainTextOf(args[0])
+        return said === undefined ? (args[0] ?? unknown) : text(write(said))
+      },
+    ]),
+  ),
+)
+
 export const scriptTexts: Record<string, Native> = {
+  ...written,
   ...methodsOf(['text'], {
     replace: replaced(false),
     replaceAll: replaced(true),

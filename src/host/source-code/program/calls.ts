@@ -1,4 +1,4 @@
-import { type FunctionCode, named, type Parameter, type Type } from '../code'
+import { type FunctionCode, named, type Parameter, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
 import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
@@ -53,6 +53,8 @@ export class Calls {
   #walks = 0
   readonly followed = new Set<FunctionCode>()
   readonly #results = new Results()
+  /** Types of which one is being made. */
+  readonly #filled = new Set<TypeCode>()
   /** What makes no part of the program will not do so the next time. */
   readonly #idle = new WeakMap<FunctionCode, Idle>()
   readonly #spent = new WeakMap<FunctionCode, number>()
@@ -183,6 +185,11 @@ export class Calls {
       if (one.is === 'input') one.input.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      // `install(new ServletModule() { … })`
+      const own = one.is === 'object' && call.module.language === 'java' && this.tracer.isStarting
+      for (const method of own ? one.members.values() : [])
+        if (method.is === 'function' && method.code.hasThis && method.code.parameters.length === 0)
+          this.#follow({ ...method, self: one }, this.tracer.callOf([], call.module, call.line))
     }
     const { contract } = this.tracer
     const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
@@ -388,9 +395,17 @@ export class Calls {
       if (of.is !== 'defined' || of.code === code || of.code.sort !== 'class') continue
       this.#fill(made, { is: 'type', code: of.code, module: of.module, statics: new Map() }, of, depth + 1)
     }
+    // `class List { items = new List<Item>() }` makes one of a package, and never itself without end.
+    if (this.#filled.has(code)) return
+    this.#filled.add(code)
     const scope = new Scope(module, module.scope, made)
-    for (const field of code.fields) {
-      if (field.value && !field.fixed) made.members.set(field.name, this.tracer.evaluate(field.value, scope))
+    try {
+      for (const field of code.fields) {
+        if (field.value && !field.fixed)
+          made.members.set(field.name, this.tracer.evaluate(field.value, scope))
+      }
+    } finally {
+      this.#filled.delete(code)
     }
   }
 

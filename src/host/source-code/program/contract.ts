@@ -42,6 +42,9 @@ export class Contract {
   /** All of that went to somebody whom we can't follow. */
   isHandedOn = false
 
+  /** A request is being answered: what the code gets on the way may be other things than those that we know. */
+  isAnswering = false
+
   /** Somebody stands before the whole program who sends some people away. */
   isWatched = false
 

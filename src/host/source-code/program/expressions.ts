@@ -85,7 +85,17 @@ export class Expressions {
         if (name !== undefined) {
           const isTable = owner.is === 'object' && owner.members.size > 0 && !owner.open && !owner.like
           if (isTable) this.tracer.contract.looksUp(name, [...owner.members.keys()])
-          return this.tracer.member(of, name, scope.module)
+          const found = this.tracer.member(of, name, scope.module)
+          const isWhole =
+            isTable &&
+            one.at.is !== 'text' &&
+            !owner.each &&
+            !owner.type &&
+            !this.members.isUnsure(owner, name)
+          // What a table of a script leaves out is surely not there.
+          return found.is === 'unknown' && isWhole && scope.module.language === 'javascript'
+            ? { is: 'constant', value: null, isSure: true }
+            : found
         }
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
         if (owner.is === 'input') return { is: 'input', input: owner.input.any }
@@ -130,6 +140,10 @@ export class Expressions {
         const parts = [one.left, one.right]
         const sides = parts.map((part) => this.#compared(part, scope))
         if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
+        const mode = sides.find((part) => part.is === 'outside' && part.path === 'process.env.NODE_ENV')
+        const said = mode && sides.map(plainTextOf).find(Boolean)
+        // Those who install a program run it for good.
+        if (said) return constant((said === 'production') !== Boolean(one.not))
         const [left, right] = sides.map(plainTextOf)
         const { contract } = this.tracer
         const isAddress = sides.some(
@@ -141,14 +155,15 @@ export class Expressions {
         else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
           return decided((left === right) !== Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
-        else if (
-          !parts.every(
+        else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope))) {
+          const isFixed = parts.every(
             (part, index) =>
               sides[index]!.is === 'text' &&
-              (this.isSettled(part, scope) || (part.is === 'name' && scope.isFixed(part.name))),
+              (part.is === 'text' || (part.is === 'name' && scope.isFixed(part.name))),
           )
-        )
-          return shaped({ type: 'boolean' })
+          // It may have come from somewhere that gives other things, too.
+          return isFixed ? constant((left === right) !== Boolean(one.not)) : shaped({ type: 'boolean' })
+        }
         return decided((left === right) !== Boolean(one.not))
       }
       case 'not': {
@@ -251,7 +266,9 @@ export class Expressions {
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
     const holds = one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
-    const [first, ...others] = one.of
+    const likely = one.when ? allOf(this.evaluate(one.when, scope)) : []
+    const isOther = likely.some((part) => part.is === 'constant' && part.value === false)
+    const [first, ...others] = isOther ? one.of.toReversed() : one.of
     const start = first && this.evaluate(first, scope)
     // `to ?? app`: what was handed over is there.
     if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!

@@ -14,6 +14,7 @@ import {
   allOf,
   constant,
   eitherOf,
+  hasHole,
   isKnown,
   type Located,
   membersOf,
@@ -112,6 +113,8 @@ export class Statements {
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
+    if (scope.module.language === 'javascript' && value.is === 'text' && this.tracer.isSettled(test, scope))
+      return hasHole(value.text) ? undefined : value.text !== ''
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
@@ -265,7 +268,8 @@ export class Statements {
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
     if (typeof to === 'string') {
-      if (to && to !== '_') set(to, value)
+      // In scripts it is a name like any other, mostly of a library.
+      if (to && (to !== '_' || scope.module.language === 'javascript')) set(to, value)
     } else if ('items' in to) {
       const lists = allOf(value).flatMap((one) => (one.is === 'list' ? [one.items] : []))
       const items =

@@ -247,8 +247,8 @@ export class Tracer implements Following {
       taken += this.steps
       return value
     }
-    const follow = (to: Value) =>
-      this.limited(taken > mostOfRest ? earned : steps, () => call(to), this.#matters)
+    const follow = (to: Value, most = steps) =>
+      this.limited(taken > mostOfRest ? earned : most, () => call(to), this.#matters)
     for (const one of [...module.scope.names.values()]) {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
@@ -269,7 +269,10 @@ export class Tracer implements Following {
       }
       const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed)
       if (methods.length === 0) continue
-      const self = follow(type)
+      // Whoever makes the whole server has much to make before.
+      const { line, lastLine } = type.code
+      const isServer = makesServer.test(this.program.excerpt(module.path, line, lastLine))
+      const self = follow(type, isServer ? steps * 5 : steps)
       for (const code of methods) {
         if (isNew(code)) follow({ is: 'function', code, scope: module.scope, self })
       }
@@ -398,6 +401,8 @@ export class Tracer implements Following {
     return [one.is === 'object' ? (one.each ?? unknown) : unknown]
   }
 }
+
+const makesServer = /\bnew (?:Koa|Hono|Elysia)\b|\bexpress\(\)|\b[Ff]astify\(/
 
 /** `static void Map(RouteGroupBuilder group)` */
 const takesRoutes = ({ parameters }: FunctionCode): boolean =>

@@ -57,7 +57,7 @@ export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[
 }
 
 /** Programs in these say all of an address themselves, where we can follow them at all. */
-const isWholeIn = /^(?:javascript|python)$/
+const isWholeIn = /^(?:javascript|python|csharp)$/
 
 /** Routes whose callers write more before their paths than we know stand where these say. */
 export function whereCalled(
@@ -67,16 +67,22 @@ export function whereCalled(
   parts: ReadonlySet<string>,
 ): readonly BasedRoute[] {
   const all = routes.map((route) => {
-    const [, name = '', after] = leading.exec(route.path) ?? []
-    const isUnknown = /base|prefix|context|root|url/i.test(name)
-    const path = isUnknown ? after! : route.path
+    const [, name = route.base ?? '', after] = leading.exec(route.path) ?? []
+    const isUnknown = after !== undefined
+    const path = after ?? route.path
     const called: CalledRoute = {
       path: route.style.forms(path).at(-1)!.path,
       file: route.route.module.path,
       router: isAdrift(route) ? route.router : undefined,
       lacks: isAdrift(route) ? 'beginning' : isUnknown || route.base ? 'setting' : undefined,
     }
-    return { route, path, called }
+    // That name is our own, where nobody says one.
+    return {
+      route,
+      path,
+      called,
+      setting: isAdrift(route) || name === 'basePath' ? undefined : callers.setting(name),
+    }
   })
   const starts = beginnings(
     all.map(({ called }) => called),
@@ -91,8 +97,12 @@ export function whereCalled(
     }),
   )
   const [shared, ...others] = ofBase.values()
-  return all.map(({ route, path, called }): BasedRoute => {
+  return all.map(({ route, path, called, setting }): BasedRoute => {
     const found = starts.get(called) ?? (route.base && others.length === 0 ? shared : undefined)
+    if (!found && setting) {
+      const { base: _, ...rest } = route
+      return { ...rest, path: joinPaths(setting, path) }
+    }
     if (!found || (!called.lacks && isWholeIn.test(language))) return route
     // One that says its version stands below no other one.
     if (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path)) return route

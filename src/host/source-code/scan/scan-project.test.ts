@@ -619,6 +619,13 @@ test.each([
     },
     /could not be followed/,
   ],
+  [
+    'a controller of a package',
+    {
+      'Cars.java': `import org.springframework.web.bind.annotation.*;\nimport org.shelf.crud.CrudController;\n@RestController @RequestMapping("/cars") class Cars extends CrudController<Car> { @GetMapping("/new") String news() { return "a"; } }`,
+    },
+    /builds on one of a package/,
+  ],
 ])('routes that come by %s are a finding', async (_, files, message) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   for (const [path, code] of Object.entries(files)) {

@@ -14,6 +14,7 @@ import { formatOperationRef } from '../../../openapi/operation-ref'
 import { Callers, mayCall } from '../callers/callers'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
+import { inheritedOf } from '../frameworks/marks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
 import { codeOf } from '../frameworks/script-handlers'
@@ -224,6 +225,10 @@ class Findings {
     }
     const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
     this.#tellLeft(modules, found)
+    this.#failOnce(
+      [...inheritedOf(tracer)].map(([file, line]) => ({ file, line })),
+      'This controller builds on one of a package: what it has from there is missing.',
+    )
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {
@@ -481,6 +486,7 @@ function contractsOf(
 ): Contract[] {
   const follow = (method: string) => {
     const contract = new Contract(method)
+    contract.isAnswering = true
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
