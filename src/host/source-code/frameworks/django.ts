@@ -11,6 +11,7 @@ import {
   list,
   type Module,
   membersOf,
+  type Outside,
   object,
   oneOf,
   outside,
@@ -52,9 +53,18 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
   }
 }
 
+/** The things in a list; `format_suffix_patterns([…])` and its like leave them what they are. */
+function listedIn(value: Value): Value[] {
+  if (value.is === 'list') return value.items.flatMap((one) => (isAround(one) ? listedIn(one) : [one]))
+  return isAround(value) ? value.args!.flatMap((one) => (one.is === 'list' ? listedIn(one) : [])) : [value]
+}
+
+const isAround = (value: Value): value is Outside =>
+  value.is === 'outside' && value.data === undefined && value.args?.some(({ is }) => is === 'list') === true
+
 /** All that a list of paths leads to. */
 function partsOf(value: Value | undefined, found = new Set<unknown>()): Set<unknown> {
-  for (const one of allOf(value).flatMap((part) => (part.is === 'list' ? part.items : [part]))) {
+  for (const one of allOf(value).flatMap(listedIn)) {
     if (one.is !== 'outside' || !one.data || found.has(one.data)) continue
     if (one.path !== 'django.include') found.add(one.data)
     if (one.path === 'django.include') partsOf(one.data as Value, found)
@@ -71,8 +81,7 @@ function addPaths(
   within: readonly Value[],
 ): void {
   if (!paths || within.includes(paths)) return
-  const listed = allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))
-  for (const one of listed.flatMap(allOf)) {
+  for (const one of allOf(paths).flatMap(listedIn).flatMap(allOf)) {
     if (one.is !== 'outside') continue
     const registered = viewSetsOf(one)
     if (registered) addViewSets(tracer, router, before, registered)

@@ -364,6 +364,33 @@ function follow(reading: Reading, on: Located<'function'>): Value {
   return value
 }
 
+/** What the routers of a package for accounts answer, by the names of those that make them. */
+const accounts: Record<string, string> = {
+  get_auth_router: 'POST /login|POST /logout',
+  get_register_router: 'POST /register',
+  get_reset_password_router: 'POST /forgot-password|POST /reset-password',
+  get_verify_router: 'POST /request-verify-token|POST /verify',
+  get_users_router: 'GET /me|PATCH /me|GET /{id}|PATCH /{id}|DELETE /{id}',
+  get_oauth_router: 'GET /authorize|GET /callback',
+  get_oauth_associate_router: 'GET /authorize|GET /callback',
+}
+
+/** `app.include_router(fastapi_users.get_auth_router(backend), prefix='/auth/jwt')` */
+const accountCalls: Record<string, Native> = Object.fromEntries(
+  Object.entries(accounts).map(([name, listed]) => [
+    `fastapi_users.FastAPIUsers().${name}`,
+    ({ tracer, module, line }) => {
+      const router = Routers.of(tracer).make(style)
+      for (const one of listed.split('|')) {
+        const [method = '', path = ''] = one.split(' ')
+        const read = ({ contract }: Reading) => contract.gaps.add('auth-unknown')
+        router.add({ is: 'route', route: { method, path, module, line, handlers: [unknown], read } })
+      }
+      return routerValue(routers[1]!, router)
+    },
+  ]),
+)
+
 const dependency: Native = ({ args, named }) =>
   outside('fastapi.dependency', { data: args[0] ?? named.get('dependency') ?? unknown })
 
@@ -404,6 +431,9 @@ export const fastapi: Framework = {
       },
     }),
     ...middleware(routers, style),
+    ...accountCalls,
+    // `FastAPIUsers[User, UUID]` says only what it is about.
+    'fastapi_users.FastAPIUsers[]': ({ self }) => self,
     'fastapi.decorator': decorated,
     ...each('fastapi.Depends fastapi.Security', dependency),
     ...each('fastapi.HTTPException starlette.exceptions.HTTPException', (({ args, named }: Call) => ({

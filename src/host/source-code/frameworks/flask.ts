@@ -4,6 +4,7 @@ import {
   allOf,
   itemsOf,
   type Module,
+  membersOf,
   object,
   oneOf,
   outside,
@@ -34,9 +35,15 @@ const apps = [
   'flask_openapi3.OpenAPI',
   'connexion.FlaskApp',
 ]
-const routers = [...apps, ...blueprints, ...apis, ...namespaces]
+const routers = [...apps, ...blueprints, ...apis, ...namespaces, 'flask.current_app']
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+/** The application that is being put together, by a name that all files know. */
+const current = 'flask.current_app'
+
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router => {
+  const app = self?.is === 'outside' && self.path === current ? tracer.found.get(current) : undefined
+  return app ? (app as Router) : Routers.of(tracer).behind(self, style)
+}
 
 type Named = ReadonlyMap<string, Value>
 
@@ -132,7 +139,9 @@ const addRoute = (
   method?: string,
 ) => {
   const { one, around } = opened(handler)
-  const methods = itemsOf(named.get('methods')).flatMap((of) => plainTextOf(of) ?? [])
+  // `class Users(View): methods = ['GET', 'POST']`
+  const said = named.get('methods') ?? (one.is === 'type' ? tracer.member(one, 'methods', module) : undefined)
+  const methods = itemsOf(said).flatMap((of) => plainTextOf(of) ?? [])
   // A class without such methods is made into a view by somebody of the program's own.
   const own = one.is === 'type' ? methodsIn(tracer, one, verbs) : []
   const all: [string, Value][] =
@@ -168,7 +177,8 @@ function ruleIn(value: Value | undefined): string {
 const decorator =
   (method?: string): Native =>
   (call) => {
-    const paths = call.args.filter((one) => one.is === 'text')
+    const rule = call.named.get('rule')
+    const paths = [...call.args, ...(rule ? [rule] : [])].filter((one) => one.is === 'text')
     return outside('flask.decorator', {
       data: { ...call, paths: paths.length > 0 ? paths : call.args.slice(0, 1), method },
     })
@@ -206,6 +216,7 @@ const make =
       return routerValue('flask_restful.Api', router)
     }
     const router = Routers.of(tracer).make(style, isApp)
+    if (isApp && !tracer.found.has(current)) tracer.found.set(current, router)
     router.prefix = pathIn(named.get('url_prefix') ?? named.get('prefix'))
     router.add({ is: 'guards', guards: isApp ? everywhere(call) : guards })
     return routerValue(isApp ? 'flask.Flask' : 'flask.Blueprint', router)
@@ -313,6 +324,17 @@ export const flask: Framework = {
     }),
     // `app = cors(app)` is still that application.
     ...each('quart_cors.cors flask_cors.CORS', (({ args }) => args[0]) as Native),
+    // `DispatcherMiddleware(app, {'/api': other})`
+    'werkzeug.middleware.dispatcher.DispatcherMiddleware': ({ args }) => {
+      const first = oneOf(args[0])
+      const outer = routerIn(first) ?? (first.is === 'outside' ? routerIn(first.self) : undefined)
+      for (const [path, app] of membersOf(args[1] ?? unknown)) {
+        const router = routerIn(app)
+        // An application may stand below a path of its own, too.
+        if (router && router !== outer) outer?.add({ is: 'router', path, router })
+      }
+      return args[0]
+    },
     'flask.decorator': decorated,
     'flask_jwt_extended.jwt_required()': guarding('jwt_required'),
     'flask_login.login_required': guarding('login_required'),

@@ -17,6 +17,7 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import { read, without } from './laravel-handlers'
+import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
 import { braces } from './path-styles'
 import { joinPaths, type Route, type Router, Routers } from './routes'
@@ -424,6 +425,7 @@ export const routeCalls: Record<string, Native> = {
       if (name && args[1]) tracer.added.set(`${owner}.${name}`, args[1])
     return unknown
   },
+  ...packageCalls((call, method, path) => addRoutes({ ...call, self: undefined }, [method], path, unknown)),
   'any.withRouting': withRouting,
   'any.loadRoutesFrom': (call) => group({ ...call, self: undefined }),
   ...methodsOf(['laravel.Route'], {

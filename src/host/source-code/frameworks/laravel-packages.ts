@@ -1,0 +1,43 @@
+import type { Call, Native } from '../program/natives'
+import { membersOf, text, unknown, type Value } from '../program/values'
+
+// Packages add routes of their own where a program asks for them with one call.
+
+const signIn: Record<string, string> = {
+  login: 'GET login|POST login|POST logout',
+  register: 'GET register|POST register',
+  reset: 'GET password/reset|POST password/email|GET password/reset/{token}|POST password/reset',
+  confirm: 'GET password/confirm|POST password/confirm',
+  verify: 'GET email/verify|GET email/verify/{id}/{hash}|POST email/resend',
+}
+
+const tokens =
+  'POST oauth/token|GET oauth/authorize|POST oauth/authorize|DELETE oauth/authorize|POST oauth/token/refresh'
+
+const isFalse = (value: Value | undefined) => value?.is === 'constant' && value.value === false
+
+/** @param add adds a route as the program itself would */
+export function packageCalls(add: (call: Call, method: string, path: Value) => void): Record<string, Native> {
+  const addAll = (call: Call, listed: string) => {
+    for (const one of listed.split('|')) {
+      const [method = '', path = ''] = one.split(' ')
+      add(call, method, text(path))
+    }
+    return unknown
+  }
+  return {
+    // `Auth::routes(['register' => false, 'verify' => true])`
+    'Auth.routes': (call) => {
+      const said = membersOf(call.args[0])
+      const isIn = (name: string) => (name === 'verify' ? said.has(name) : true) && !isFalse(said.get(name))
+      return addAll(
+        call,
+        Object.keys(signIn)
+          .filter(isIn)
+          .map((name) => signIn[name])
+          .join('|'),
+      )
+    },
+    'Passport.routes': (call) => addAll(call, tokens),
+  }
+}
