@@ -167,7 +167,7 @@ export const axum: Framework = {
     ),
     ...each('routes! utoipa_axum.routes!', (({ args }) => list(args)) as Native),
     ...methodsOf([router], {
-      ...each('route api_route api_route_with', add),
+      ...each('route route_with_tsr api_route api_route_with', add),
       // What documents a handler says where it stands.
       routes: (call) => {
         for (const one of call.tracer.itemsOf(call.args[0] ?? unknown)) {

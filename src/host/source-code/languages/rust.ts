@@ -94,7 +94,7 @@ function argumentsIn(node: Syntax | undefined): Argument[] {
 
 const argumentsOf = (node: Syntax | undefined): Argument[] =>
   (node?.children ?? []).flatMap((one): Argument[] => {
-    if (one.type.endsWith('comment')) return []
+    if (one.type.endsWith('comment') || one.type === 'attribute_item') return []
     if (one.type !== 'assignment_expression') return [{ value: expression(one) }]
     return [{ name: one.get('left')?.text ?? '', value: expression(one.get('right')) }]
   })

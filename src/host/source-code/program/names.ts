@@ -22,6 +22,7 @@ export class Names {
   readonly #files = new Map<string, Module | undefined>()
   readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
   readonly #packages = new Map<string, readonly Module[]>()
+  readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
 
@@ -103,11 +104,8 @@ export class Names {
     const { imports } = module.code
     const found = imports.find(({ local }) => local === name)
     if (found) return this.brought(module, found, kind)
-    if (module.language === 'go') {
-      // A package may have another name than its folder.
-      const other = imports.find(({ from }) => this.#packageAt(from)[0]?.code.space === name)
-      if (other) return this.brought(module, other, kind)
-    }
+    const renamed = module.language === 'go' ? this.#renamedIn(module).get(name) : undefined
+    if (renamed) return this.brought(module, renamed, kind)
     for (const one of imports) {
       if (one.local !== '*') continue
       // Only what has run by now has given its names.
@@ -279,8 +277,23 @@ export class Names {
 
   /** That of the project which an import of Go names. */
   #packageAt(from: string): readonly Module[] {
-    const folder = goFolder(this.program, from)
-    return folder === undefined ? [] : this.#package(folder)
+    return once(this.#packages, `import ${from}`, () => {
+      const folder = goFolder(this.program, from)
+      return folder === undefined ? [] : this.#package(folder)
+    })
+  }
+
+  /** A package of Go may have another name than its folder. */
+  #renamedIn(module: Module): ReadonlyMap<string, Import> {
+    const known = this.#renamed.get(module)
+    if (known) return known
+    const renamed = new Map<string, Import>()
+    for (const one of module.code.imports) {
+      const space = this.#packageAt(one.from)[0]?.code.space
+      if (space && space !== one.local) renamed.set(space, one)
+    }
+    this.#renamed.set(module, renamed)
+    return renamed
   }
 
   /** Files that share their names with this one. */

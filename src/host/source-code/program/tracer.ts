@@ -37,6 +37,8 @@ const mostOfFile = 20_000
 /** What nobody calls gets little, and more with each thing that it does with a framework. */
 const mostAlone = 2000
 const earned = 500
+/** A file whose functions all put the program together says it once. */
+const mostOfRest = 1_000_000
 
 /**
  * Follows what a program does with its values, without running it: all ways through a function at once, each loop for
@@ -235,12 +237,18 @@ export class Tracer implements Following {
     }
   }
 
-  /** Runs what nobody in sight has called: some programs are put together by others. */
-  startRest(module: Module, steps = mostAlone): void {
+  /** Runs what nobody in sight has called: some programs are put together by others. Answers how many steps it took. */
+  startRest(module: Module, steps = mostAlone): number {
     this.found.set('started', module)
     const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
+    let taken = 0
+    const call = (to: Value) => {
+      const value = this.call(to, [], module)
+      taken += this.steps
+      return value
+    }
     const follow = (to: Value, most = steps) =>
-      this.limited(most, () => this.call(to, [], module), this.#matters)
+      this.limited(taken > mostOfRest ? earned : most, () => call(to), this.#matters)
     for (const one of [...module.scope.names.values()]) {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
@@ -269,6 +277,7 @@ export class Tracer implements Following {
         if (isNew(code)) follow({ is: 'function', code, scope: module.scope, self })
       }
     }
+    return taken
   }
 
   /** Of the many methods of a program, those that add routes say where, or make the router that all are added to. */

@@ -207,9 +207,12 @@ class Findings {
     const routers = Routers.of(tracer)
     tracer.leave(routers.handlers())
     // Then what nobody has called so far, those first that lead to the others.
+    let left = mostInVain
     for (const module of new Set([...all, ...above])) {
-      const steps = modules.has(module) ? 20_000 : 2000
-      tracer.limited(300_000, () => tracer.startRest(module, steps), matters)
+      const steps = left <= 0 ? 500 : modules.has(module) ? 20_000 : 2000
+      const { size } = routers
+      const taken = tracer.limited(300_000, () => tracer.startRest(module, steps), matters)
+      if (routers.size === size) left -= taken
     }
     for (const { framework, modules } of using) {
       this.#alone({ file: modules[0]?.path ?? '' }, () => framework.readAll?.(tracer, modules))

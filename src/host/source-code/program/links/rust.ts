@@ -1,6 +1,6 @@
 import type { Program } from '../program'
 import type { Module } from '../values'
-import { crateIn } from './crates'
+import { cratesIn } from './crates'
 import { folderOf, within } from './paths'
 
 /** The module that a path such as `crate::routes::users` names, seen from another one. */
@@ -48,10 +48,8 @@ function crateOf(program: Program, from: Module): Module | undefined {
 }
 
 export function otherCrate(program: Program, name: string): Module | undefined {
-  for (const [path, text] of program.settings) {
-    if (/(?:^|\/)Cargo\.toml$/.test(path) && crateIn(text) === name) {
-      return program.module(within(folderOf(path), 'src/lib.rs'))
-    }
+  for (const [folder, called] of cratesIn(program.settings)) {
+    if (called === name) return program.module(within(folder, 'src/lib.rs'))
   }
   return undefined
 }
