@@ -26,6 +26,8 @@ export interface Beginning {
   isLikely: boolean
 }
 
+/** Where files lie, nothing answers. */
+const ofFiles = /^\/(?:tmp|var|home|usr|etc|opt|mnt|src|app\/src)(?:\/|$)/i
 /** Words that say that it is the beginning of an API. */
 const ofApi = /(?:^|[/.-])(?:apis?|rest|services?|ws|rpc|v\d+)(?=$|[/.-])/i
 
@@ -48,7 +50,7 @@ export function beginnings(
   }
   const called = { bare: new Set<CalledRoute>(), more: new Set<CalledRoute>() }
   for (const { route, start, isWhole, counts } of votes(new CalledRoutes(routes), calls)) {
-    if (takenAway.has(partsOf(start)[0] ?? '')) continue
+    if (takenAway.has(partsOf(start)[0] ?? '') || ofFiles.test(start)) continue
     called[start ? 'more' : 'bare'].add(route)
     if (!counts) continue
     for (const path of around(route.file)) {
