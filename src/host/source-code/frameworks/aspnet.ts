@@ -245,7 +245,7 @@ const map =
 
 /** `app.MapHealthChecks("/healthz")`: machines ask there whether a program is well. */
 const mapChecks: Native = (call) => {
-  const endpoint = map('GET')({ ...call, args: [call.args[0] ?? unknown, unknown] })
+  const endpoint = map('GET')({ ...call, args: [call.args[0] ?? unknown, outside('HealthChecks')] })
   const said = saidBy({ ...call, self: endpoint })
   said?.replies.push(...['200', '503'].map((status) => ({ status, schema: texts, mediaType: 'text/plain' })))
   return endpoint
