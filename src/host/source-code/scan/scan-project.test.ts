@@ -497,7 +497,9 @@ add([('/open', Ping)])`,
     'whom a view asks in a way of its own, at an address where people sign in',
     'shop/urls.py',
     `
+from django.http import HttpResponse
 from django.urls import path
+from django.views import View
 from rest_framework.authentication import BaseAuthentication, SessionAuthentication
 from rest_framework.decorators import api_view, authentication_classes
 from rest_framework.exceptions import AuthenticationFailed
@@ -520,6 +522,12 @@ class Strict(APIView):
     def look(self, request):
         if not request.headers.get("X-Key"): raise PermissionDenied()
     def post(self, request): return Response({})
+class Refusal(HttpResponse):
+    def __init__(self, *args, **kwargs): super().__init__(*args, **kwargs)
+class Register(View):
+    def post(self, request):
+        if not known(request.POST.get("secret")): return Refusal("no", status=403)
+        return HttpResponse("a")
 class Free(APIView):
     authentication_classes = [Lenient]
     permission_classes = [AllowAny]
@@ -528,7 +536,7 @@ class Free(APIView):
 @authentication_classes([DeviceAuthentication])
 def start(request): return Response({})
 urlpatterns = [path("alerts", Code.as_view()), path("auth/token", Token.as_view()), path("a/login", start),
-    path("b/login", Strict.as_view()), path("open", Free().as_view())]`,
+    path("b/login", Strict.as_view()), path("register", Register.as_view()), path("open", Free().as_view())]`,
   ],
   [
     'a decorator of its own, whatever the address sounds like',
