@@ -511,7 +511,7 @@ test('a large program where people sign in is open only where it says so', async
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   const actions = Array.from(
     { length: 40 },
-    (_, at) => `[HttpGet("/items${at}")] public string A${at}() => "a";`,
+    (_, at) => `${at % 2 ? '[Authorize] ' : ''}[HttpGet("/items${at}")] public string A${at}() => "a";`,
   )
   const code = `
 using Microsoft.AspNetCore.Authorization;
