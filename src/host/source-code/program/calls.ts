@@ -265,7 +265,7 @@ export class Calls {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)
-      if (taken > costly || spent > mostOfOne) {
+      if ((taken > costly || spent > mostOfOne) && !bringsFunctions(value)) {
         const handed = call.args.findIndex((one) => one.is !== 'unknown' && allOf(value).includes(one))
         this.#idle.set(to.code, { value, handed, args: call.args })
       }
@@ -529,6 +529,21 @@ const holdsText = (type: Type | undefined): boolean =>
 
 /** These write into what they are handed. */
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
+
+/** So many values tell what a whole is made of. */
+const mostLooked = 100
+
+/** `endpointsOf(versions)` came to handlers that it was handed, and comes to others the next time. */
+function bringsFunctions(value: Value): boolean {
+  const seen = new Set([value])
+  for (const one of seen) {
+    if (one.is === 'function') return true
+    if (seen.size > mostLooked) return false
+    const inner = one.is === 'object' ? one.members.values() : one.is === 'list' ? one.items : []
+    for (const part of inner) seen.add(part)
+  }
+  return false
+}
 
 /** The request itself, what answers it, or somebody who does: more can be said of it there than elsewhere. */
 const isHanded = (value: Value) =>

@@ -56,6 +56,18 @@ export class Statements {
     }
   }
 
+  /** A file runs as a whole, though somebody may load it who is in doubt. */
+  certainly(follow: () => void): void {
+    const before = [this.doubts, this.#ownDoubts] as const
+    this.doubts = 0
+    this.#ownDoubts = 0
+    try {
+      follow()
+    } finally {
+      ;[this.doubts, this.#ownDoubts] = before
+    }
+  }
+
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
     // Functions can be called above the line that defines them.

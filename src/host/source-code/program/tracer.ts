@@ -149,7 +149,7 @@ export class Tracer implements Following {
     if (module.state !== 'fresh') return
     module.state = 'running'
     const steps = Math.max(mostOfFile, this.#most - this.#steps)
-    this.limited(steps, () => this.#load(module), this.#matters)
+    this.limited(steps, () => this.#statements.certainly(() => this.#load(module)), this.#matters)
     module.state = 'done'
   }
 
