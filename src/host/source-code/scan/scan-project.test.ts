@@ -666,6 +666,49 @@ app.listen(3000)`,
 })
 
 // What can't be read is said.
+test('each of many alike parts stands where it says', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const maker = `import { Hono } from 'hono'
+export const trim = (path: string) => path.replace(/\\/+$/, '')
+export class App {
+  readonly hono: Hono
+  constructor({ start }: { start: string }) { this.hono = new Hono().basePath(trim(start)) }
+  on(rule: { kind: string }) {
+    const chain = rule.kind === 'open' ? [] : [check]
+    const bind = (method: 'get' | 'post') => (path: string, ...handlers: Function[]) => this.hono[method].call(this.hono, path, ...chain, ...handlers)
+    return { get: bind('get'), post: bind('post'), put: bind('put'), patch: bind('patch'), delete: bind('delete'), head: bind('head'), all: bind('all') }
+  }
+}`
+  const names = Array.from({ length: 400 }, (_, index) => `/part${index}`)
+  const parts = names.map((name) => `new App({ start: '${name}' }).on({ kind: 'open' }).get('/all', list)`)
+  writeFileSync(join(root, 'app.ts'), maker)
+  writeFileSync(
+    join(root, 'parts.ts'),
+    `import { App } from './app'\nconst list = (c) => c.json([])\n${parts.join('\n')}`,
+  )
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ path }) => path).sort()).toEqual(names.map((name) => `${name}/all`).sort())
+})
+
+test('what a program does after too long a work is unknown, and a finding says where', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const many = JSON.stringify(Array.from({ length: 400 }, (_, index) => index))
+  const code = `const app = require('express')()
+const settings = { prefix: '/old' }
+function prepare(settings) {
+  for (const a of ${many}) for (const b of ${many}) for (const c of ${many}) { let sum = a + b; sum = sum + c }
+  settings.prefix = '/new'
+  app.get('/late', list)
+}
+prepare(settings)
+app.get(settings.prefix + '/users', list)`
+  writeFileSync(join(root, 'app.js'), code)
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ path }) => path)).toEqual(['/{prefix}/users'])
+  const [first] = project.unresolved.filter(({ reason }) => reason === 'not-followed')
+  expect(first).toMatchObject({ origin: { file: 'app.js', line: 3 } })
+})
+
 test('routes that a macro of the program makes are a finding', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   const routes = `use actix_web::web;\n#[api::routes(\n  "/tasks" => [get(list), delete(clear)],\n)]\npub struct TasksApi;`
