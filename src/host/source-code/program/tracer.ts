@@ -297,6 +297,11 @@ export class Tracer implements Following {
     this.failures.set(`${file}:${line}`, { file, line, message: errorText(error) })
   }
 
+  /** Functions that nobody had the steps to follow to their end. */
+  get left(): readonly (readonly [FunctionCode, Module])[] {
+    return this.#calls.left
+  }
+
   goesOn(): boolean {
     return ++this.#steps <= this.#most
   }
