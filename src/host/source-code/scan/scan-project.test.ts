@@ -389,6 +389,24 @@ import org.springframework.web.bind.annotation.*;
 }`,
   ],
   [
+    'the rules of a chain that is meant for it',
+    'Shop.java',
+    `
+import org.springframework.web.bind.annotation.*;
+@Configuration class Config {
+  static String base = "/";
+  static void setBase(String base) { Config.base = base; }
+  @Bean WebSecurityCustomizer ignored() { return web -> web.ignoring().requestMatchers(new AntPathRequestMatcher(base + "/**/open")); }
+  @Bean SecurityFilterChain pages(HttpSecurity http) { return http.securityMatcher("/pages/**").authorizeHttpRequests(all -> all.anyRequest().permitAll()).build(); }
+  @Bean SecurityFilterChain rest(HttpSecurity http) { return http.authorizeHttpRequests(all -> all.requestMatchers("/pages/**", "/open").permitAll().anyRequest().authenticated()).build(); }
+}
+@RestController class Shop {
+  @GetMapping("/alerts") String all() { return store.all(); }
+  @GetMapping("/pages/one") String page() { return store.page(); }
+  @GetMapping("/open") String open() { return "a"; }
+}`,
+  ],
+  [
     'somebody behind a door that lets all in',
     'Shop.java',
     `
