@@ -10,7 +10,9 @@ import { type Reading, Routers } from './routes'
 const front = /(?:^|\/)(?:public|web|www|htdocs|html)\/((?:[\w-]+\/)*api(?:\/[\w-]+)*)\/index\.php$/
 
 /** What addresses begin with, where the program takes that from the place of its first file. */
-export function startOf({ program }: Tracing): string | undefined {
+export function startOf({ program }: Tracing, { path }: Module): string | undefined {
+  // A door that makes the application itself is no door of another one.
+  if (path.endsWith('index.php')) return front.test(path) ? `/${front.exec(path)![1]}` : undefined
   const found = program.paths.flatMap((path) => front.exec(path)?.[1] ?? [])
   // Parts of it may have doors of their own below the first.
   const [first] = found.toSorted((one, other) => one.length - other.length)
@@ -36,7 +38,7 @@ export function readTables(
   const source = program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
   const line = source.slice(0, source.search(adds)).split('\n').length
   const router = Routers.of(tracer).make(brackets, true)
-  router.prefix = startOf(tracer) ?? ''
+  router.prefix = startOf(tracer, module) ?? ''
   for (const [, text] of tables) {
     for (const entry of entriesOf(text)) {
       const path = [entry.route, entry.path, entry.pattern].find((one) => typeof one === 'string')

@@ -131,7 +131,7 @@ export const slim: Framework = {
       },
       setBasePath: (call) => {
         const own = pathIn(call.args[0])
-        routerOf(call).prefix = (hasHole(own) && startOf(call.tracer)) || own
+        routerOf(call).prefix = (hasHole(own) && startOf(call.tracer, call.module)) || own
         return call.self
       },
       add: (call) => {
