@@ -99,6 +99,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const makers = new Map<string, string>()
   const handed: string[] = []
   const callers = new Callers()
+  for (const text of program.settings.values()) callers.readSettings(text)
   for (const path of sources) {
     const text = read(path) ?? ''
     for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
@@ -366,6 +367,7 @@ class Findings {
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, this.#sources[reference] ?? '', ...contract.called]
     this.#surroundings.set(operation, {
+      added,
       words: words.join('\n'),
       isHidden: isHidden(found, contract),
       isOpen: contract.isOpen,
