@@ -149,6 +149,12 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   return found.result(titleOf(program, root), sources.length)
 }
 
+/** `router.GET(common.UsersRoute, list)`: a package that isn't here says the address, and its name says which that is. */
+function isConstant(path: string, source: string): boolean {
+  const name = /^\/?\u0001([A-Z]\w*[a-z_][A-Z]\w*)\u0002\/?$/.exec(path)?.[1]
+  return name !== undefined && new RegExp(`\\w\\w\\.${name}\\b(?!\\()`).test(source)
+}
+
 class Findings {
   readonly #operations = new Map<string, ScanOperation>()
   /** By its place: one that stands in several routers is one thing to look at. */
@@ -313,7 +319,7 @@ class Findings {
       const message = `The address of this ${route.method} route depends on values that only the running program knows.`
       const place = `${route.method} ${origin.file}:${origin.line}`
       this.#unresolved.set(place, { reason: 'dynamic-path', origin, message, source })
-      if (!/[\w-]/.test(found.path.replace(holes, ''))) return
+      if (!/[\w-]/.test(found.path.replace(holes, '')) && !isConstant(found.path, source)) return
     }
     const path = found.path.replace(holes, (_, name: string) => `\u0003${name.replace(/\W/g, '')}\u0004`)
     const trimmed = style.isStrict ? path : path.replace(/(?<=.)\/+$/, '')
