@@ -1,4 +1,5 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
+import type { Reply } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   hole,
@@ -8,8 +9,9 @@ import {
   outside,
   pathIn,
   plainTextOf,
-  type Typed,
   text,
+  texts,
+  unknown,
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
@@ -190,7 +192,7 @@ interface Said {
   summary?: string | undefined
   description?: string | undefined
   name?: string | undefined
-  replies: { status: string; typed?: Typed }[]
+  replies: (Partial<Reply> & { status: string })[]
 }
 
 const map =
@@ -240,6 +242,14 @@ const map =
     for (const one of methods) add(one)
     return outside('aspnet.Endpoint', { data: said })
   }
+
+/** `app.MapHealthChecks("/healthz")`: machines ask there whether a program is well. */
+const mapChecks: Native = (call) => {
+  const endpoint = map('GET')({ ...call, args: [call.args[0] ?? unknown, outside('HealthChecks')] })
+  const said = saidBy({ ...call, self: endpoint })
+  said?.replies.push(...['200', '503'].map((status) => ({ status, schema: texts, mediaType: 'text/plain' })))
+  return endpoint
+}
 
 const group: Native = (call) => {
   const router = Routers.of(call.tracer).make(style)
@@ -326,6 +336,7 @@ export const aspnet: Framework = {
       ),
       Map: (call) => branch(call) ?? map('*')(call),
       MapMethods: map('*'),
+      MapHealthChecks: mapChecks,
       MapGroup: group,
       NewVersionedApi: (call) => group({ ...call, args: [] }),
       MapIdentityApi: (call) => {

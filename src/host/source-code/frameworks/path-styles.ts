@@ -96,7 +96,7 @@ function colonForms(path: string): PathForm[] {
   return formsOf(
     split(
       path,
-      /:((?:\w|[\u0003\u0004])+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{([^}]*)\}|<([^>]*)>)?(\?|\*\??|\+)?|\*(\w*)|\(\.\*\)/g,
+      /:((?:\w|[\u0003\u0004])+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{((?:[^{}]|\{[^{}]*\})*)\}|<([^>]*)>)?(\?|\*\??|\+)?|\*(\w*)|\(\.\*\)/g,
       ([, name, one, two, three, repeated, rest]) =>
         name === undefined
           ? { name: rest || (count++ ? `rest${count}` : 'rest') }

@@ -285,7 +285,8 @@ export const builtins: Knowledge = {
       },
     }),
     ...methodsOf(['object'], {
-      ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
+      // What is taken out stays there, too: what made it may be followed again.
+      ...each('get GetValueOrDefault pop', ({ self, args, tracer, module }) => {
         const name = textOf(args[0])
         const one = oneOf(self)
         // `options.get('prefix')`, where nobody has said one

@@ -22,6 +22,7 @@ import {
   plainTextOf,
   Scope,
   type Typed,
+  textOf,
   typedIn,
   unknown,
   type Value,
@@ -44,6 +45,7 @@ const mostOfOne = 20_000
 interface Idle {
   value: Value
   handed: number
+  args: readonly Value[]
 }
 
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
@@ -52,6 +54,9 @@ export class Calls {
   /** How many of those were given a folder. */
   #walks = 0
   readonly followed = new Set<FunctionCode>()
+  /** Those that were followed to their end, and others while the program starts. */
+  readonly #whole = new Set<FunctionCode>()
+  readonly #left = new Map<FunctionCode, Module>()
   readonly #results = new Results()
   /** Types of which one is being made. */
   readonly #filled = new Set<TypeCode>()
@@ -70,6 +75,15 @@ export class Calls {
   /** The function that we are in. */
   get running(): FunctionCode | undefined {
     return this.#running.at(-1)
+  }
+
+  /** Functions of a program that nobody had the steps to follow to their end. */
+  get left(): readonly (readonly [FunctionCode, Module])[] {
+    return [...this.#left].filter(([code]) => !this.#whole.has(code))
+  }
+
+  #cut({ code, scope }: Located<'function'>): void {
+    if (this.tracer.isStarting) this.#left.set(code, scope.module)
   }
 
   invoke(to: Value, call: Call): Value {
@@ -234,7 +248,8 @@ export class Calls {
     this.#tellCalled(to)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
-    const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object') && !this.#isWalk(call)
+    const isSame = to.self?.is !== 'object' || (isWorn && ![...to.self.members.values()].some(isPart))
+    const isIdle = this.tracer.isStarting && isSame && !this.#isWalk(call)
     const known = this.#results.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
@@ -260,9 +275,9 @@ export class Calls {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)
-      if (taken > costly || spent > mostOfOne) {
+      if ((taken > costly || spent > mostOfOne) && !bringsFunctions(value)) {
         const handed = call.args.findIndex((one) => one.is !== 'unknown' && allOf(value).includes(one))
-        this.#idle.set(to.code, { value, handed })
+        this.#idle.set(to.code, { value, handed, args: call.args })
       }
     }
     return value
@@ -271,7 +286,8 @@ export class Calls {
   /** Who gives back what it is handed will do so with something else, too: `filter('places', places)`. */
   #asBefore(code: FunctionCode, { args }: Call): Value | undefined {
     const known = this.#idle.get(code)
-    return (known && args[known.handed]) ?? known?.value
+    if (!known) return undefined
+    return args[known.handed] ?? (isToldElse(known.args, args) ? undefined : known.value)
   }
 
   /** Notes who is called on the way to an answer. */
@@ -308,6 +324,7 @@ export class Calls {
       this.#running.length > deepest ||
       this.tracer.isSpent
     ) {
+      if (this.tracer.isSpent) this.#cut(to)
       return typed && !isVague(typed.type) ? this.tracer.instance(typed) : unknown
     }
     const self = to.self ?? (code.receiver ? call.self : undefined)
@@ -329,6 +346,8 @@ export class Calls {
       this.#running.pop()
       if (isWalk) this.#walks--
     }
+    if (this.tracer.isSpent) this.#cut(to)
+    else this.#whole.add(code)
     // Who comes to its end without a word gives nothing back.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
@@ -492,6 +511,21 @@ const boundByFunctions = (
 const isPart = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && value.data !== undefined)
 
+/** Who is handed another text, also among its options, may give something else. */
+const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2): boolean =>
+  args.some((value, index) => {
+    const [one, other] = [oneOf(before[index]), oneOf(value)]
+    if (one === other) return false
+    if (one.is === 'text' || other.is === 'text') return textOf(one) !== textOf(other)
+    if (depth === 0 || one.is !== 'object' || other.is !== 'object' || other.type) return false
+    const names = [...other.members.keys()]
+    return isToldElse(
+      names.map((name) => one.members.get(name) ?? unknown),
+      names.map((name) => other.members.get(name)!),
+      depth - 1,
+    )
+  })
+
 /** `AuthCheck.default` says more than `default`. */
 function ownerOf({ self }: Located<'function'>): string {
   if (self?.is === 'type') return self.code.name
@@ -505,6 +539,21 @@ const holdsText = (type: Type | undefined): boolean =>
 
 /** These write into what they are handed. */
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
+
+/** So many values tell what a whole is made of. */
+const mostLooked = 100
+
+/** `endpointsOf(versions)` came to handlers that it was handed, and comes to others the next time. */
+function bringsFunctions(value: Value): boolean {
+  const seen = new Set([value])
+  for (const one of seen) {
+    if (one.is === 'function') return true
+    if (seen.size > mostLooked) return false
+    const inner = one.is === 'object' ? one.members.values() : one.is === 'list' ? one.items : []
+    for (const part of inner) seen.add(part)
+  }
+  return false
+}
 
 /** The request itself, what answers it, or somebody who does: more can be said of it there than elsewhere. */
 const isHanded = (value: Value) =>

@@ -149,7 +149,7 @@ export class Tracer implements Following {
     if (module.state !== 'fresh') return
     module.state = 'running'
     const steps = Math.max(mostOfFile, this.#most - this.#steps)
-    this.limited(steps, () => this.#load(module), this.#matters)
+    this.limited(steps, () => this.#statements.certainly(() => this.#load(module)), this.#matters)
     module.state = 'done'
   }
 
@@ -295,6 +295,11 @@ export class Tracer implements Following {
   fail({ path: file }: Module, error: unknown): void {
     const line = this.#calls.running?.line ?? 1
     this.failures.set(`${file}:${line}`, { file, line, message: errorText(error) })
+  }
+
+  /** Functions that nobody had the steps to follow to their end. */
+  get left(): readonly (readonly [FunctionCode, Module])[] {
+    return this.#calls.left
   }
 
   goesOn(): boolean {

@@ -232,6 +232,7 @@ class Findings {
     }
     const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
     this.#tellLeft(modules, found)
+    this.#tellCut(tracer, modules, found)
     this.#failOnce(
       [...inheritedOf(tracer)].map(([file, line]) => ({ file, line })),
       'This controller builds on one of a package: what it has from there is missing.',
@@ -273,6 +274,20 @@ class Findings {
     this.#failOnce(
       adrift.filter((one, at) => adrift.findIndex(({ file }) => file === one.file) === at),
       'Nobody in sight says where the routes that are added here stand. Their addresses may lack a beginning.',
+    )
+  }
+
+  /** What takes too long to follow is left where it stands. */
+  #tellCut({ left }: Tracer, modules: ReadonlySet<Module>, found: readonly FoundRoute[]): void {
+    const added = groupBy(found, ({ route }) => route.module)
+    const cut = left.filter(([{ line, lastLine }, module]) => {
+      const isRead = added.get(module)?.some(({ route }) => route.line >= line && route.line <= lastLine)
+      if (isRead || !modules.has(module) || isAside.test(module.path)) return false
+      return quotedPath.test(this.program.excerpt(module.path, line, lastLine))
+    })
+    this.#failOnce(
+      cut.map(([{ line }, { path: file }]) => ({ file, line })),
+      'Following the program took too long here. Routes that this function adds may be missing, or lack the beginning of their addresses.',
     )
   }
 
@@ -443,6 +458,7 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
   /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
+const quotedPath = /["'`]\/[\w{:-]/
 /** Who calls others writes their addresses in the same way. */
 const isOfClient = /FeignClient|HttpExchange|supertest|axios\.create/
 

@@ -109,7 +109,10 @@ export function openSignIns(
   const isUnderstood = operations.some(isSettled)
   if (!isUnderstood && !peopleSignIn) return
   const isSeenWhole = operations.length <= mostSeenWhole
-  const isPublic = (one: ScanOperation) => (kindOf(one, around(one)) ?? (isSeenWhole && 'open')) === 'open'
+  // Where few operations are seen to ask, somebody unseen asks, and names tell nothing.
+  const namesTell = isSeenWhole || 3 * operations.filter(isSettled).length >= operations.length
+  const isPublic = (one: ScanOperation) =>
+    (kindOf(one, around(one), namesTell) ?? (isSeenWhole && 'open')) === 'open'
   for (const operation of operations) {
     if (isSettled(operation) || (isUnderstood && isPublic(operation))) continue
     operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
@@ -124,6 +127,7 @@ const showsWho = /authori[sz]ation|signature|api-?key|secret|(?<!csrf.*)token/i
 function kindOf(
   { method, path, responses, parameters }: ScanOperation,
   { added, words, isHidden, isOpen }: Surroundings,
+  namesTell: boolean,
 ): 'open' | 'closed' | undefined {
   if (requires.test(words)) return 'closed'
   const own = path.replace(/\{[^}]*\}/g, '')
@@ -136,6 +140,7 @@ function kindOf(
   // A wrong password is refused; whoever refuses others, or hides behind somebody, may know more than a name says.
   const isGuess = !asksPassword.test(own) && (refuses || isHidden)
   if (
+    namesTell &&
     comesBefore.test(own) &&
     !isElsewhere &&
     !isOfSomebody &&
@@ -147,10 +152,16 @@ function kindOf(
   // What its code calls may have refused somebody.
   if (refuses) return 'closed'
   if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return 'closed'
-  // The version of one thing among many is another matter, too.
-  const isAskedByMachines = isForMachines.test(own) && (own === path || own.includes('well-known'))
-  if (method === 'GET' && isAskedByMachines && !speaksOfIt.test(added.replace(lenient, ''))) return 'open'
   if (isHidden) return 'closed'
+  // The version of one thing among many is another matter, too.
+  if (
+    namesTell &&
+    method === 'GET' &&
+    isForMachines.test(own) &&
+    (own === path || own.includes('well-known')) &&
+    !speaksOfIt.test(added.replace(lenient, ''))
+  )
+    return 'open'
   if (isOpen || saysOpen.test(words)) return 'open'
   return speaksOfIt.test(words.replace(lenient, '')) ? 'closed' : undefined
 }
