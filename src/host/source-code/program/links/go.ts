@@ -21,7 +21,7 @@ const aside = /_(?:test|windows|darwin|freebsd|openbsd|netbsd|solaris|plan9|js|w
  */
 export function goFiles(program: Program, folder: string): string[] {
   const paths = program.filesIn(folder).filter((path) => path.endsWith('.go') && !aside.test(path))
-  const asked = new Set(paths.filter((path) => !isBuilt(program.read(path) ?? '')))
+  const asked = new Set(paths.filter((path) => !isBuilt(program.excerpt(path, 1, 60))))
   return [...paths.filter((path) => !asked.has(path)), ...asked]
 }
 
