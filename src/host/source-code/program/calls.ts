@@ -255,7 +255,7 @@ export class Calls {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
     }
-    const { steps, touches, contract, thrown } = this.tracer
+    const { steps, touches, parts, contract, thrown } = this.tracer
     const [replies, errors] = [contract.replies.length, thrown.length]
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
@@ -271,7 +271,7 @@ export class Calls {
       errors === thrown.length
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
     if (isPure && isWorthIt && !this.tracer.isSpent) this.#results.note(to, call, value)
-    if (touches === this.tracer.touches) {
+    if (parts === this.tracer.parts) {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)
