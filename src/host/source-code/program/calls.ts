@@ -116,11 +116,21 @@ export class Calls {
         // `Route::macro('crud', …)`: a program may add to what packages can do.
         const added = this.tracer.added.get(to.path)
         if (added) return this.invoke(added, { ...call, self: undefined })
+        const taught = to.self?.is === 'outside' ? this.#taught(to, to.self, call) : undefined
+        if (taught) return taught
         return this.#unknownCall(to, call)
       }
       default:
         return this.#unknownCall(undefined, call)
     }
+  }
+
+  /** What the program itself has taught a thing of a package; who says that he gives back its type gives that thing. */
+  #taught({ path }: Outside, self: Outside, call: Call): Value | undefined {
+    const method = this.tracer.names.taught(call.module, lastOf(self.path), lastOf(path))
+    if (!method) return undefined
+    const made = this.invoke(method, { ...call, self })
+    return made.is === 'outside' && made.path === self.path && !made.data ? self : made
   }
 
   /** `super(…)` and `super.save()`: what the class above has under that name, done with the same object. */
@@ -245,7 +255,7 @@ export class Calls {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
     }
-    const { steps, touches, contract, thrown } = this.tracer
+    const { steps, touches, parts, contract, thrown } = this.tracer
     const [replies, errors] = [contract.replies.length, thrown.length]
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
@@ -261,7 +271,7 @@ export class Calls {
       errors === thrown.length
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
     if (isPure && isWorthIt && !this.tracer.isSpent) this.#results.note(to, call, value)
-    if (touches === this.tracer.touches) {
+    if (parts === this.tracer.parts) {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)

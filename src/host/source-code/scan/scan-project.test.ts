@@ -512,6 +512,31 @@ add([('/alerts', Alerts)], decorators=[jwt_required()])
 add([('/open', Ping)])`,
   ],
   [
+    'a router of its own, even for machines,',
+    'main.go',
+    `package main
+import "net/http"
+type closed struct{ mux *http.ServeMux }
+func (c *closed) HandleFunc(path string, handler http.HandlerFunc) {
+	c.mux.HandleFunc(path, func(w http.ResponseWriter, r *http.Request) {
+		agent.CheckAuth(w, r, func(w http.ResponseWriter, r *http.Request) { handler(w, r) })
+	})
+}
+func who(w http.ResponseWriter, r *http.Request) {
+	if _, _, ok := r.BasicAuth(); !ok { w.WriteHeader(http.StatusUnauthorized) }
+}
+func text(w http.ResponseWriter, r *http.Request) { w.Write([]byte("a")) }
+func main() {
+	mux := http.NewServeMux()
+	own := &closed{mux}
+	own.HandleFunc("/alerts", text)
+	own.HandleFunc("/tools/ping", text)
+	mux.HandleFunc("/who", who)
+	mux.HandleFunc("/open", text)
+	http.ListenAndServe(":1", mux)
+}`,
+  ],
+  [
     'whom a view asks in a way of its own, at an address where people sign in',
     'shop/urls.py',
     `
