@@ -15,6 +15,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { readAppService } from './aspnet-app-services'
 import { branch, branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
@@ -31,7 +32,7 @@ import { statusOf } from './status'
 
 function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
-    if (code.abstract) continue
+    if (code.abstract || readAppService(tracer, code, module)) continue
     const marks = new Marks(tracer, module, code)
     const isMarked = code.methods.some((method) =>
       method.marks.some(({ name }) => Object.hasOwn(verbs, name)),
@@ -317,7 +318,7 @@ const remember =
 
 export const aspnet: Framework = {
   style,
-  uses: /\bclass\s+\w+Controller\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
+  uses: /\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
   read: (tracer, module) => {
     readModules(tracer, module)
     read(tracer, module)

@@ -116,11 +116,21 @@ export class Calls {
         // `Route::macro('crud', …)`: a program may add to what packages can do.
         const added = this.tracer.added.get(to.path)
         if (added) return this.invoke(added, { ...call, self: undefined })
+        const taught = to.self?.is === 'outside' ? this.#taught(to, to.self, call) : undefined
+        if (taught) return taught
         return this.#unknownCall(to, call)
       }
       default:
         return this.#unknownCall(undefined, call)
     }
+  }
+
+  /** What the program itself has taught a thing of a package; who says that he gives back its type gives that thing. */
+  #taught({ path }: Outside, self: Outside, call: Call): Value | undefined {
+    const method = this.tracer.names.taught(call.module, lastOf(self.path), lastOf(path))
+    if (!method) return undefined
+    const made = this.invoke(method, { ...call, self })
+    return made.is === 'outside' && made.path === self.path && !made.data ? self : made
   }
 
   /** `super(…)` and `super.save()`: what the class above has under that name, done with the same object. */

@@ -512,6 +512,31 @@ add([('/alerts', Alerts)], decorators=[jwt_required()])
 add([('/open', Ping)])`,
   ],
   [
+    'a router of its own, even for machines,',
+    'main.go',
+    `package main
+import "net/http"
+type closed struct{ mux *http.ServeMux }
+func (c *closed) HandleFunc(path string, handler http.HandlerFunc) {
+	c.mux.HandleFunc(path, func(w http.ResponseWriter, r *http.Request) {
+		agent.CheckAuth(w, r, func(w http.ResponseWriter, r *http.Request) { handler(w, r) })
+	})
+}
+func who(w http.ResponseWriter, r *http.Request) {
+	if _, _, ok := r.BasicAuth(); !ok { w.WriteHeader(http.StatusUnauthorized) }
+}
+func text(w http.ResponseWriter, r *http.Request) { w.Write([]byte("a")) }
+func main() {
+	mux := http.NewServeMux()
+	own := &closed{mux}
+	own.HandleFunc("/alerts", text)
+	own.HandleFunc("/tools/ping", text)
+	mux.HandleFunc("/who", who)
+	mux.HandleFunc("/open", text)
+	http.ListenAndServe(":1", mux)
+}`,
+  ],
+  [
     'whom a view asks in a way of its own, at an address where people sign in',
     'shop/urls.py',
     `
@@ -797,6 +822,13 @@ test.each([
       'Cars.java': `import org.springframework.web.bind.annotation.*;\nimport org.shelf.crud.CrudController;\n@RestController @RequestMapping("/cars") class Cars extends CrudController<Car> { @GetMapping("/new") String news() { return "a"; } }`,
     },
     /builds on one of a package/,
+  ],
+  [
+    'views that plug-ins bring',
+    {
+      'shop/urls.py': `from django.apps import apps\nfrom django.urls import include, path\nfrom rest_framework.routers import DefaultRouter\nrouter = DefaultRouter()\nfor config in apps.app_configs.values():\n    for view in config.viewsets:\n        router.register(view.endpoint_name, view)\nurlpatterns = [path("api/", include(router.urls))]`,
+    },
+    /Sets of views .* could not be followed/,
   ],
 ])('routes that come by %s are a finding', async (_, files, message) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))

@@ -12,6 +12,7 @@ import type {
 import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { Callers, mayCall } from '../callers/callers'
+import { lostViewSets } from '../frameworks/django-urls'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import { inheritedOf } from '../frameworks/marks'
@@ -99,6 +100,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const makers = new Map<string, string>()
   const handed: string[] = []
   const callers = new Callers()
+  for (const text of program.settings.values()) callers.readSettings(text)
   for (const path of sources) {
     const text = read(path) ?? ''
     for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
@@ -146,6 +148,12 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     }
   }
   return found.result(titleOf(program, root), sources.length)
+}
+
+/** `router.GET(common.UsersRoute, list)`: a package that isn't here says the address, and its name says which that is. */
+function isConstant(path: string, source: string): boolean {
+  const name = /^\/?\u0001([A-Z]\w*[a-z_][A-Z]\w*)\u0002\/?$/.exec(path)?.[1]
+  return name !== undefined && new RegExp(`\\w\\w\\.${name}\\b(?!\\()`).test(source)
 }
 
 class Findings {
@@ -229,6 +237,10 @@ class Findings {
     this.#failOnce(
       [...inheritedOf(tracer)].map(([file, line]) => ({ file, line })),
       'This controller builds on one of a package: what it has from there is missing.',
+    )
+    this.#failOnce(
+      [...lostViewSets(tracer)].map(([file, line]) => ({ file, line })),
+      'Sets of views are registered here that could not be followed. Their routes are missing.',
     )
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
@@ -327,7 +339,7 @@ class Findings {
       const message = `The address of this ${route.method} route depends on values that only the running program knows.`
       const place = `${route.method} ${origin.file}:${origin.line}`
       this.#unresolved.set(place, { reason: 'dynamic-path', origin, message, source })
-      if (!/[\w-]/.test(found.path.replace(holes, ''))) return
+      if (!/[\w-]/.test(found.path.replace(holes, '')) && !isConstant(found.path, source)) return
     }
     const path = found.path.replace(holes, (_, name: string) => `\u0003${name.replace(/\W/g, '')}\u0004`)
     const trimmed = style.isStrict ? path : path.replace(/(?<=.)\/+$/, '')
@@ -381,6 +393,7 @@ class Findings {
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, this.#sources[reference] ?? '', ...contract.called]
     this.#surroundings.set(operation, {
+      added,
       words: words.join('\n'),
       isHidden: isHidden(found, contract),
       isOpen: contract.isOpen,
