@@ -89,6 +89,13 @@ export const included = ({ found }: Tracing): Set<Module> => {
   return made
 }
 
+/** The files that register sets of views which nobody here can see, and where. */
+export function lostViewSets({ found }: Tracing): Map<string, number> {
+  const known = (found.get('django lost') as Map<string, number> | undefined) ?? new Map()
+  found.set('django lost', known)
+  return known
+}
+
 /** What a router knows: `router.register('users', UserViewSet)`. */
 export interface ViewSets {
   entries: { prefix: string; views: Value; line: number; module: Module }[]

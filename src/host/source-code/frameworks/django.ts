@@ -29,7 +29,15 @@ import { djangoData } from './django-data'
 import { ninjaCalls, placeControllers } from './django-ninja'
 import { answering, methodsOfForeign } from './django-packages'
 import { settingNamed } from './django-settings'
-import { included, type Listed, style, urlCalls, type ViewSets, viewSetsOf } from './django-urls'
+import {
+  included,
+  type Listed,
+  lostViewSets,
+  style,
+  urlCalls,
+  type ViewSets,
+  viewSetsOf,
+} from './django-urls'
 import type { Framework } from './framework'
 import { allMethods } from './marks'
 import { type MadeResponse, responseIn } from './python-responses'
@@ -334,7 +342,10 @@ function readOwn(reading: Reading, view: View, method: Located<'function'>): voi
 function addViewSets(tracer: Tracing, router: Router, before: string, { entries, end }: ViewSets): void {
   for (const { prefix, views, line, module } of entries) {
     const view = oneOf(views)
-    if (view.is !== 'type') continue
+    if (view.is !== 'type') {
+      lostViewSets(tracer).set(module.path, line)
+      continue
+    }
     const lookup =
       plainTextOf(attribute(tracer, view, 'lookup_url_kwarg') ?? attribute(tracer, view, 'lookup_field')) ??
       'pk'

@@ -823,6 +823,13 @@ test.each([
     },
     /builds on one of a package/,
   ],
+  [
+    'views that plug-ins bring',
+    {
+      'shop/urls.py': `from django.apps import apps\nfrom django.urls import include, path\nfrom rest_framework.routers import DefaultRouter\nrouter = DefaultRouter()\nfor config in apps.app_configs.values():\n    for view in config.viewsets:\n        router.register(view.endpoint_name, view)\nurlpatterns = [path("api/", include(router.urls))]`,
+    },
+    /Sets of views .* could not be followed/,
+  ],
 ])('routes that come by %s are a finding', async (_, files, message) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   for (const [path, code] of Object.entries(files)) {

@@ -12,6 +12,7 @@ import type {
 import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { Callers, mayCall } from '../callers/callers'
+import { lostViewSets } from '../frameworks/django-urls'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import { inheritedOf } from '../frameworks/marks'
@@ -236,6 +237,10 @@ class Findings {
     this.#failOnce(
       [...inheritedOf(tracer)].map(([file, line]) => ({ file, line })),
       'This controller builds on one of a package: what it has from there is missing.',
+    )
+    this.#failOnce(
+      [...lostViewSets(tracer)].map(([file, line]) => ({ file, line })),
+      'Sets of views are registered here that could not be followed. Their routes are missing.',
     )
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
