@@ -255,7 +255,9 @@ export class Calls {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
     }
-    const { steps, touches, parts, contract, thrown } = this.tracer
+    const { steps, touches, parts, contract, thrown, isStarting } = this.tracer
+    const atHand = isStarting ? [to.self, ...call.args] : []
+    const held = heldIn(atHand)
     const [replies, errors] = [contract.replies.length, thrown.length]
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
@@ -275,7 +277,8 @@ export class Calls {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)
-      if ((taken > costly || spent > mostOfOne) && !bringsFunctions(value)) {
+      const isBusy = taken > costly || spent > mostOfOne
+      if (isBusy && held === heldIn(atHand) && !bringsFunctions(value)) {
         const handed = call.args.findIndex((one) => one.is !== 'unknown' && allOf(value).includes(one))
         this.#idle.set(to.code, { value, handed, args: call.args })
       }
@@ -539,6 +542,19 @@ const holdsText = (type: Type | undefined): boolean =>
 
 /** These write into what they are handed. */
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
+
+/** How much there is in these: `addTo(target, endpoints)` gives nothing back, and was not called in vain. */
+function heldIn(values: readonly (Value | undefined)[]): number {
+  let size = 0
+  for (const value of values) {
+    size += sizeOf(value)
+    if (value?.is === 'object') for (const member of value.members.values()) size += sizeOf(member)
+  }
+  return size
+}
+
+const sizeOf = (value: Value | undefined): number =>
+  value?.is === 'object' ? value.members.size : value?.is === 'list' ? value.items.length : 0
 
 /** So many values tell what a whole is made of. */
 const mostLooked = 100
