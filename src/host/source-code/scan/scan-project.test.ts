@@ -398,11 +398,12 @@ import org.springframework.web.bind.annotation.*;
   static void setBase(String base) { Config.base = base; }
   @Bean WebSecurityCustomizer ignored() { return web -> web.ignoring().requestMatchers(new AntPathRequestMatcher(base + "/**/open")); }
   @Bean SecurityFilterChain pages(HttpSecurity http) { return http.securityMatcher("/pages/**").authorizeHttpRequests(all -> all.anyRequest().permitAll()).build(); }
-  @Bean SecurityFilterChain rest(HttpSecurity http) { return http.authorizeHttpRequests(all -> all.requestMatchers("/pages/**", "/open").permitAll().anyRequest().authenticated()).build(); }
+  @Bean SecurityFilterChain rest(HttpSecurity http) { return http.authorizeHttpRequests(all -> all.requestMatchers("/pages/**", "/open/**").permitAll().anyRequest().authenticated()).build(); }
 }
 @RestController class Shop {
   @GetMapping("/alerts") String all() { return store.all(); }
   @GetMapping("/pages/one") String page() { return store.page(); }
+  @RequiresAuthority("staff") @PostMapping("/open/two") String change() { return store.change(); }
   @GetMapping("/open") String open() { return "a"; }
 }`,
   ],
