@@ -10,9 +10,9 @@ const ofCaller =
 export const mayCall = (path: string): boolean => ofCaller.test(path) || languageOf(path) !== undefined
 
 const ofSettings = /\.(?:ya?ml|toml|json|properties|ini|env)$|(?:^|\/)\.env[\w.]*$/
-/** `url-path-prefix: api` */
+/** `url-path-prefix: api`, `base_path: ''` */
 const settingsOfPaths =
-  /^[ \t]*["']?([\w.-]{0,40}(?:base|prefix|context|root|url|path)[\w.-]{0,40})["']?[ \t]*[:=][ \t]*["']?\/?([a-z][\w-]*(?:\/[\w-]+)?)\/?["']?,?[ \t]*(?:#.*)?$/gim
+  /^[ \t]*["']?([\w.-]{0,40}(?:base|prefix|context|root|url|path)[\w.-]{0,40})["']?[ \t]*[:=][ \t]*(?:["']?\/?([a-z][\w-]*(?:\/[\w-]+)?)\/?["']?|\/|(["'])\/?\3),?[ \t]*(?:#.*)?$/gim
 
 const ofPage = /\.(?:vue|svelte|html?|cshtml|razor|twig|dart|swift|[cm]?[jt]sx?)$/
 const triesServer = /e2e|cypress|playwright/i
@@ -53,10 +53,7 @@ export class Callers {
   read(path: string, text: string): void {
     if (text.length > largest || isDescription(text)) return
     const isTest = isTestFile(path)
-    for (const [, name, value] of !isTest && ofSettings.test(path) ? text.matchAll(settingsOfPaths) : []) {
-      const key = nameOf(name!.replace(/^.*\./, ''))
-      this.#settings.set(key, (this.#settings.get(key) ?? new Set()).add(`/${value}`))
-    }
+    if (!isTest && ofSettings.test(path)) this.readSettings(text)
     for (const part of isTest ? [] : takenAway(text)) this.takenAway.add(part)
     for (const address of addressesIn(text, isTest)) {
       const { parts, after, base = '', name } = address
@@ -73,10 +70,18 @@ export class Callers {
     }
   }
 
-  /** What all files of settings say of a path with this name, if they agree. */
+  readSettings(text: string): void {
+    for (const [, name, value] of text.matchAll(settingsOfPaths)) {
+      const key = nameOf(name!.replace(/^.*\./, ''))
+      this.#settings.set(key, (this.#settings.get(key) ?? new Set()).add(value ? `/${value}` : ''))
+    }
+  }
+
+  /** What all files of settings say of a path with this name, if they agree; it may be left empty in some. */
   setting(name: string): string | undefined {
-    const [value, ...others] = this.#settings.get(nameOf(name)) ?? []
-    return name.length > 6 && others.length === 0 ? value : undefined
+    const all = this.#settings.get(nameOf(name)) ?? new Set()
+    const [value, ...others] = [...all].filter(Boolean)
+    return name.length > 6 && others.length === 0 ? (value ?? [...all][0]) : undefined
   }
 
   /** With who calls a program of this language, whose own files are `parts`. */

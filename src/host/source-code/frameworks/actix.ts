@@ -172,6 +172,8 @@ export const actix: Framework = {
     'actix.App.split_for_parts': ({ self }) => list([self ?? unknown, unknown]),
     ...each('utoipa_actix_web.scope utoipa_actix_web.scope.scope', prefixed(scope)),
     ...methodsOf(webs, { scope: prefixed(scope), resource: prefixed('actix.Resource') }),
+    ...each('actix_web.Scope.new actix_web.web.Scope.new', prefixed(scope)),
+    ...each('actix_web.Resource.new actix_web.web.Resource.new', prefixed('actix.Resource')),
     ...methodsOf(['actix.App', scope, 'actix.Resource', ...configs], common),
     'actix.Resource.to': answered('*'),
     // `web::resource("/users").get(list).post(create)`

@@ -1,4 +1,5 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
+import type { Reply } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   hole,
@@ -8,11 +9,13 @@ import {
   outside,
   pathIn,
   plainTextOf,
-  type Typed,
   text,
+  texts,
+  unknown,
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { readAppService } from './aspnet-app-services'
 import { branch, branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
@@ -29,7 +32,7 @@ import { statusOf } from './status'
 
 function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
-    if (code.abstract) continue
+    if (code.abstract || readAppService(tracer, code, module)) continue
     const marks = new Marks(tracer, module, code)
     const isMarked = code.methods.some((method) =>
       method.marks.some(({ name }) => Object.hasOwn(verbs, name)),
@@ -190,7 +193,7 @@ interface Said {
   summary?: string | undefined
   description?: string | undefined
   name?: string | undefined
-  replies: { status: string; typed?: Typed }[]
+  replies: (Partial<Reply> & { status: string })[]
 }
 
 const map =
@@ -240,6 +243,14 @@ const map =
     for (const one of methods) add(one)
     return outside('aspnet.Endpoint', { data: said })
   }
+
+/** `app.MapHealthChecks("/healthz")`: machines ask there whether a program is well. */
+const mapChecks: Native = (call) => {
+  const endpoint = map('GET')({ ...call, args: [call.args[0] ?? unknown, outside('HealthChecks')] })
+  const said = saidBy({ ...call, self: endpoint })
+  said?.replies.push(...['200', '503'].map((status) => ({ status, schema: texts, mediaType: 'text/plain' })))
+  return endpoint
+}
 
 const group: Native = (call) => {
   const router = Routers.of(call.tracer).make(style)
@@ -307,7 +318,7 @@ const remember =
 
 export const aspnet: Framework = {
   style,
-  uses: /\bclass\s+\w+Controller\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
+  uses: /\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
   read: (tracer, module) => {
     readModules(tracer, module)
     read(tracer, module)
@@ -326,6 +337,7 @@ export const aspnet: Framework = {
       ),
       Map: (call) => branch(call) ?? map('*')(call),
       MapMethods: map('*'),
+      MapHealthChecks: mapChecks,
       MapGroup: group,
       NewVersionedApi: (call) => group({ ...call, args: [] }),
       MapIdentityApi: (call) => {

@@ -129,7 +129,10 @@ export const pathsOfPackage = (name: string): Known[] =>
 
 /** What a view of a package takes, by its name: those that let somebody in or out want a body, others show something. */
 export function methodsOfForeign(name: string): string[] {
-  if (!/View$/.test(name)) return []
+  const own = name.split('.').at(-1)!
+  if (!/View$/.test(own) && /\(|\.(?:urls|site|serve|static)$/.test(name)) return []
+  // A function takes all.
+  if (!/^[A-Z]/.test(own)) return ['*']
   if (/^(?:knox|dj_rest_auth|rest_auth|rest_framework_simplejwt|oauth2_provider)\b/.test(name)) {
     if (/\.UserDetailsView$/.test(name)) return ['GET', 'PUT', 'PATCH']
     return /(?:Log(?:in|out)\w*|Token\w*|Password\w*|Register|Verify\w*)View$/.test(name) ? ['POST'] : ['GET']

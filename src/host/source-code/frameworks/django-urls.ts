@@ -1,5 +1,6 @@
 import type { Call, Native, Tracing } from '../program/natives'
 import {
+  allOf,
   itemsOf,
   list,
   type Module,
@@ -50,12 +51,12 @@ const include: Native = ({ tracer, args, module, line }) => {
   const one =
     first.is === 'list' && /^(?:text|list|module)$/.test(first.items[0]?.is ?? '') ? first.items[0]! : first
   const name = textOf(one)
+  // Where only the running program knows which of several it is, one of them is a file.
+  const names = first === one ? allOf(args[0]).flatMap((each) => textOf(each) ?? []) : [name ?? '']
   const other =
     one.is === 'module'
       ? one.modules[0]
-      : name === undefined
-        ? undefined
-        : tracer.names.moduleAt(name, module)
+      : names.flatMap((each) => (each ? (tracer.names.moduleAt(each, module) ?? []) : []))[0]
   if (other) {
     included(tracer).add(other)
     const paths = tracer.names.exported(other, 'urlpatterns', 'value')
@@ -86,6 +87,13 @@ export const included = ({ found }: Tracing): Set<Module> => {
   const made = new Set<Module>()
   found.set('django included', made)
   return made
+}
+
+/** The files that register sets of views which nobody here can see, and where. */
+export function lostViewSets({ found }: Tracing): Map<string, number> {
+  const known = (found.get('django lost') as Map<string, number> | undefined) ?? new Map()
+  found.set('django lost', known)
+  return known
 }
 
 /** What a router knows: `router.register('users', UserViewSet)`. */

@@ -29,10 +29,19 @@ import { djangoData } from './django-data'
 import { ninjaCalls, placeControllers } from './django-ninja'
 import { answering, methodsOfForeign } from './django-packages'
 import { settingNamed } from './django-settings'
-import { included, type Listed, style, urlCalls, type ViewSets, viewSetsOf } from './django-urls'
+import {
+  included,
+  type Listed,
+  lostViewSets,
+  style,
+  urlCalls,
+  type ViewSets,
+  viewSetsOf,
+} from './django-urls'
 import type { Framework } from './framework'
 import { allMethods } from './marks'
 import { type MadeResponse, responseIn } from './python-responses'
+import { classRefuses, marksRefuse, mayRefuse } from './refusing'
 import { joinPaths, type Reading, type Router, Routers, routerIn } from './routes'
 import { demandsSomebody, followHandlers, replyToErrors } from './script-handlers'
 import { statusOf } from './status'
@@ -295,7 +304,7 @@ function addView(
     // `TemplateView.as_view(template_name='about.html')`
     if (!said && usual(pageMethods, view.path)) addPages(view.path)
     else
-      for (const method of said ?? methodsOfForeign(view.path))
+      for (const method of said ?? (view.data === undefined ? methodsOfForeign(view.path) : []))
         add(method, view, ({ contract }) => contract.gaps.add('auth-unknown'))
   }
   if (view.is !== 'type') return
@@ -333,7 +342,10 @@ function readOwn(reading: Reading, view: View, method: Located<'function'>): voi
 function addViewSets(tracer: Tracing, router: Router, before: string, { entries, end }: ViewSets): void {
   for (const { prefix, views, line, module } of entries) {
     const view = oneOf(views)
-    if (view.is !== 'type') continue
+    if (view.is !== 'type') {
+      lostViewSets(tracer).set(module.path, line)
+      continue
+    }
     const lookup =
       plainTextOf(attribute(tracer, view, 'lookup_url_kwarg') ?? attribute(tracer, view, 'lookup_field')) ??
       'pk'
@@ -524,6 +536,7 @@ function readPermissions(
     askForSession(contract)
     return
   }
+  if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
   const names = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES'))
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
@@ -560,6 +573,38 @@ function readPermissions(
   else contract.gaps.add('auth-unknown')
 }
 
+/** What a view does with a request before it reaches its method. */
+const first = /^(?:dispatch|initial|initialize_request|check_permissions|perform_authentication|test_func)$/
+
+/** Whether the program looks at who asks in a way of its own, which may refuse people whatever else they may. */
+function looksFirst(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): boolean {
+  const ofMethods = view ? marksAbove(tracer, view).filter(({ name }) => isForMethods.test(name)) : []
+  const named = (code?.marks ?? []).filter(({ name }) => !isForMethods.test(name) && !isOfRest.test(name))
+  const put = [...ofMethods, ...(code?.marks ?? []).filter(({ name }) => isForMethods.test(name))]
+  const said = code?.marks.find(({ name }) => name === 'authentication_classes')?.args[0]?.value
+  const asking = said
+    ? tracer.evaluate(said, module.scope)
+    : view && attribute(tracer, view, 'authentication_classes')
+  // Those of the framework let whoever shows nothing pass.
+  const isOwn = (one: Value) =>
+    one.is === 'type'
+      ? allMethods(tracer, one).some((method) => method.code.name.startsWith('authenticate'))
+      : one.is !== 'outside' || !/^(?:rest_framework|knox|oauth2_provider|dj_rest_auth)/.test(one.path)
+  return (
+    itemsOf(asking).flatMap(allOf).some(isOwn) ||
+    marksRefuse(tracer, named, module) ||
+    put.some(({ args }) => args[0] && mayRefuse(tracer, tracer.evaluate(args[0].value, module.scope))) ||
+    Boolean(view && classRefuses(tracer, view, first))
+  )
+}
+
+/** Read for what they say: `@permission_classes([AllowAny])` */
+const isOfRest = /(?:^|\.)(?:(?:permission|authentication)_classes|api_view|action|require_\w+)$/
 const asksOnPage = /(?:^|[."])(?:(?:login|permission|staff_member)_required|user_passes_test)(?:$|")/
 /** `@method_decorator(login_required, name='dispatch')` */
 const isForMethods = /(?:^|\.)method_decorator$/
@@ -648,6 +693,15 @@ const installed: Native = ({ tracer, module }) =>
     }),
   )
 
+/** `UserView().as_view()` says no more than `UserView.as_view()`. */
+function typeOf(tracer: Tracing, value: Value): Value {
+  const typed = value.is === 'object' ? value.type : value.is === 'instance' ? value.typed : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  return meaning?.is === 'defined'
+    ? { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
+    : value
+}
+
 const body = (_: Value, { contract }: { contract: Contract }): Value => ({
   is: 'input',
   input: contract.bodyAs('application/json'),
@@ -665,8 +719,12 @@ export const djangoRest: Framework = {
     ...djangoData.calls,
     ...urlCalls,
     ...ninjaCalls,
-    'any.as_view': ({ self, args }) =>
-      self && args[0]?.is === 'object' ? outside(chosen, { args: [self], data: args[0] }) : (self ?? unknown),
+    'any.as_view': ({ tracer, self, args }) => {
+      const view = self && typeOf(tracer, self)
+      return view && args[0]?.is === 'object'
+        ? outside(chosen, { args: [view], data: args[0] })
+        : (view ?? unknown)
+    },
     ...each('rest_framework.response.Response', response()),
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(

@@ -19,6 +19,7 @@ import { configCalls, configMembers } from './flask-config'
 import type { Framework } from './framework'
 import { angles } from './path-styles'
 import { type MadeResponse, responseIn } from './python-responses'
+import { classRefuses, marksRefuse, mayRefuse } from './refusing'
 import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
 import { demandsSomebody, followHandlers } from './script-handlers'
 import { methodsIn } from './starlette'
@@ -85,25 +86,31 @@ function answer({ contract }: Reading, value: Value, status?: string): void {
 }
 
 /** `decorators = [login_required]` in a class, or in one above it, stands above all of its handlers. */
-const aboveAll = ({ tracer, route }: Reading, owner: Value): string[] =>
+const aboveAll = ({ tracer, route }: Reading, owner: Value): Value[] =>
   ['decorators', 'method_decorators'].flatMap((name) =>
-    itemsOf(tracer.member(owner, name, route.module)).map(nameOf),
+    itemsOf(tracer.member(owner, name, route.module)).map(oneOf),
   )
 
 const nameOf = (one: Value): string =>
   one.is === 'function' ? one.code.name : one.is === 'outside' ? one.path.replace(/^\w+\./, '') : ''
 
+/** What a view does with a request before it reaches its method. */
+const first = /^(?:dispatch_request|prepare|before_request)$/
+
 /** What stands above a handler may ask who sends the request. */
 function noteSignIn(reading: Reading, owner?: Value): void {
-  const { contract, route } = reading
+  const { tracer, contract, route } = reading
   // So may what stands above a function that runs before all of them.
   const marked = [route.handlers.at(-1), ...reading.guards].map(oneOf)
-  const marks = [
-    ...marked.flatMap((one) => (one.is === 'function' ? one.code.marks.map(({ name }) => name) : [])),
-    ...reading.guards.map(nameOf),
+  const before = [
+    ...reading.guards.map(oneOf),
     ...(owner ? aboveAll(reading, owner) : []),
     // `login_required(view)`
-    ...route.handlers.slice(0, -1).map(nameOf),
+    ...route.handlers.slice(0, -1).map(oneOf),
+  ]
+  const marks = [
+    ...marked.flatMap((one) => (one.is === 'function' ? one.code.marks.map(({ name }) => name) : [])),
+    ...before.map(nameOf),
   ]
   if (marks.some((name) => /jwt_required|token_required|token_auth/.test(name)))
     contract.signedIn('bearerAuth')
@@ -113,7 +120,10 @@ function noteSignIn(reading: Reading, owner?: Value): void {
     marks.some(
       (name) =>
         /permission|requires_auth|^(?:protect|has_access\w*)$/.test(name) || demandsSomebody.test(name),
-    )
+    ) ||
+    before.some((one) => mayRefuse(tracer, one)) ||
+    marked.some((one) => one.is === 'function' && marksRefuse(tracer, one.code.marks, one.scope.module)) ||
+    (owner?.is === 'type' && classRefuses(tracer, owner, first))
   )
     contract.gaps.add('auth-unknown')
 }
@@ -151,13 +161,17 @@ const addRoute = (
           return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
         })
       : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
+  // `!/admin/users`: a sign of programs whose blueprints let such a rule stand outside of their prefix.
+  const isWhole = path.startsWith('!/')
+  const home = isWhole ? Routers.of(tracer).make(style) : router
+  if (isWhole) router.add({ is: 'router', path: '', router: home, isWhole })
   for (const [of, answering] of all) {
     const owner = one.is === 'type' ? one : undefined
-    router.add({
+    home.add({
       is: 'route',
       route: {
         method: of,
-        path,
+        path: isWhole ? path.slice(1) : path,
         module,
         line,
         handlers: [...around, answering],

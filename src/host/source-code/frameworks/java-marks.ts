@@ -50,7 +50,7 @@ export function withMeaningsOf(tracer: Tracing, method: Located<'function'>): Lo
 }
 
 const asks =
-  /secured|auth(?!or(?!i[sz]))|permission|requires?(?:role|login|user|admin)|checklogin|rolesallowed|admin_?only|login_?required/i
+  /secured|auth(?!or(?!i[sz]))|authorit(?:y|ies)|permission|requires?(?:role|login|user|admin)|checklogin|rolesallowed|admin_?only|login_?required/i
 const opens = /anon|public|ignore|skip|permitall|without|^no|pass|unauth|optional/i
 
 /** Whether an annotation, whoever understands it, speaks of people who have signed in. */

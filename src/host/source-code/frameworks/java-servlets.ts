@@ -189,19 +189,27 @@ function spacesOf(value: Value | undefined): readonly string[] {
   return (one.args ?? []).flatMap(spacesOf)
 }
 
+/** @param settings what the servlet is told at its start: `Map.of("resteasy.servlet.mapping.prefix", "/api")` */
 function note(
   { tracer, module }: Pick<Call, 'tracer' | 'module'>,
   servlet: Value | undefined,
   patterns: readonly Value[],
+  settings?: Value,
 ): void {
   const spaces = spacesOf(servlet)
   for (const pattern of patterns) {
     const said = allOf(pattern).map((one) => withSettings(tracer.program, pathIn(one), module.path))
     const start = startOf(said.find((one) => one.endsWith('/*')) ?? said[0] ?? '')
     if (start === undefined) continue
-    const about = aboutOf(servlet)
+    const about = [aboutOf(servlet), ...namesIn(settings)].join(' ')
     saidOf(tracer).servlets.push({ file: module.path, start, about, ...(spaces.length > 0 && { spaces }) })
   }
+}
+
+function namesIn(settings: Value | undefined): string[] {
+  const one = oneOf(settings)
+  const said = one.is === 'outside' ? (one.args ?? []).flatMap((arg) => plainTextOf(arg) ?? []) : []
+  return [...membersOf(one).keys(), ...said]
 }
 
 const flat = (values: readonly Value[]) => values.flatMap((one) => (one.is === 'list' ? itemsOf(one) : [one]))
@@ -284,7 +292,7 @@ export const javaServlets: Knowledge['calls'] = {
   'any.serve': ({ args }) => outside('java.Served', { args }),
   'java.Served.with': (call) => {
     const patterns = call.self?.is === 'outside' ? (call.self.args ?? []) : []
-    note(call, call.args[0], patterns)
+    note(call, call.args[0], patterns, call.args[1])
     return unknown
   },
   'any.setContextPath': setContext,

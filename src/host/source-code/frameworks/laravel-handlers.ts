@@ -1,9 +1,10 @@
 import type { JsonObject } from '../../../base/record'
-import type { TypeCode } from '../code'
+import type { FunctionCode, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { checked } from '../program/shape'
 import {
   allOf,
+  type Located,
   type Module,
   type Outside,
   oneOf,
@@ -19,6 +20,7 @@ import type { Framework } from './framework'
 import { schemasOf, wrapped } from './laravel-data'
 import { schemaOfRules } from './laravel-rules'
 import { methodOf } from './marks'
+import { sendsAway } from './refusing'
 import type { Reading } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
@@ -32,30 +34,60 @@ function guardsBehind(tracing: Tracing, name: string): string {
   return at < 0 ? '' : text.slice(at, text.indexOf(']', at))
 }
 
+const namesGuards = /\b(?:aliasMiddleware|middlewareGroup)\(/
+
+/** Where a program names its guards: its kernel, and the providers of its parts. */
 function kernelOf({ program, found }: Tracing): string {
   const known = found.get('laravel kernel') as string | undefined
   if (known !== undefined) return known
-  const paths = program.paths.filter((one) => /\bHttp\/Kernel\.php$|(?:^|\/)bootstrap\/app\.php$/.test(one))
-  const text = paths.map((path) => program.excerpt(path, 1, 1000).replace(comments, '')).join('\n')
+  const texts = program.paths.flatMap((path) => {
+    const isKernel = /\bHttp\/Kernel\.php$|(?:^|\/)bootstrap\/app\.php$/.test(path)
+    if (!isKernel && !path.endsWith('Provider.php')) return []
+    const text = program.excerpt(path, 1, 1000).replace(comments, '')
+    return isKernel || namesGuards.test(text) ? [text] : []
+  })
+  const text = texts.join('\n')
   found.set('laravel kernel', text)
   return text
 }
 
-/** Whether a guard of the program's own, by its class or its name in the kernel, may send somebody away. */
-function refuses(tracing: Tracing, name: string): boolean {
+/** The code of a guard of the program's own, by its class or its name in the kernel. */
+function sourcesOf(tracing: Tracing, name: string): string[] {
   const [, alias] =
     new RegExp(
-      `['"]${name.replace(/:.*$/s, '').replace(/\W/g, '\\$&')}['"]\\s*=>\\s*[\\w\\\\]*?(\\w+)::class`,
+      `['"]${name.replace(/:.*$/s, '').replace(/\W/g, '\\$&')}['"]\\s*(?:=>|,)\\s*[\\w\\\\]*?(\\w+)::class`,
     ).exec(kernelOf(tracing)) ?? []
   const short = alias ?? name
-  return tracing.program.defining('php', short).some(({ path, types }) => {
+  return tracing.program.defining('php', short).flatMap(({ path, types }) => {
     const code = types.get(short)?.code
-    return (
-      code !== undefined &&
-      /\b40[13]\b|unauthori[sz]ed/i.test(tracing.program.excerpt(path, code.line, code.lastLine))
-    )
+    return code ? tracing.program.excerpt(path, code.line, code.lastLine) : []
   })
 }
+
+/** Whether it may send somebody away. */
+const refuses = (tracing: Tracing, name: string): boolean =>
+  sourcesOf(tracing, name).some((source) => sendsAway.test(source))
+
+const isRead = (tracing: Tracing, name: string): boolean =>
+  guardsBehind(tracing, name) !== '' || sourcesOf(tracing, name).length > 0
+
+/** `$this->middleware('device')` in a controller's constructor, `$this->authorize('update')` in its method. */
+function asksInside({ program }: Tracing, { code, scope }: Located<'function'>): boolean {
+  const sourceOf = ({ line, lastLine }: FunctionCode) => program.excerpt(scope.module.path, line, lastLine)
+  const owner = [...scope.module.types.values()].find(
+    (type) => type.code.line <= code.line && code.lastLine <= type.code.lastLine,
+  )
+  const maker = owner?.code.methods.find(({ name }) => name === 'constructor')
+  const put = maker ? sourceOf(maker).matchAll(/->middleware\(\s*\[?\s*['"]?([^'")\]]*)/g) : []
+  return (
+    /\$this->authorize(?:ForUser|Resource)?\(|\bGate::(?:authorize|allows|denies)\(/.test(sourceOf(code)) ||
+    [...put].some(([, name = '']) => !letsAllPass.test(name))
+  )
+}
+
+/** What the framework and well-known packages put before routes, and lets everybody pass. */
+const letsAllPass =
+  /^(?:web|api|guest|throttle|cache|cors|bindings|locale|localize\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam)(?![a-z])/i
 
 const asks = /\bauth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
 const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
@@ -69,15 +101,21 @@ export function read(reading: Reading, own: readonly string[]): void {
     ...own,
     ...guards.flatMap((one) => (one.is === 'outside' && typeof one.data === 'string' ? [one.data] : [])),
   ]
-  const names = all
-    .filter((name) => !all.includes(without(name)) && !name.startsWith(without('')))
-    .flatMap((name) => [name, guardsBehind(tracer, name)])
+  const standing = all.filter((name) => !all.includes(without(name)) && !name.startsWith(without('')))
+  const names = standing.flatMap((name) => {
+    const behind = guardsBehind(tracer, name)
+    return [name, behind, ...[...behind.matchAll(/(\w+)::class/g)].map(([, one]) => one!)]
+  })
   if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
   else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
   else if (names.some((name) => asks.test(name) || refuses(tracer, name))) contract.gaps.add('auth-unknown')
+  // A guard that nobody here can read may refuse whoever wants to sign in, too.
+  else if (standing.some((name) => !letsAllPass.test(name.split('\\').at(-1)!) && !isRead(tracer, name)))
+    contract.gaps.add('auth-unknown')
   const handler = oneOf(route.handlers[0])
   if (handler.is !== 'function') return
   const { module } = handler.scope
+  if (asksInside(tracer, handler)) contract.gaps.add('auth-unknown')
   const args = handler.code.parameters.map((parameter): Value => {
     const typed = parameter.type && { type: parameter.type, module }
     const isInPath = new RegExp(`\\{${parameter.name.replace(/([A-Z])/g, '_?$1')}[:?}]`, 'i').test(
@@ -159,6 +197,10 @@ const isFormRequest = buildsOn(/FormRequest$/)
 const isResource = buildsOn(/JsonResource$|ResourceCollection$/)
 
 function noteRules(reading: Reading, type: TypeCode, module: Module): void {
+  const asking = type.methods.find(({ name }) => name === 'authorize')
+  const { program } = reading.tracer
+  if (asking && !/return\s+true\s*;/.test(program.excerpt(module.path, asking.line, asking.lastLine)))
+    reading.contract.gaps.add('auth-unknown')
   const rules = type.methods.find(({ name }) => name === 'rules')
   if (rules)
     noteChecked(reading, schemaOfRules(reading.tracer.call(methodOf(rules, type, module), [], module)))

@@ -405,6 +405,7 @@ const groupCalls: Record<string, Native> = {
     const own = plainTextOf(args[0])?.replace(/^\\/, '')
     return own ? { space: space ? `${space}\\${own}` : own } : {}
   }),
+  can: gather(({ guards }) => ({ guards: [...guards, 'can:'] })),
   ...each(
     'name domain withoutMiddleware scopeBindings as where',
     gather(() => ({})),
@@ -436,6 +437,10 @@ export const routeCalls: Record<string, Native> = {
     where: where(),
     whereNumber: where('[0-9]+'),
     whereUuid: where('uuid'),
+    can: (call) => {
+      addedBy(call).guards.push('can:')
+      return call.self
+    },
     withoutMiddleware: (call) => {
       addedBy(call).guards.push(...middlewareIn(call.args).map(without))
       return call.self

@@ -136,7 +136,7 @@ export function allMethods(
 }
 
 /** A controller of a package has routes that nobody here can see; those of the frameworks themselves have none. */
-const ofPackage = /^(?!(?:Abstract|Api|OData|Basic|Abstract\w*)?(?:Error)?Controller$)\w+Controller$/
+const ofPackage = /^(?!(?:Abstract|Api|OData|Basic|Abp|Abstract\w*)?(?:Error)?Controller$)\w+Controller$/
 
 /** The files with controllers that build on one of a package, and where. */
 export function inheritedOf({ found }: Tracing): Map<string, number> {
@@ -169,7 +169,8 @@ export function* methodsOfType(
   const own = new Set(type.methods.map(signatureOf))
   for (const code of type.methods) {
     const said = promised.get(signatureOf(code))
-    const marks = [...code.marks, ...(said?.marks ?? [])]
+    const isPlaced = code.marks.some(isPlace)
+    const marks = [...code.marks, ...(said?.marks ?? []).filter((one) => !isPlaced || !isPlace(one))]
     const parameters = code.parameters.map((one, index) => ({
       ...one,
       marks: one.marks.length > 0 ? one.marks : (said?.parameters[index]?.marks ?? []),
@@ -178,6 +179,10 @@ export function* methodsOfType(
   }
   for (const method of above) if (!own.has(signatureOf(method.code))) yield method
 }
+
+/** A method that says itself where it stands has no inherited address beside that. */
+const isPlace = ({ name }: Mark) =>
+  /^(?:\w+Mapping|\w+Exchange|Http(?:Get|Post|Put|Patch|Delete|Head|Options)|Route|AcceptVerbs)$/.test(name)
 
 /** A method takes the place of an inherited one only if it takes as much. */
 const signatureOf = ({ name, parameters }: FunctionCode) => `${name} ${parameters.length}`

@@ -18,8 +18,7 @@ function standsBefore(source: string, path: string): boolean {
 }
 
 /** Who may send somebody away before this file's routes answer. */
-export function middlewareBefore({ program }: Tracing, file: string, path: string): Outside[] {
-  const root = file.replace(/(?:^|(?<=\/))(?:app|pages)\/.*$/s, '')
+export function middlewareBefore({ program }: Tracing, root: string, path: string): Outside[] {
   const names = ['middleware', 'proxy'].flatMap((name) => [`${root}${name}.ts`, `${root}${name}.js`])
   return names.flatMap((name) => {
     const source = program.has(name) ? program.excerpt(name, 1, Number.POSITIVE_INFINITY) : ''

@@ -4,10 +4,24 @@ import { type Module, membersOf, oneOf, plainTextOf, type Value } from '../progr
 
 const names = ['js', 'mjs', 'ts', 'cjs'].map((ending) => `next.config.${ending}`)
 
+const settingsIn = ({ program }: Tracing, folder: string): string | undefined =>
+  names.map((name) => within(folder, name)).find((one) => program.has(one))
+
+/**
+ * Where the folders of a program's routes begin: `apps/app/src/` of `apps/app/src/app/health/route.ts`. The program may
+ * have their name, too.
+ */
+export function rootOf(tracer: Tracing, path: string): string {
+  const own = [...foldersAbove(path)].find((folder) => settingsIn(tracer, folder) !== undefined)
+  const top = own ? `${own}/` : ''
+  const below = path.slice(top.length)
+  return top + (/^(?:.*?\/)??(?=(?:app|pages)\/(?!src\/(?:app|pages)\/))/.exec(below)?.[0] ?? '')
+}
+
 /** What stands before all routes of the program that a file belongs to. */
 export function basePathOf(tracer: Tracing, { path }: Module): string {
   for (const folder of foldersAbove(path)) {
-    const file = names.map((name) => within(folder, name)).find((one) => tracer.program.has(one))
+    const file = settingsIn(tracer, folder)
     const module = file === undefined ? undefined : tracer.program.module(file)
     if (!module) continue
     const settings =

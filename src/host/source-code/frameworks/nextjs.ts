@@ -15,7 +15,7 @@ import { answerWith } from './answered-value'
 import { express } from './express'
 import type { Framework } from './framework'
 import { middlewareBefore } from './nextjs-middleware'
-import { basePathOf } from './nextjs-settings'
+import { basePathOf, rootOf } from './nextjs-settings'
 import type { PathStyle } from './path-styles'
 import { type Reading, Router, Routers } from './routes'
 import { followHandlers } from './script-handlers'
@@ -37,8 +37,10 @@ const style: PathStyle = {
 const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
 
 function read(tracer: Tracing, module: Module): void {
-  const [, app] = /(?:^|\/)app\/(.*)route\.[jt]sx?$/.exec(module.path) ?? []
-  const [, page] = /(?:^|\/)pages\/(api(?:\/.*?)?)(?:\/index)?\.[jt]sx?$/.exec(module.path) ?? []
+  const root = rootOf(tracer, module.path)
+  const below = module.path.slice(root.length)
+  const [, app] = /^app\/(.*)route\.[jt]sx?$/.exec(below) ?? []
+  const [, page] = /^pages\/(api(?:\/.*?)?)(?:\/index)?\.[jt]sx?$/.exec(below) ?? []
   const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
     // `export const GET = handle(app)`: another framework's app answers here, and says what.
     if (isOfApp(handler)) return
@@ -46,7 +48,7 @@ function read(tracer: Tracing, module: Module): void {
     const router = Routers.of(tracer).make(style, true)
     router.prefix = basePathOf(tracer, module)
     router.add(
-      { is: 'guards', guards: middlewareBefore(tracer, module.path, `/${path}`) },
+      { is: 'guards', guards: middlewareBefore(tracer, root, `/${path}`) },
       { is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } },
     )
   }

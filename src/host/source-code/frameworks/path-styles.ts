@@ -67,13 +67,13 @@ function split(path: string, variable: RegExp, piece: (match: RegExpExecArray) =
   return [...pieces, path.slice(end)]
 }
 
-/** `/users/:id(\\d+)`, `/files/*path`, `/:lang?`, `/users{/:id}` */
+/** `/users/:id(\\d+)`, `/files/*path`, `/:lang?`, `/users{/:id}`, `/pads/:pad{/:revision}/export` */
 export const colons = (isStrict = false): PathStyle => ({
   isStrict,
   forms: (path) =>
     withAndWithout(
       path.replace(/\/\?(?=\*|$)/, '/').replace(/\((\/[^()]*)\)\?/g, '{$1}'),
-      /(?<!:\w+)\{([^{}]*[:*][^{}]*)\}/,
+      /(?:(?<!:\w+)|(?=\{[/.]:))\{([^{}]*[:*][^{}]*)\}/,
     ).flatMap(colonForms),
 })
 
@@ -96,7 +96,7 @@ function colonForms(path: string): PathForm[] {
   return formsOf(
     split(
       path,
-      /:((?:\w|[\u0003\u0004])+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{([^}]*)\}|<([^>]*)>)?(\?|\*\??|\+)?|\*(\w*)|\(\.\*\)/g,
+      /:((?:\w|[\u0003\u0004])+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{((?:[^{}]|\{[^{}]*\})*)\}|<([^>]*)>)?(\?|\*\??|\+)?|\*(\w*)|\(\.\*\)/g,
       ([, name, one, two, three, repeated, rest]) =>
         name === undefined
           ? { name: rest || (count++ ? `rest${count}` : 'rest') }

@@ -1,5 +1,5 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { outside, plainTextOf, unknown, type Value } from '../program/values'
+import { oneOf, outside, plainTextOf, unknown, type Value } from '../program/values'
 import { binary, each } from '../types/basics'
 import { statusOf } from './status'
 
@@ -42,5 +42,8 @@ export const starletteResponses: Knowledge = {
   }),
 }
 
-export const responseIn = (value: Value): MadeResponse | undefined =>
-  value.is === 'outside' && value.path === 'response' ? (value.data as MadeResponse) : undefined
+/** The one that a value is, or builds on: `class Refusal(JsonResponse)`. */
+export function responseIn(value: Value): MadeResponse | undefined {
+  const one = value.is === 'object' ? oneOf(value.members.get('super')) : value
+  return one.is === 'outside' && one.path === 'response' ? (one.data as MadeResponse) : undefined
+}

@@ -1,5 +1,15 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { type Outside, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
+import {
+  hasHole,
+  type Module,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { methodIn } from './laravel-routes'
@@ -7,6 +17,7 @@ import { listOfTexts } from './laravel-rules'
 import { brackets } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { followHandlers } from './script-handlers'
+import { readTables, startOf } from './slim-tables'
 import { statusOf } from './status'
 
 const apps = ['App', 'RouteCollectorProxy', 'RouteCollectorProxyInterface', 'Group', 'slim.App']
@@ -78,6 +89,14 @@ const route =
 export const slim: Framework = {
   style: brackets,
   uses: /\bSlim\\(?:App|Factory|Routing|Interfaces)\b/,
+  readAll: (tracer, modules) => {
+    const named = (name: string, module: Module): Value => {
+      const call = { tracer, module } as Call
+      const found = handlerOf(call, { is: 'text', text: name })
+      return found.is === 'function' ? found : handlerOf(call, { is: 'text', text: `${name}:process` })
+    }
+    readTables(tracer, modules, named, read)
+  },
   calls: {
     ...each(
       'AppFactory.create AppFactory.createFromContainer Bridge.create App \\Slim\\App',
@@ -111,7 +130,8 @@ export const slim: Framework = {
         return outside('slim.Group', { data: router })
       },
       setBasePath: (call) => {
-        routerOf(call).prefix = pathIn(call.args[0])
+        const own = pathIn(call.args[0])
+        routerOf(call).prefix = (hasHole(own) && startOf(call.tracer, call.module)) || own
         return call.self
       },
       add: (call) => {

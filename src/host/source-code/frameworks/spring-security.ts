@@ -1,7 +1,16 @@
 import type { TypeCode } from '../code'
 import type { signIns } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { type Module, membersOf, oneOf, outside, plainTextOf, type Value } from '../program/values'
+import {
+  holes,
+  type Module,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  textOf,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import { methodOf } from './marks'
 import type { Reading } from './routes'
@@ -14,6 +23,10 @@ interface Rule {
 }
 
 interface Chain {
+  /** What it is for, if not for all. */
+  scope?: readonly Rule[]
+  /** Nobody looks at who comes there. */
+  isIgnored?: true
   rules: (Rule & { asks: boolean })[]
   how?: keyof typeof signIns
 }
@@ -24,15 +37,19 @@ const chainsOf = ({ found }: Tracing): Chain[] => {
   return known
 }
 
-const takesRules = /^(?:Server)?HttpSecurity$/
+const takesRules = /^(?:(?:Server)?Http|Web)Security$/
 
 export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): void {
   for (const code of type.methods) {
-    const isChain = code.parameters.some((one) => one.type?.is === 'named' && takesRules.test(one.type.name))
-    if (!isChain) continue
+    const names = [code.returns, ...code.parameters.map((one) => one.type)]
+    const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
+    const isChain = names.slice(1).some((one) => one?.is === 'named' && takesRules.test(one.name))
+    if (!isChain && !isCustomizer) continue
     const chain: Chain = { rules: [] }
     tracer.found.set('spring chain', chain)
-    tracer.call(methodOf(code, type, module), [], module)
+    const made = tracer.call(methodOf(code, type, module), [], module)
+    // `return web -> web.ignoring().requestMatchers("/ping")`
+    if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
     tracer.found.delete('spring chain')
     if (chain.rules.length > 0) chainsOf(tracer).push(chain)
   }
@@ -40,50 +57,79 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
 
 const chainIn = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('spring chain') as Chain | undefined
 
-/** `/users/**` also means `/users` itself. */
+/** `/users/**` also means `/users` itself, and `/api/**` + `/login` what stands just below `/api`. */
 function fits(pattern: string, path: string): boolean {
   const source = pattern
     .replace(/[.+^$()|[\]\\]/g, '\\$&')
     .replace(/\/\*\*$/, '(?:/.@)?')
+    .replace(/\/\*\*(?=\/)/g, '(?:/.@)?')
     .replace(/\*\*/g, '.@')
-    .replace(/\{[^}]*\}|\*/g, '[^/]+')
+    .replace(/\{[^}]*\}/g, '[^/]+')
+    .replace(/\*/g, '[^/]@')
     .replaceAll('@', '*')
   return new RegExp(`^${source}$`).test(path)
 }
 
 /** What the rules ask of an operation, beside what stands above its method. */
-export function noteSecurity({ tracer, contract, route }: Reading): void {
+export function noteSecurity({ tracer, contract, route, path }: Reading): void {
   const chains = chainsOf(tracer)
-  const path = route.path.startsWith('/') ? route.path : `/${route.path}`
+  // Where a program stands is no part of its rules, but what it puts before its controllers is.
+  const own = [route.path.startsWith('/') ? route.path : `/${route.path}`, path]
   const isMeant = ({ method, paths }: Rule) =>
-    (!method || method === contract.method) && (paths.length === 0 || paths.some((one) => fits(one, path)))
+    (!method || method === contract.method) &&
+    (paths.length === 0 || paths.some((one) => own.some((path) => fits(one, path))))
+  const chosen = chains.filter(({ scope }) => scope?.some(isMeant))
+  if (chosen.some((one) => one.isIgnored)) {
+    contract.isWatched = false
+    contract.isOpen = true
+    return
+  }
   // Which of several chains stands there may be a matter of settings.
-  const meant = chains.flatMap(({ rules }) => rules.find(isMeant) ?? [])
+  const general = chains.filter(({ scope }) => !scope)
+  const hidden = chains.filter(({ scope }) => scope?.length === 0)
+  const asked = [chosen, general, hidden].find((some) => some.length > 0) ?? []
+  const meant = asked.flatMap(({ rules }) => rules.find(isMeant) ?? [])
   // Who says whom it lets in says more than what stands before all.
   if (meant.length > 0) contract.isWatched = false
   const isAsked = meant.some(({ asks }) => asks)
   // Who lets all in at the door mostly asks behind it.
-  const isLeft = !isAsked && meant.some(({ paths }) => paths.every((one) => /^\/?\*\*$/.test(one)))
+  const isLeft = !isAsked && meant.some(({ paths }) => paths.every((one) => isAll.test(one)))
   contract.isOpen ||= meant.length > 0 && !isAsked && !isLeft
   if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) return
   const isSure = meant.every(({ asks }) => asks)
-  const how = isSure ? chains.find((one) => one.how)?.how : undefined
+  const how = isSure ? asked.find((one) => one.how)?.how : undefined
   if (how) {
     contract.signedIn(how)
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
 
-const match: Native = ({ args }) => {
+const pathOf = (value: Value | undefined) => {
+  const one = oneOf(value)
+  return one.is === 'outside' ? one.path : ''
+}
+
+/** What only the running program knows may be anything: `base + "/users/**"`. */
+const patternIn = (value: Value) => textOf(value)?.replace(holes, (_, __, at) => (at === 0 ? '**' : '*'))
+
+const isOwnMatcher = (one: Value): boolean =>
+  one.is === 'object' && one.type?.type.is === 'named' && /(?:Path|Url)\w*Matcher$/.test(one.type.type.name)
+
+const match: Native = ({ args, tracer, module }) => {
+  // `http.requestMatchers().antMatchers("/api/**")`, `http.securityMatchers(all -> all.requestMatchers("/api/**"))`
+  if (args.length === 0) return matching
+  if (oneOf(args[0]).is === 'function') tracer.call(args[0]!, [matching], module)
   const values = args
     .flatMap((one) => (one.is === 'list' ? one.items : [one]))
     // `mvc.pattern("/users/**")`, `antMatcher("/users/**")`
-    .flatMap((one) => (one.is === 'outside' && one.args ? one.args : [one]))
+    .flatMap((one) =>
+      one.is === 'outside' && one.args ? one.args : isOwnMatcher(one) ? [...membersOf(one).values()] : [one],
+    )
   const method = values
     .map((one) => (one.is === 'outside' ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1] : undefined))
     .find(Boolean)
-  const paths = values.flatMap((one) => plainTextOf(one) ?? [])
+  const paths = values.flatMap((one) => patternIn(one) ?? [])
   // One that says neither holds for something that is out of sight.
   const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
   return outside(
@@ -102,6 +148,24 @@ const matchAll: Native = (call) => {
   const rules = call.args.flatMap(rulesIn)
   return rules.length > 0 ? outside('spring.matched', { data: rules }) : match(call)
 }
+
+/** `http.securityMatcher("/api/**")` says what all rules of a chain are for; so does who adds to `matching`. */
+const limit: Native = (call) => {
+  const chain = chainIn(call)
+  const rules = rulesIn(match(call))
+  // What is out of sight leaves it empty.
+  if (chain) chain.scope = [...(chain.scope ?? []), ...rules]
+  return call.self
+}
+const matching = outside('spring.matching')
+
+/** `web.ignoring().requestMatchers("/ping")` */
+const ignore: Native = (call) => {
+  const rules = rulesIn(match(call)).filter(({ paths }) => !paths.some((one) => isAll.test(one)))
+  if (rules.length > 0) chainsOf(call.tracer).push({ scope: rules, rules: [], isIgnored: true })
+  return call.self
+}
+const isAll = /^(?=.*\*)[/*]+$/
 
 const rule =
   (asks: boolean): Native =>
@@ -133,6 +197,15 @@ const signIn =
 export const springSecurity: Record<string, Native> = {
   ...each('any.requestMatchers any.antMatchers any.mvcMatchers any.pathMatchers', match),
   'any.matchers': matchAll,
+  ...each('any.securityMatcher any.securityMatchers', limit),
+  // `http.antMatcher("/api/**")`, or one alone
+  'any.antMatcher': (call) =>
+    /RequestMatcher$/.test(pathOf(call.self))
+      ? outside('AntPathRequestMatcher', { args: call.args })
+      : limit(call),
+  'any.ignoring': () => outside('spring.ignoring'),
+  ...methodsOf(['spring.ignoring'], each('requestMatchers antMatchers mvcMatchers', ignore)),
+  ...methodsOf(['spring.matching'], each('requestMatchers antMatchers mvcMatchers', limit)),
   ...each('any.anyRequest any.anyExchange', () => outside('spring.matched', { data: [{ paths: [] }] })),
   ...methodsOf(['spring.matched'], {
     ...each('permitAll anonymous', rule(false)),

@@ -1,6 +1,15 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { allOf, eitherOf, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
+import {
+  allOf,
+  eitherOf,
+  type Located,
+  type Module,
+  oneOf,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { settingsGiven } from './java-beans'
@@ -108,20 +117,24 @@ function readController(
   const around = type.marks
     .concat(inheritedMarks(tracer, type, module))
     .find(({ name }) => name === 'RequestMapping' || name === 'HttpExchange')
-  for (const one of methodsOfType(tracer, type, module)) {
+  const methods = [...methodsOfType(tracer, type, module)]
+  const isData = ({ code, scope }: Located<'function'>) => {
+    const own = new Marks(tracer, scope.module, type)
+    return (
+      isApi ||
+      own.find(code, 'ResponseBody', 'ResponseStatus') !== undefined ||
+      own.find(type, 'ResponseBody') !== undefined ||
+      /ResponseEntity/.test(JSON.stringify(code.returns ?? '')) ||
+      writesItself(code)
+    )
+  }
+  // Others show pages, which are no API, unless they stand among its methods.
+  if (!methods.some(isData)) return
+  for (const one of methods) {
     const method = withMeaningsOf(tracer, one)
     const { code } = method
     const own = new Marks(tracer, method.scope.module, type)
-    // Other controllers give the name of a page.
-    if (
-      !isApi &&
-      !own.find(code, 'ResponseBody') &&
-      !own.find(type, 'ResponseBody') &&
-      !/ResponseEntity/.test(JSON.stringify(code.returns ?? '')) &&
-      !writesItself(code) &&
-      !own.find(code, 'ResponseStatus')
-    )
-      continue
+    const speaks = isData(method) ? dialect : pageDialect
     for (const mark of code.marks) {
       if (!Object.hasOwn(mappings, mark.name)) continue
       for (const verb of verbsOf(own, mark)) {
@@ -136,7 +149,7 @@ function readController(
                 line: code.line,
                 handlers: [method],
                 read: (reading) => {
-                  readMethod(reading, type, method, dialect)
+                  readMethod(reading, type, method, speaks)
                   noteSecurity(reading)
                 },
               },
@@ -230,6 +243,16 @@ const dialect: Dialect = {
     statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',
   consumes: (code, type, marks) => mediaOf(code, type, marks, 'consumes'),
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
+}
+
+const redirects = /^\s*return\s+(?:new\s+RedirectView\b|"redirect:)/m
+
+/** A page has a name, or is another one that people are sent to. */
+const pageDialect: Dialect = {
+  ...dialect,
+  status: ({ tracer, route }, code) =>
+    redirects.test(tracer.program.excerpt(route.module.path, code.line, code.lastLine)) ? '302' : '200',
+  produces: () => 'text/html',
 }
 
 function mediaOf(code: FunctionCode, type: TypeCode, marks: Marks, name: string): string | undefined {

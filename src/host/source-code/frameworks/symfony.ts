@@ -24,6 +24,7 @@ import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { allMethods, Marks, methodOf } from './marks'
 import { braces } from './path-styles'
+import { marksRefuse } from './refusing'
 import { joinPaths, type Reading, type Route, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
@@ -194,12 +195,16 @@ const withRules = (path: string, rules: Value | undefined): string =>
     return rule ? `{${name}<${rule}>${rest}}` : whole
   })
 
+/** Understood for itself. */
+const saysPlace = /^(?:Route|IsGranted|Security|Cache|Template|AsController|(?:OA|Nelmio|SWG)\b.*)$/
+
 function readMethod(reading: Reading, marks: Marks, type: TypeCode, handler: Located<'function'>): void {
   const { contract, tracer } = reading
   const { code } = handler
   const guard = marks.find(code, 'IsGranted', 'Security') ?? marks.find(type, 'IsGranted', 'Security')
   const isGuarded = guard ? !/PUBLIC_ACCESS/.test(JSON.stringify(guard.args)) : isClosed(tracer, reading.path)
-  if (isGuarded) contract.gaps.add('auth-unknown')
+  const own = [...type.marks, ...code.marks].filter(({ name }) => !saysPlace.test(name))
+  if (isGuarded || marksRefuse(tracer, own, handler.scope.module)) contract.gaps.add('auth-unknown')
   contract.isOpen = isGuarded === false
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),

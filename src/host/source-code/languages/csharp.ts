@@ -400,12 +400,21 @@ function expression(node: Syntax | undefined): Expression {
         ? { is: 'member', of: expression(node.get('condition')), name }
         : { is: 'other', parts: node.children.map(expression) }
     }
-    case 'element_access_expression':
+    case 'element_access_expression': {
+      const at = node.get('subscript')?.children[0]?.children[0]
+      const of = expression(node.get('expression'))
+      const [, from, to] = /^(\d*)\.\.(\^?\d*)$/.exec(at?.text ?? '') ?? []
+      if (from === undefined || to === undefined) return { is: 'item', of, at: expression(at) }
+      // `path[1..]` is a part of it.
+      const bounds = [from || '0', ...(to ? [to.replace('^', '-')] : [])]
+      const args = [of, ...bounds.map((one): Expression => ({ is: 'constant', value: Number(one) }))]
       return {
-        is: 'item',
-        of: expression(node.get('expression')),
-        at: expression(node.get('subscript')?.children[0]?.children[0]),
+        is: 'call',
+        to: { is: 'name', name: '[:]' },
+        args: args.map((value) => ({ value })),
+        line: node.line,
       }
+    }
     case 'invocation_expression': {
       const called = node.get('function')
       const args = argumentsOf(node.get('arguments'))

@@ -29,19 +29,6 @@ const without = (one: string, marks = ' \n\t\r', isStart: boolean, isEnd: boolea
   return one.slice(start, end)
 }
 
-/** `name[:-3]`, `parts[1:]` */
-const part: Native = ({ args: [of, first, last] }) => {
-  const one = oneOf(of)
-  const [start, end] = [first, last].map((bound) => {
-    const number = oneOf(bound)
-    return number.is === 'constant' && typeof number.value === 'number' ? number.value : undefined
-  })
-  if (start === undefined || (last && end === undefined)) return of
-  if (one.is === 'list') return list(one.items.slice(start, end), one.open)
-  const said = plainTextOf(one)
-  return said === undefined ? of : text(said.slice(start, end))
-}
-
 /** A number, or a path below another one. */
 const divided: Native = ({ args }) => {
   const [left, right] = args.map(plainTextOf)
@@ -80,7 +67,6 @@ const tested =
 
 export const pythonTexts: Knowledge = {
   calls: {
-    '[:]': part,
     '/': divided,
     '-': taken,
     'text.strip': changed((one, marks) => without(one, marks, true, true)),

@@ -126,6 +126,19 @@ const extended: Native = ({ self = unknown, args, tracer }) => {
   return self
 }
 
+/** `name[:-3]`, `parts[1..]` */
+const part: Native = ({ args: [of, first, last] }) => {
+  const one = oneOf(of)
+  const [start, end] = [first, last].map((bound) => {
+    const number = oneOf(bound)
+    return number.is === 'constant' && typeof number.value === 'number' ? number.value : undefined
+  })
+  if (start === undefined || (last && end === undefined)) return of
+  if (one.is === 'list') return list(one.items.slice(start, end), one.open)
+  const said = plainTextOf(one)
+  return said === undefined ? of : text(said.slice(start, end))
+}
+
 const textWork = {
   toLowerCase: changedText((one) => one.toLowerCase()),
   toUpperCase: changedText((one) => one.toUpperCase()),
@@ -241,6 +254,7 @@ export const builtins: Knowledge = {
       })
       return text(filled)
     },
+    '[:]': part,
     'text.concat': ({ self, args }) => text([self, ...args].map((one) => textOf(one) ?? '').join('')),
     ...methodsOf(
       ['input'],
@@ -285,7 +299,8 @@ export const builtins: Knowledge = {
       },
     }),
     ...methodsOf(['object'], {
-      ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
+      // What is taken out stays there, too: what made it may be followed again.
+      ...each('get GetValueOrDefault pop', ({ self, args, tracer, module }) => {
         const name = textOf(args[0])
         const one = oneOf(self)
         // `options.get('prefix')`, where nobody has said one

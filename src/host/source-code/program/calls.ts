@@ -22,6 +22,7 @@ import {
   plainTextOf,
   Scope,
   type Typed,
+  textOf,
   typedIn,
   unknown,
   type Value,
@@ -44,6 +45,7 @@ const mostOfOne = 20_000
 interface Idle {
   value: Value
   handed: number
+  args: readonly Value[]
 }
 
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
@@ -52,6 +54,9 @@ export class Calls {
   /** How many of those were given a folder. */
   #walks = 0
   readonly followed = new Set<FunctionCode>()
+  /** Those that were followed to their end, and others while the program starts. */
+  readonly #whole = new Set<FunctionCode>()
+  readonly #left = new Map<FunctionCode, Module>()
   readonly #results = new Results()
   /** Types of which one is being made. */
   readonly #filled = new Set<TypeCode>()
@@ -70,6 +75,15 @@ export class Calls {
   /** The function that we are in. */
   get running(): FunctionCode | undefined {
     return this.#running.at(-1)
+  }
+
+  /** Functions of a program that nobody had the steps to follow to their end. */
+  get left(): readonly (readonly [FunctionCode, Module])[] {
+    return [...this.#left].filter(([code]) => !this.#whole.has(code))
+  }
+
+  #cut({ code, scope }: Located<'function'>): void {
+    if (this.tracer.isStarting) this.#left.set(code, scope.module)
   }
 
   invoke(to: Value, call: Call): Value {
@@ -102,11 +116,21 @@ export class Calls {
         // `Route::macro('crud', …)`: a program may add to what packages can do.
         const added = this.tracer.added.get(to.path)
         if (added) return this.invoke(added, { ...call, self: undefined })
+        const taught = to.self?.is === 'outside' ? this.#taught(to, to.self, call) : undefined
+        if (taught) return taught
         return this.#unknownCall(to, call)
       }
       default:
         return this.#unknownCall(undefined, call)
     }
+  }
+
+  /** What the program itself has taught a thing of a package; who says that he gives back its type gives that thing. */
+  #taught({ path }: Outside, self: Outside, call: Call): Value | undefined {
+    const method = this.tracer.names.taught(call.module, lastOf(self.path), lastOf(path))
+    if (!method) return undefined
+    const made = this.invoke(method, { ...call, self })
+    return made.is === 'outside' && made.path === self.path && !made.data ? self : made
   }
 
   /** `super(…)` and `super.save()`: what the class above has under that name, done with the same object. */
@@ -224,13 +248,16 @@ export class Calls {
     this.#tellCalled(to)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
-    const isIdle = this.tracer.isStarting && (isWorn || to.self?.is !== 'object') && !this.#isWalk(call)
+    const isSame = to.self?.is !== 'object' || (isWorn && ![...to.self.members.values()].some(isPart))
+    const isIdle = this.tracer.isStarting && isSame && !this.#isWalk(call)
     const known = this.#results.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
     }
-    const { steps, touches, contract, thrown } = this.tracer
+    const { steps, touches, parts, contract, thrown, isStarting } = this.tracer
+    const atHand = isStarting ? [to.self, ...call.args] : []
+    const held = heldIn(atHand)
     const [replies, errors] = [contract.replies.length, thrown.length]
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
@@ -246,13 +273,14 @@ export class Calls {
       errors === thrown.length
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
     if (isPure && isWorthIt && !this.tracer.isSpent) this.#results.note(to, call, value)
-    if (touches === this.tracer.touches) {
+    if (parts === this.tracer.parts) {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)
-      if (taken > costly || spent > mostOfOne) {
+      const isBusy = taken > costly || spent > mostOfOne
+      if (isBusy && held === heldIn(atHand) && !bringsFunctions(value)) {
         const handed = call.args.findIndex((one) => one.is !== 'unknown' && allOf(value).includes(one))
-        this.#idle.set(to.code, { value, handed })
+        this.#idle.set(to.code, { value, handed, args: call.args })
       }
     }
     return value
@@ -261,7 +289,8 @@ export class Calls {
   /** Who gives back what it is handed will do so with something else, too: `filter('places', places)`. */
   #asBefore(code: FunctionCode, { args }: Call): Value | undefined {
     const known = this.#idle.get(code)
-    return (known && args[known.handed]) ?? known?.value
+    if (!known) return undefined
+    return args[known.handed] ?? (isToldElse(known.args, args) ? undefined : known.value)
   }
 
   /** Notes who is called on the way to an answer. */
@@ -298,6 +327,7 @@ export class Calls {
       this.#running.length > deepest ||
       this.tracer.isSpent
     ) {
+      if (this.tracer.isSpent) this.#cut(to)
       return typed && !isVague(typed.type) ? this.tracer.instance(typed) : unknown
     }
     const self = to.self ?? (code.receiver ? call.self : undefined)
@@ -319,6 +349,8 @@ export class Calls {
       this.#running.pop()
       if (isWalk) this.#walks--
     }
+    if (this.tracer.isSpent) this.#cut(to)
+    else this.#whole.add(code)
     // Who comes to its end without a word gives nothing back.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
@@ -482,6 +514,21 @@ const boundByFunctions = (
 const isPart = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && value.data !== undefined)
 
+/** Who is handed another text, also among its options, may give something else. */
+const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2): boolean =>
+  args.some((value, index) => {
+    const [one, other] = [oneOf(before[index]), oneOf(value)]
+    if (one === other) return false
+    if (one.is === 'text' || other.is === 'text') return textOf(one) !== textOf(other)
+    if (depth === 0 || one.is !== 'object' || other.is !== 'object' || other.type) return false
+    const names = [...other.members.keys()]
+    return isToldElse(
+      names.map((name) => one.members.get(name) ?? unknown),
+      names.map((name) => other.members.get(name)!),
+      depth - 1,
+    )
+  })
+
 /** `AuthCheck.default` says more than `default`. */
 function ownerOf({ self }: Located<'function'>): string {
   if (self?.is === 'type') return self.code.name
@@ -495,6 +542,34 @@ const holdsText = (type: Type | undefined): boolean =>
 
 /** These write into what they are handed. */
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
+
+/** How much there is in these: `addTo(target, endpoints)` gives nothing back, and was not called in vain. */
+function heldIn(values: readonly (Value | undefined)[]): number {
+  let size = 0
+  for (const value of values) {
+    size += sizeOf(value)
+    if (value?.is === 'object') for (const member of value.members.values()) size += sizeOf(member)
+  }
+  return size
+}
+
+const sizeOf = (value: Value | undefined): number =>
+  value?.is === 'object' ? value.members.size : value?.is === 'list' ? value.items.length : 0
+
+/** So many values tell what a whole is made of. */
+const mostLooked = 100
+
+/** `endpointsOf(versions)` came to handlers that it was handed, and comes to others the next time. */
+function bringsFunctions(value: Value): boolean {
+  const seen = new Set([value])
+  for (const one of seen) {
+    if (one.is === 'function') return true
+    if (seen.size > mostLooked) return false
+    const inner = one.is === 'object' ? one.members.values() : one.is === 'list' ? one.items : []
+    for (const part of inner) seen.add(part)
+  }
+  return false
+}
 
 /** The request itself, what answers it, or somebody who does: more can be said of it there than elsewhere. */
 const isHanded = (value: Value) =>

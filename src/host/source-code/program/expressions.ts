@@ -64,8 +64,8 @@ export class Expressions {
         const name = textOf(at)
         const owner = oneOf(of)
         if (owner.is === 'list') {
-          const index = Number(name)
-          return owner.items[owner.open ? 0 : index] ?? (name ? unknown : (owner.items[0] ?? unknown))
+          const index = isLast(one.at) ? owner.items.length - 1 : owner.open ? 0 : Number(name)
+          return owner.items[index] ?? (name ? unknown : (owner.items[0] ?? unknown))
         }
         // `Page[User]` is a type, too.
         if (owner.is === 'type' && owner.code.parameters.length > 0) return partsGiven(owner, at)
@@ -267,7 +267,9 @@ export class Expressions {
     const holds = one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const likely = one.when ? allOf(this.evaluate(one.when, scope)) : []
-    const isOther = likely.some((part) => part.is === 'constant' && part.value === false)
+    // `version ? `/${version}` : ''`, where nothing was handed over.
+    const isNothing = likely.length > 0 && likely.every((part) => part.is === 'constant' && !part.value)
+    const isOther = isNothing || likely.some((part) => part.is === 'constant' && part.value === false)
     const [first, ...others] = isOther ? one.of.toReversed() : one.of
     const start = first && this.evaluate(first, scope)
     // `to ?? app`: what was handed over is there.
@@ -452,6 +454,10 @@ export class Expressions {
     return { args, named, ...(whole && { whole }) }
   }
 }
+
+/** `versions[versions.length - 1]` */
+const isLast = (at: Expression): boolean =>
+  at.is === 'other' && at.parts[0]?.is === 'member' && at.parts[0].name === 'length'
 
 /** What the fields of a type are called; one that only takes others over has them by the names of their types. */
 const namedIn = ({ fields, bases = [] }: { fields: readonly Field[]; bases?: readonly Type[] }): string[] =>

@@ -23,6 +23,8 @@ export interface Following extends Tracing {
   readonly steps: number
   /** How often frameworks were told or asked something. */
   readonly touches: number
+  /** How often that was about the program, and not about a request. */
+  readonly parts: number
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
   /** The same for the whole of a function. */

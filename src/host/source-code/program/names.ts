@@ -394,6 +394,20 @@ export class Names {
     return undefined
   }
 
+  /** `impl Paths for Scope` lets the types of packages do more. */
+  taught({ language }: Module, type: string, name: string): Value | undefined {
+    if (language !== 'rust') return undefined
+    return once(this.#extensions, `${type}.${name}`, () => {
+      for (const owner of [type, 'T']) {
+        for (const other of this.program.defining(language, owner)) {
+          const code = other.methods.get(`${owner}.${name}`)
+          if (code) return { is: 'function', code, scope: other.scope }
+        }
+      }
+      return undefined
+    })
+  }
+
   /** A function that can be called as if it were a method of its first argument. */
   extension({ language }: Module, name: string): Value | undefined {
     return once(this.#extensions, name, () => {

@@ -15,6 +15,7 @@ import {
   constant,
   eitherOf,
   hasHole,
+  hole,
   isKnown,
   type Located,
   membersOf,
@@ -55,6 +56,18 @@ export class Statements {
     }
   }
 
+  /** A file runs as a whole, though somebody may load it who is in doubt. */
+  certainly(follow: () => void): void {
+    const before = [this.doubts, this.#ownDoubts] as const
+    this.doubts = 0
+    this.#ownDoubts = 0
+    try {
+      follow()
+    } finally {
+      ;[this.doubts, this.#ownDoubts] = before
+    }
+  }
+
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
     // Functions can be called above the line that defines them.
@@ -63,16 +76,38 @@ export class Statements {
         scope.names.set(one.code.name, { is: 'function', code: one.code, scope })
       }
     }
-    for (const one of body) {
-      if (!this.tracer.goesOn()) return true
+    for (const [index, one] of body.entries()) {
+      if (!this.tracer.goesOn()) {
+        this.#skip(body.slice(index), scope)
+        return true
+      }
       try {
-        if (this.#step(one, scope, frame)) return true
+        if (this.#step(one, scope, frame)) {
+          if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
+          return true
+        }
       } catch (error) {
         // What nobody here thought of costs one line, never the scan.
         this.tracer.fail(scope.module, error)
       }
     }
     return false
+  }
+
+  /** Texts that lines would have changed which there were no steps for: nobody knows them from here on. */
+  #skip(body: readonly Statement[], scope: Scope): void {
+    if (!this.tracer.isStarting) return
+    for (const one of body) {
+      if (one.is === 'block' || one.is === 'each') this.#skip(one.body, scope)
+      if (one.is === 'ways') for (const way of one.ways) this.#skip(way.body, scope)
+      if (one.is !== 'set') continue
+      const { to } = one
+      if (to.is === 'name' && scope.find(to.name)?.is === 'text') scope.set(to.name, text(hole(to.name)))
+      if (to.is !== 'member' || to.of.is !== 'name') continue
+      const owner = oneOf(to.of.name === 'this' ? scope.object : scope.find(to.of.name))
+      const isText = owner.is === 'object' && owner.members.get(to.name)?.is === 'text'
+      if (isText) owner.members.set(to.name, text(hole(to.name)))
+    }
   }
 
   /** The ways that may be taken; whether all of them end here. */

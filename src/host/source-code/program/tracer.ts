@@ -37,6 +37,9 @@ const mostOfFile = 20_000
 /** What nobody calls gets little, and more with each thing that it does with a framework. */
 const mostAlone = 2000
 const earned = 500
+/** What a program writes, asks others and answers says nothing of how it is put together. */
+const ofRequests =
+  /^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$/
 /** A file whose functions all put the program together says it once. */
 const mostOfRest = 1_000_000
 
@@ -57,6 +60,7 @@ export class Tracer implements Following {
   readonly failures = new Map<string, { file: string; line: number; message: string }>()
   #steps = 0
   #touches = 0
+  #parts = 0
   #matters: Matters | undefined
   #most = 3_000_000
   /** What was kept from those who do not matter, of whom we are in one. */
@@ -149,7 +153,7 @@ export class Tracer implements Following {
     if (module.state !== 'fresh') return
     module.state = 'running'
     const steps = Math.max(mostOfFile, this.#most - this.#steps)
-    this.limited(steps, () => this.#load(module), this.#matters)
+    this.limited(steps, () => this.#statements.certainly(() => this.#load(module)), this.#matters)
     module.state = 'done'
   }
 
@@ -297,6 +301,11 @@ export class Tracer implements Following {
     this.failures.set(`${file}:${line}`, { file, line, message: errorText(error) })
   }
 
+  /** Functions that nobody had the steps to follow to their end. */
+  get left(): readonly (readonly [FunctionCode, Module])[] {
+    return this.#calls.left
+  }
+
   goesOn(): boolean {
     return ++this.#steps <= this.#most
   }
@@ -309,6 +318,10 @@ export class Tracer implements Following {
     return this.#touches
   }
 
+  get parts(): number {
+    return this.#parts
+  }
+
   #counted({ calls = {}, members = {}, ...rest }: Knowledge): Knowledge {
     const counted = <Args extends unknown[], Result>(table: Record<string, (...args: Args) => Result>) =>
       Object.fromEntries(
@@ -316,7 +329,10 @@ export class Tracer implements Following {
           name,
           (...args: Args) => {
             this.#touches++
-            if (this.isStarting) this.#most += earned
+            if (!ofRequests.test(name)) {
+              this.#parts++
+              if (this.isStarting) this.#most += earned
+            }
             return know(...args)
           },
         ]),

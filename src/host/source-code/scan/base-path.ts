@@ -99,7 +99,7 @@ export function whereCalled(
   const [shared, ...others] = ofBase.values()
   return all.map(({ route, path, called, setting }): BasedRoute => {
     const found = starts.get(called) ?? (route.base && others.length === 0 ? shared : undefined)
-    if (!found && setting) {
+    if (!found && setting !== undefined) {
       const { base: _, ...rest } = route
       return { ...rest, path: joinPaths(setting, path) }
     }

@@ -389,6 +389,25 @@ import org.springframework.web.bind.annotation.*;
 }`,
   ],
   [
+    'the rules of a chain that is meant for it',
+    'Shop.java',
+    `
+import org.springframework.web.bind.annotation.*;
+@Configuration class Config {
+  static String base = "/";
+  static void setBase(String base) { Config.base = base; }
+  @Bean WebSecurityCustomizer ignored() { return web -> web.ignoring().requestMatchers(new AntPathRequestMatcher(base + "/**/open")); }
+  @Bean SecurityFilterChain pages(HttpSecurity http) { return http.securityMatcher("/pages/**").authorizeHttpRequests(all -> all.anyRequest().permitAll()).build(); }
+  @Bean SecurityFilterChain rest(HttpSecurity http) { return http.authorizeHttpRequests(all -> all.requestMatchers("/pages/**", "/open/**").permitAll().anyRequest().authenticated()).build(); }
+}
+@RestController class Shop {
+  @GetMapping("/alerts") String all() { return store.all(); }
+  @GetMapping("/pages/one") String page() { return store.page(); }
+  @RequiresAuthority("staff") @PostMapping("/open/two") String change() { return store.change(); }
+  @GetMapping("/open") String open() { return "a"; }
+}`,
+  ],
+  [
     'somebody behind a door that lets all in',
     'Shop.java',
     `
@@ -493,6 +512,142 @@ def add(routes, decorators=None):
 add([('/alerts', Alerts)], decorators=[jwt_required()])
 add([('/open', Ping)])`,
   ],
+  [
+    'a router of its own, even for machines,',
+    'main.go',
+    `package main
+import "net/http"
+type closed struct{ mux *http.ServeMux }
+func (c *closed) HandleFunc(path string, handler http.HandlerFunc) {
+	c.mux.HandleFunc(path, func(w http.ResponseWriter, r *http.Request) {
+		agent.CheckAuth(w, r, func(w http.ResponseWriter, r *http.Request) { handler(w, r) })
+	})
+}
+func who(w http.ResponseWriter, r *http.Request) {
+	if _, _, ok := r.BasicAuth(); !ok { w.WriteHeader(http.StatusUnauthorized) }
+}
+func text(w http.ResponseWriter, r *http.Request) { w.Write([]byte("a")) }
+func main() {
+	mux := http.NewServeMux()
+	own := &closed{mux}
+	own.HandleFunc("/alerts", text)
+	own.HandleFunc("/tools/ping", text)
+	mux.HandleFunc("/who", who)
+	mux.HandleFunc("/open", text)
+	http.ListenAndServe(":1", mux)
+}`,
+  ],
+  [
+    'whom a view asks in a way of its own, at an address where people sign in',
+    'shop/urls.py',
+    `
+from django.http import HttpResponse
+from django.urls import path
+from django.views import View
+from rest_framework.authentication import BaseAuthentication, SessionAuthentication
+from rest_framework.decorators import api_view, authentication_classes
+from rest_framework.exceptions import AuthenticationFailed
+from rest_framework.permissions import AllowAny
+from rest_framework.response import Response
+from rest_framework.views import APIView
+class DeviceAuthentication(BaseAuthentication):
+    def authenticate(self, request): raise AuthenticationFailed()
+class Lenient(SessionAuthentication):
+    def enforce_csrf(self, request): return
+class Token(APIView):
+    authentication_classes = (DeviceAuthentication,)
+    def post(self, request): return Response({})
+class Code(Token):
+    permission_classes = [AllowAny]
+class Strict(APIView):
+    def initial(self, request, *args, **kwargs):
+        self.look(request)
+        super().initial(request, *args, **kwargs)
+    def look(self, request):
+        if not request.headers.get("X-Key"): raise PermissionDenied()
+    def post(self, request): return Response({})
+class Refusal(HttpResponse):
+    def __init__(self, *args, **kwargs): super().__init__(*args, **kwargs)
+class Register(View):
+    def post(self, request):
+        if not known(request.POST.get("secret")): return Refusal("no", status=403)
+        return HttpResponse("a")
+class Free(APIView):
+    authentication_classes = [Lenient]
+    permission_classes = [AllowAny]
+    def post(self, request): return Response({})
+@api_view(["GET"])
+@authentication_classes([DeviceAuthentication])
+def start(request): return Response({})
+urlpatterns = [path("alerts", Code.as_view()), path("auth/token", Token.as_view()), path("a/login", start),
+    path("b/login", Strict.as_view()), path("register", Register.as_view()), path("open", Free().as_view())]`,
+  ],
+  [
+    'a decorator of its own, whatever the address sounds like',
+    'app.py',
+    `
+from flask import Flask, abort, request
+from flask.views import MethodView
+from acme import Guarded
+app = Flask(__name__)
+def device_only(view):
+    def inner(*args, **kwargs):
+        if not request.headers.get('X-Key'): abort(403)
+        return view(*args, **kwargs)
+    return inner
+class Login(MethodView):
+    decorators = [device_only]
+    def post(self): return {}
+class Other(Guarded):
+    def post(self): return {}
+@app.post('/alerts')
+@device_only
+def alerts(): return {}
+@app.get('/version')
+@device_only
+def version(): return {}
+@app.post('/open')
+def free(): return {}
+app.add_url_rule('/a/login', view_func=Login.as_view('a'))
+app.add_url_rule('/b/login', view_func=Other.as_view('b'))`,
+  ],
+  [
+    'a guard that nobody here can read',
+    'routes/web.php',
+    `<?php
+use Illuminate\\Foundation\\Http\\FormRequest;
+use Illuminate\\Http\\Request;
+use Illuminate\\Support\\Facades\\Route;
+class Login extends FormRequest {
+    public function authorize() { return $this->user()->isStaff(); }
+}
+class LoginController {
+    public function __construct() { $this->middleware('device'); }
+    public function start(Request $request) { return []; }
+}
+class Staff {
+    public function start(Request $request) { $this->authorize('start'); return []; }
+}
+Route::post('/alerts', fn () => [])->middleware('acme.gate');
+Route::post('/a/login', fn (Login $request) => []);
+Route::post('/b/login', [LoginController::class, 'start']);
+Route::post('/c/login', [Staff::class, 'start']);
+Route::post('/d/login', fn () => [])->can('start');
+Route::post('/open', fn () => [])->middleware('throttle:5', 'guest');`,
+  ],
+  [
+    'an attribute of its own',
+    'src/LoginController.php',
+    `<?php
+namespace App\\Controller;
+use App\\Security\\StaffOnly;
+use Symfony\\Component\\Routing\\Attribute\\Route;
+class LoginController {
+    #[Route('/alerts', methods: ['GET'])] public function alerts() { return $this->json([]); }
+    #[Route('/login', methods: ['POST'])] #[StaffOnly] public function login() { return $this->json([]); }
+    #[Route('/open', methods: ['GET'])] public function open() { return $this->json([]); }
+}`,
+  ],
 ])('%s closes it', async (_, path, code) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   mkdirSync(dirname(join(root, path)), { recursive: true })
@@ -555,6 +710,49 @@ app.listen(3000)`,
 })
 
 // What can't be read is said.
+test('each of many alike parts stands where it says', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const maker = `import { Hono } from 'hono'
+export const trim = (path: string) => path.replace(/\\/+$/, '')
+export class App {
+  readonly hono: Hono
+  constructor({ start }: { start: string }) { this.hono = new Hono().basePath(trim(start)) }
+  on(rule: { kind: string }) {
+    const chain = rule.kind === 'open' ? [] : [check]
+    const bind = (method: 'get' | 'post') => (path: string, ...handlers: Function[]) => this.hono[method].call(this.hono, path, ...chain, ...handlers)
+    return { get: bind('get'), post: bind('post'), put: bind('put'), patch: bind('patch'), delete: bind('delete'), head: bind('head'), all: bind('all') }
+  }
+}`
+  const names = Array.from({ length: 400 }, (_, index) => `/part${index}`)
+  const parts = names.map((name) => `new App({ start: '${name}' }).on({ kind: 'open' }).get('/all', list)`)
+  writeFileSync(join(root, 'app.ts'), maker)
+  writeFileSync(
+    join(root, 'parts.ts'),
+    `import { App } from './app'\nconst list = (c) => c.json([])\n${parts.join('\n')}`,
+  )
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ path }) => path).sort()).toEqual(names.map((name) => `${name}/all`).sort())
+})
+
+test('what a program does after too long a work is unknown, and a finding says where', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const many = JSON.stringify(Array.from({ length: 400 }, (_, index) => index))
+  const code = `const app = require('express')()
+const settings = { prefix: '/old' }
+function prepare(settings) {
+  for (const a of ${many}) for (const b of ${many}) for (const c of ${many}) { let sum = a + b; sum = sum + c }
+  settings.prefix = '/new'
+  app.get('/late', list)
+}
+prepare(settings)
+app.get(settings.prefix + '/users', list)`
+  writeFileSync(join(root, 'app.js'), code)
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ path }) => path)).toEqual(['/{prefix}/users'])
+  const [first] = project.unresolved.filter(({ reason }) => reason === 'not-followed')
+  expect(first).toMatchObject({ origin: { file: 'app.js', line: 3 } })
+})
+
 test('routes that a macro of the program makes are a finding', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   const routes = `use actix_web::web;\n#[api::routes(\n  "/tasks" => [get(list), delete(clear)],\n)]\npub struct TasksApi;`
@@ -625,6 +823,13 @@ test.each([
       'Cars.java': `import org.springframework.web.bind.annotation.*;\nimport org.shelf.crud.CrudController;\n@RestController @RequestMapping("/cars") class Cars extends CrudController<Car> { @GetMapping("/new") String news() { return "a"; } }`,
     },
     /builds on one of a package/,
+  ],
+  [
+    'views that plug-ins bring',
+    {
+      'shop/urls.py': `from django.apps import apps\nfrom django.urls import include, path\nfrom rest_framework.routers import DefaultRouter\nrouter = DefaultRouter()\nfor config in apps.app_configs.values():\n    for view in config.viewsets:\n        router.register(view.endpoint_name, view)\nurlpatterns = [path("api/", include(router.urls))]`,
+    },
+    /Sets of views .* could not be followed/,
   ],
 ])('routes that come by %s are a finding', async (_, files, message) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))

@@ -12,6 +12,7 @@ import type {
 import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { Callers, mayCall } from '../callers/callers'
+import { lostViewSets } from '../frameworks/django-urls'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import { inheritedOf } from '../frameworks/marks'
@@ -99,6 +100,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const makers = new Map<string, string>()
   const handed: string[] = []
   const callers = new Callers()
+  for (const text of program.settings.values()) callers.readSettings(text)
   for (const path of sources) {
     const text = read(path) ?? ''
     for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
@@ -146,6 +148,12 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     }
   }
   return found.result(titleOf(program, root), sources.length)
+}
+
+/** `router.GET(common.UsersRoute, list)`: a package that isn't here says the address, and its name says which that is. */
+function isConstant(path: string, source: string): boolean {
+  const name = /^\/?\u0001([A-Z]\w*[a-z_][A-Z]\w*)\u0002\/?$/.exec(path)?.[1]
+  return name !== undefined && new RegExp(`\\w\\w\\.${name}\\b(?!\\()`).test(source)
 }
 
 class Findings {
@@ -225,9 +233,14 @@ class Findings {
     }
     const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
     this.#tellLeft(modules, found)
+    this.#tellCut(tracer, modules, found)
     this.#failOnce(
       [...inheritedOf(tracer)].map(([file, line]) => ({ file, line })),
       'This controller builds on one of a package: what it has from there is missing.',
+    )
+    this.#failOnce(
+      [...lostViewSets(tracer)].map(([file, line]) => ({ file, line })),
+      'Sets of views are registered here that could not be followed. Their routes are missing.',
     )
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
@@ -266,6 +279,20 @@ class Findings {
     this.#failOnce(
       adrift.filter((one, at) => adrift.findIndex(({ file }) => file === one.file) === at),
       'Nobody in sight says where the routes that are added here stand. Their addresses may lack a beginning.',
+    )
+  }
+
+  /** What takes too long to follow is left where it stands. */
+  #tellCut({ left }: Tracer, modules: ReadonlySet<Module>, found: readonly FoundRoute[]): void {
+    const added = groupBy(found, ({ route }) => route.module)
+    const cut = left.filter(([{ line, lastLine }, module]) => {
+      const isRead = added.get(module)?.some(({ route }) => route.line >= line && route.line <= lastLine)
+      if (isRead || !modules.has(module) || isAside.test(module.path)) return false
+      return quotedPath.test(this.program.excerpt(module.path, line, lastLine))
+    })
+    this.#failOnce(
+      cut.map(([{ line }, { path: file }]) => ({ file, line })),
+      'Following the program took too long here. Routes that this function adds may be missing, or lack the beginning of their addresses.',
     )
   }
 
@@ -312,7 +339,7 @@ class Findings {
       const message = `The address of this ${route.method} route depends on values that only the running program knows.`
       const place = `${route.method} ${origin.file}:${origin.line}`
       this.#unresolved.set(place, { reason: 'dynamic-path', origin, message, source })
-      if (!/[\w-]/.test(found.path.replace(holes, ''))) return
+      if (!/[\w-]/.test(found.path.replace(holes, '')) && !isConstant(found.path, source)) return
     }
     const path = found.path.replace(holes, (_, name: string) => `\u0003${name.replace(/\W/g, '')}\u0004`)
     const trimmed = style.isStrict ? path : path.replace(/(?<=.)\/+$/, '')
@@ -366,6 +393,7 @@ class Findings {
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, this.#sources[reference] ?? '', ...contract.called]
     this.#surroundings.set(operation, {
+      added,
       words: words.join('\n'),
       isHidden: isHidden(found, contract),
       isOpen: contract.isOpen,
@@ -435,6 +463,7 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
   /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
+const quotedPath = /["'`]\/[\w{:-]/
 /** Who calls others writes their addresses in the same way. */
 const isOfClient = /FeignClient|HttpExchange|supertest|axios\.create/
 

@@ -8,7 +8,7 @@ import { allOf, oneOf, type Value } from '../program/values'
 
 /** Stands in the code of programs that ask who somebody is. */
 export const signsIn =
-  /\b(?:jwt|jsonwebtoken|passport|bearer|basic_?auth|authenticat(?:e|ed|ion|or)|login_required|current_?user|unauthorized|HttpSecurity|IsAuthenticated)\b/i
+  /\b(?:jwt|jsonwebtoken|passport|bearer|basic_?auth|authenticat(?:e|ed|ion|or)|login_required|current_?user|(?:status(?:_?401)?_?)?unauthorized|HttpSecurity|IsAuthenticated)\b/i
 
 /** Words near a route that mean somebody who has signed in. */
 const speaksOfIt =
@@ -77,6 +77,8 @@ function isStranger(guard: Value): boolean {
 
 /** What stands around an operation in the code. */
 export interface Surroundings {
+  /** The statement that adds it: `authRouter.HandleFunc("/ping", …)` wants even machines to sign in. */
+  added: string
   /** Those of the code that adds it, of the code that answers it, and of what that calls. */
   words: string
   /** Somebody may stand before it whom we don't know. */
@@ -124,7 +126,7 @@ const showsWho = /authori[sz]ation|signature|api-?key|secret|(?<!csrf.*)token/i
 /** What an operation seems to be by itself, if it is nothing that somebody has to choose. */
 function kindOf(
   { method, path, responses, parameters }: ScanOperation,
-  { words, isHidden, isOpen }: Surroundings,
+  { added, words, isHidden, isOpen }: Surroundings,
   namesTell: boolean,
 ): 'open' | 'closed' | undefined {
   if (requires.test(words)) return 'closed'
@@ -156,7 +158,8 @@ function kindOf(
     namesTell &&
     method === 'GET' &&
     isForMachines.test(own) &&
-    (own === path || own.includes('well-known'))
+    (own === path || own.includes('well-known')) &&
+    !speaksOfIt.test(added.replace(lenient, ''))
   )
     return 'open'
   if (isOpen || saysOpen.test(words)) return 'open'

@@ -9,6 +9,17 @@ const packages = imported(
 const others =
   /^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
 
+const ofGo =
+  /^\s*(?:import\s+)?(?:\w+\s+)?"(github\.com\/(?:beego\/beego(?:\/v\d+\/server\/web)?|astaxie\/beego|emicklei\/go-restful|danielgtaylor\/huma|uptrace\/bunrouter|dimfeld\/httptreemux|cloudwego\/hertz\/pkg\/app\/server|kataras\/iris|flamego\/flamego|fasthttp\/router|gogf\/gf\/v2\/net\/ghttp|zeromicro\/go-zero\/rest|go-kratos\/kratos\/v2\/transport\/http)|gopkg\.in\/macaron\.v1|gofr\.dev\/pkg\/gofr)(?:\/v\d+)?"/m
+
+/** Its generated code is imported by clients, too. */
+const ofGateway =
+  /"github\.com\/grpc-ecosystem\/(grpc-gateway)\/(?:v\d+\/)?runtime".*?\b(?!http\.)\w+\.NewServeMux\(/s
+
+const ofRust = /^\s*(?:pub )?use (poem(?:_openapi)?|salvo|warp|tide|gotham|rouille|ntex|dropshot|trillium)::/m
+
+const all = [packages, others, ofGo, ofGateway, ofRust]
+
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
   ['SvelteKit', /(?:^|\/)\+server\.[jt]s$/, /\bexport\b/],
@@ -24,5 +35,10 @@ const places: [name: string, path: RegExp, text: RegExp][] = [
 /** What makes routes in this file that are not read. */
 export function unreadIn(path: string, text: string): string | undefined {
   const place = places.find(([, where, what]) => where.test(path) && what.test(text))
-  return place?.[0] ?? (packages.exec(text) ?? others.exec(text))?.slice(1).find(Boolean)
+  if (place) return place[0]
+  for (const one of all) {
+    const found = one.exec(text)
+    if (found) return found[1]
+  }
+  return undefined
 }

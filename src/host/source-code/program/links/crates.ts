@@ -1,17 +1,26 @@
-import { folderOf, foldersAbove } from './paths'
+import { folderOf, foldersAbove, within } from './paths'
 
-const known = new WeakMap<ReadonlyMap<string, string>, ReadonlyMap<string, string>>()
+export interface Crate {
+  /** What others call it. */
+  name: string
+  /** The file that all who use it begin with. */
+  root: string
+}
 
-/** What others call each crate of a project, by its folder. */
-export function cratesIn(settings: ReadonlyMap<string, string>): ReadonlyMap<string, string> {
+const known = new WeakMap<ReadonlyMap<string, string>, ReadonlyMap<string, Crate>>()
+
+/** The crates of a project, by their folders. */
+export function cratesIn(settings: ReadonlyMap<string, string>): ReadonlyMap<string, Crate> {
   const before = known.get(settings)
   if (before) return before
-  const crates = new Map<string, string>()
+  const crates = new Map<string, Crate>()
   for (const [path, text] of settings) {
-    const name = /(?:^|\/)Cargo\.toml$/.test(path)
-      ? /^\[package\][^[]*?^name\s*=\s*"([^"]+)"/ms.exec(text)?.[1]
-      : undefined
-    if (name) crates.set(folderOf(path), name.replaceAll('-', '_'))
+    if (!/(?:^|\/)Cargo\.toml$/.test(path)) continue
+    const said = (part: string, key: string) =>
+      new RegExp(`^\\[${part}\\][^[]*?^${key}\\s*=\\s*"([^"]+)"`, 'ms').exec(text)?.[1]
+    const name = said('lib', 'name') ?? said('package', 'name')
+    const root = within(folderOf(path), said('lib', 'path') ?? 'src/lib.rs')
+    if (name) crates.set(folderOf(path), { name: name.replaceAll('-', '_'), root })
   }
   known.set(settings, crates)
   return crates
@@ -20,6 +29,6 @@ export function cratesIn(settings: ReadonlyMap<string, string>): ReadonlyMap<str
 /** What others call the crate that a file belongs to. */
 export function crateOf(settings: ReadonlyMap<string, string>, path: string): string | undefined {
   const crates = cratesIn(settings)
-  for (const folder of foldersAbove(path)) if (crates.has(folder)) return crates.get(folder)
+  for (const folder of foldersAbove(path)) if (crates.has(folder)) return crates.get(folder)?.name
   return undefined
 }

@@ -20,5 +20,22 @@ export function pythonModule(program: Program, name: string, importer: string): 
     const found = fileOf(within(folder, path)) ?? fileOf(within(folder, `src/${path}`))
     if (found && found !== importer) return found
   }
-  return undefined
+  const home = packagesOf(program).get(path.split('/')[0]!)
+  return home === undefined ? undefined : (fileOf(within(home, path)) ?? fileOf(within(home, `src/${path}`)))
+}
+
+const homes = new WeakMap<Program, ReadonlyMap<string, string>>()
+
+/** Packages that live in the same repository, by the names under which they are imported. */
+function packagesOf(program: Program): ReadonlyMap<string, string> {
+  const known = homes.get(program)
+  if (known) return known
+  const found = new Map<string, string>()
+  for (const [path, text] of program.settings) {
+    if (!path.endsWith('pyproject.toml')) continue
+    const name = /^\s*name\s*=\s*["']([\w.-]+)["']/m.exec(text)?.[1]?.replace(/[.-]/g, '_')
+    if (name && !found.has(name)) found.set(name, folderOf(path))
+  }
+  homes.set(program, found)
+  return found
 }

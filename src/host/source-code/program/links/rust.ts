@@ -38,18 +38,18 @@ function parentOf(program: Program, path: string): Module | undefined {
 }
 
 function crateOf(program: Program, from: Module): Module | undefined {
+  const said = new Set([...cratesIn(program.settings).values()].map(({ root }) => root))
   for (let folder = folderOf(from.path); ; folder = folderOf(folder)) {
     // Its own file first: a crate may have both a program and a library.
-    const roots = [from.path, within(folder, 'main.rs'), within(folder, 'lib.rs')]
-    const root = roots.find((path) => /(?:^|\/)(?:main|lib)\.rs$/.test(path) && program.has(path))
+    const roots = [from.path, ...['main.rs', 'lib.rs', 'mod.rs'].map((name) => within(folder, name))]
+    const isRoot = (path: string) => /(?:^|\/)(?:main|lib)\.rs$/.test(path) || said.has(path)
+    const root = roots.find((path) => isRoot(path) && program.has(path))
     if (root) return program.module(root)
     if (!folder) return undefined
   }
 }
 
 export function otherCrate(program: Program, name: string): Module | undefined {
-  for (const [folder, called] of cratesIn(program.settings)) {
-    if (called === name) return program.module(within(folder, 'src/lib.rs'))
-  }
-  return undefined
+  const crate = [...cratesIn(program.settings).values()].find((one) => one.name === name)
+  return crate && program.module(crate.root)
 }

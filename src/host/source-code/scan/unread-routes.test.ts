@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { unreadIn } from './unread-routes'
+
+test.each([
+  [
+    'main.go',
+    'import (\n\t"fmt"\n\t"github.com/beego/beego/v2/server/web"\n)',
+    'github.com/beego/beego/v2/server/web',
+  ],
+  ['main.go', 'import (\n\t"github.com/beego/beego/v2/core/logs"\n)', undefined],
+  ['api.go', 'import restful "github.com/emicklei/go-restful/v3"', 'github.com/emicklei/go-restful'],
+  ['old.go', '// import "github.com/kataras/iris/v12"', undefined],
+  [
+    'api.pb.gw.go',
+    '\t"github.com/grpc-ecosystem/grpc-gateway/v2/runtime"\nfunc a(mux *runtime.ServeMux)',
+    undefined,
+  ],
+  [
+    'run.go',
+    '\t"github.com/grpc-ecosystem/grpc-gateway/v2/runtime"\nm := runtime.NewServeMux()',
+    'grpc-gateway',
+  ],
+  ['main.rs', 'use poem::{Route, get};', 'poem'],
+  ['main.rs', 'use warp_core::Filter;', undefined],
+  ['app.ts', "import Hapi from '@hapi/hapi'", '@hapi/hapi'],
+])('%s: %s', (path, text, maker) => {
+  expect(unreadIn(path, text)).toBe(maker)
+})
