@@ -66,7 +66,7 @@ export default defineConfig({
               '--force-prefers-reduced-motion --js-flags=--no-opt,--no-maglev --disable-gpu',
           },
           // Each file opens a browser of its own, which keeps a core busy while the test doesn't wait for it.
-          maxWorkers: availableParallelism() < 8 ? 3 : 6,
+          maxWorkers: availableParallelism() < 8 ? 3 : 8,
           // Where several browsers share a busy machine, one step in some ten thousand gets lost. What is wrong fails twice.
           retry: 1,
         },
