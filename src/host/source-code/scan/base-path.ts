@@ -69,7 +69,7 @@ export function whereCalled(
   const all = routes.map((route) => {
     const start = leading.exec(route.path)
     // `{id}.callback` is no beginning, but a part of the address.
-    const [, name = route.base ?? '', after] = start?.[2]!.startsWith('/') ? start : []
+    const [, name = route.base ?? '', after] = start?.[2]?.startsWith('/') ? start : []
     const isUnknown = after !== undefined
     const path = after ?? route.path
     const called: CalledRoute = {
