@@ -1,14 +1,23 @@
 import type { Contract, signIns } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { allOf, type Located, membersOf, oneOf, outside, plainTextOf, type Value } from '../program/values'
+import {
+  allOf,
+  type Input,
+  type Located,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  type Value,
+} from '../program/values'
 import type { Reading, Route } from './routes'
 import { statusNamed, statusOf } from './status'
 
 /** What frameworks whose handlers are plain functions have in common. */
 
-const asks = /auth|login|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
+const asks = /auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These stand before the same operations, and ask for nothing. */
-export const prepares = /limit|initialize|cors|helmet|log(?!in)|validat|parse|session|cookie/i
+export const prepares = /limit|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
 const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 /** These look who is there, and let others pass, too. */
 const isLenient = (name: string) =>
@@ -78,6 +87,8 @@ export function followHandlers(
         contract.isHandedOn ||=
           contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
       }
+      // In Go, an error is a result like any other.
+      if (!isLast && route.module.language === 'go') tracer.thrown.push(...allOf(value))
       noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
@@ -99,13 +110,15 @@ export function followHandlers(
         ...contract.replies.slice(replies).map(({ status }) => status),
         ...tracer.thrown.map(statusOfError),
       ]
+      const leads = refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one)
       const asks = asksForSignIn(nameOf(handler)) || asksForSignIn(homeOf(handler))
       // Whoever may answer 401 asks who is there, whatever it is called.
-      const isStrict = one.is !== 'function' || refuses.includes('403')
-      if (refuses.includes('401') || (isStrict && asks)) noteGuard(reading, one)
+      const isStrict =
+        one.is !== 'function' || refuses.includes('403') || (leads && !isLenient(nameOf(handler)))
+      const isAsked = isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one)))
+      if (refuses.includes('401') || isAsked) noteGuard(reading, one)
       else if (asks && !isLenient(nameOf(handler))) contract.gaps.add('auth-unknown')
-      else if (refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one))
-        contract.gaps.add('auth-unknown')
+      else if (leads) contract.gaps.add('auth-unknown')
     }
     replyToErrors(reading)
   }
@@ -126,11 +139,34 @@ const leadsToSignIn = ({ tracer }: Reading, guard: Value): boolean =>
 const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
 
-/** Somebody has to sign in here: how, its code may say. */
+/** Who is sent away for what he may not do has signed in; what is public for some is another matter. */
+function looksAtPeople({ tracer }: Reading, guard: Value): boolean {
+  const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
+  return (
+    /user|session|role|claims|account|permission/i.test(source) && !/public|anonymous|guest/i.test(source)
+  )
+}
+
+const isKey = /api-?key|token|secret|session|auth|jwt|\bsid\b/i
+
+/** What was read so far that shows who sends a request. */
+const keysIn = ({ members }: Input): string[] =>
+  [...members.keys()].filter((name) => isKey.test(name) && !/[cx]srf|authorization/i.test(name))
+
+/** Somebody has to sign in here: how, its code may say, or what was read before it. */
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (contract.security.size > 0) return
+  const { header, cookie, session } = contract
   const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
-  signInAs(contract, source + nameOf(guard))
+  const hasHeader = [...header.members.keys()].some((name) => /^authorization$/i.test(name))
+  const [key] = keysIn(header)
+  const [kept = session] = keysIn(cookie)
+  if (!hasHeader && key) contract.signedInWith('header', key)
+  else if (!hasHeader && kept) contract.signedInWith('cookie', kept)
+  else signInAs(contract, source + nameOf(guard))
+  if (contract.security.size > 0) return
+  if (kept) contract.signedInWith('cookie', kept)
+  else contract.isClosed = true
 }
 
 /** How somebody signs in, as the words of the code that looks at it say. */

@@ -51,6 +51,12 @@ export class Contract {
   /** The program says that nobody has to sign in here. */
   isOpen = false
 
+  /** Somebody surely has to, though nobody says how. */
+  isClosed = false
+
+  /** The cookie in which a package keeps who has signed in. */
+  session: string | undefined
+
   constructor(readonly method = 'GET') {}
 
   /** Two texts are compared; one of them may be the method. */
@@ -161,5 +167,18 @@ export class Contract {
 
   signedIn(name: keyof typeof signIns): void {
     this.security.set(name, { scheme: signIns[name], scopes: [] })
+  }
+
+  /** Who sends a request shows it by a key: `X-API-Token` is one that is called `apiToken`. */
+  signedInWith(place: 'header' | 'cookie', name: string): void {
+    const words =
+      name
+        .toLowerCase()
+        .replace(/^x-/, '')
+        .match(/[a-z0-9]+/g) ?? []
+    const called = [...words, ...(place === 'cookie' ? [place] : [])]
+      .map((word, index) => (index > 0 ? word.charAt(0).toUpperCase() + word.slice(1) : word))
+      .join('')
+    this.security.set(called, { scheme: { type: 'apiKey', in: place, name }, scopes: [] })
   }
 }

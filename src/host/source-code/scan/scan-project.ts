@@ -421,6 +421,7 @@ class Findings {
       words: words.join('\n'),
       isHidden: isHidden(found, contract),
       isOpen: contract.isOpen,
+      isClosed: contract.isClosed,
     })
   }
 
