@@ -36,6 +36,7 @@ import { Schemas } from '../types/schemas'
 import {
   type BasedRoute,
   isAdrift,
+  placed,
   serversAt,
   shareServers,
   whereCalled,
@@ -231,7 +232,10 @@ class Findings {
       if (!module || adding.has(module) || isAside.test(path)) continue
       this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
     }
-    const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
+    const places = placed(withoutTwins(routers.routes()), (module) =>
+      using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers.deployed)).find(Boolean),
+    )
+    const found = whereCalled(withoutBase(places), this.callers, language, own)
     this.#tellLeft(modules, found)
     this.#tellCut(tracer, modules, found)
     this.#failOnce(
