@@ -80,7 +80,9 @@ export function whereCalled(
   parts: ReadonlySet<string>,
 ): readonly BasedRoute[] {
   const all = routes.map((route) => {
-    const [, name = route.base ?? '', after] = leading.exec(route.path) ?? []
+    const start = leading.exec(route.path)
+    // `{id}.callback` is no beginning, but a part of the address.
+    const [, name = route.base ?? '', after] = start?.[2]?.startsWith('/') ? start : []
     const isUnknown = after !== undefined
     const path = after ?? route.path
     const called: CalledRoute = {
