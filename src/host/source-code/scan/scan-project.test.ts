@@ -857,8 +857,8 @@ test.each([
     writeFileSync(join(root, path), code)
   }
   const { project } = await scanProject(root, () => {})
-  const startOf = ({ servers = project.servers }: ScanOperation) =>
-    servers?.[0]?.variables?.basePath?.default ?? ''
+  const shared = project.servers as ScanOperation['servers']
+  const startOf = ({ servers = shared }: ScanOperation) => servers?.[0]?.variables?.basePath?.default ?? ''
   expect(project.operations.map((one) => startOf(one) + one.path).sort()).toEqual(wanted)
 })
 
