@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { load } from 'js-yaml'
 import { expect, test } from 'vitest'
-import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { buildDocument } from '../../../codescan/model/build-document'
 import type { ScanOperation } from '../../../codescan/model/records'
 import { listOperations } from '../../../openapi/path-item'
@@ -857,8 +857,8 @@ test.each([
     writeFileSync(join(root, path), code)
   }
   const { project } = await scanProject(root, () => {})
-  const shared = project.servers as ScanOperation['servers']
-  const startOf = ({ servers = shared }: ScanOperation) => servers?.[0]?.variables?.basePath?.default ?? ''
+  const startOf = ({ servers = project.servers }: ScanOperation) =>
+    recordOf(recordOf(recordOf(listOf(servers)[0]).variables).basePath).default ?? ''
   expect(project.operations.map((one) => startOf(one) + one.path).sort()).toEqual(wanted)
 })
 
