@@ -27,6 +27,7 @@ const lenient = /\w*(?:maybe|optional)\w*/gi
 const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
+const signsInThere = /(?:^|[/_-])(?:log_?-?in|sign_?-?in)\/?$/i
 const asksPassword = /log_?-?in|sign_?-?(?:in|up)|forgot|reset[-_]?password/i
 
 /** A token for a file is handed to somebody who has signed in. */
@@ -107,8 +108,11 @@ export function openSignIns(
 ): void {
   const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
   const isUnderstood = operations.some(isSettled)
-  if (!isUnderstood && !peopleSignIn) return
   const isSeenWhole = operations.length <= mostSeenWhole
+  // Who has a place to sign in asks for it elsewhere, whatever words there are for that.
+  const hasSignIn =
+    !isSeenWhole && operations.some(({ method, path }) => method === 'POST' && signsInThere.test(path))
+  if (!isUnderstood && !peopleSignIn && !hasSignIn) return
   // Where few operations are seen to ask, somebody unseen asks, and names tell nothing.
   const namesTell = isSeenWhole || 3 * operations.filter(isSettled).length >= operations.length
   const isPublic = (one: ScanOperation) =>
