@@ -31,6 +31,8 @@ const isDescription = (text: string) => {
   )
 }
 
+const putsArchive = /\/(?:webapps|deployments|autodeploy|dropins)\/([\w-]+)\.war\b/g
+
 /** `BASE_URL`, `base-url` and `baseUrl` are one. */
 const nameOf = (name: string) => name.toLowerCase().replace(/[_-]/g, '')
 
@@ -40,6 +42,8 @@ const [mostText, largest] = [60_000_000, 500_000]
 export class Callers {
   /** What proxies take away from the beginnings of addresses. */
   readonly takenAway = new Set<string>()
+  /** `COPY target/shop.war /usr/local/tomcat/webapps/ROOT.war` */
+  readonly deployed = new Set<string>()
   readonly #found = new Map<string, { address: Address; files: string[] }>()
   readonly #settings = new Map<string, Set<string>>()
   readonly #apis = new Set<string>()
@@ -61,6 +65,7 @@ export class Callers {
     const isTest = isTestFile(path)
     if (!isTest && ofSettings.test(path)) this.readSettings(text)
     for (const part of isTest ? [] : takenAway(text)) this.takenAway.add(part)
+    for (const [, name] of text.matchAll(putsArchive)) this.deployed.add(name!)
     for (const address of addressesIn(text, isTest)) {
       const { parts, after, base = '', name } = address
       const others = name ? (this.#named.get(nameOf(name)) ?? []) : []
