@@ -45,6 +45,12 @@ export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
   const name = filter ?? mark.name
   const type = typeOf(tracer, module, name)
   if (type?.is === 'type' && foreignBase(tracer, type, /^Authorize(?:Attribute)?$/)) return true
+  if (!filter && type?.is === 'type' && foreignBase(tracer, type, /^(?:Type|Service)Filter(?:Attribute)?$/)) {
+    // `class MayAttribute(string right) : TypeFilterAttribute(typeof(RightFilter))`
+    const { line, lastLine } = type.code
+    const [, inner] = /\btypeof\((\w+)\)/.exec(tracer.program.excerpt(type.module.path, line, lastLine)) ?? []
+    return inner !== undefined && refuses(tracer, type.module, { ...mark, name: inner })
+  }
   if (type?.is !== 'type' || !type.code.methods.some((one) => /^On\w+Execut|^OnAuthoriz/.test(one.name)))
     return false
   const { line, lastLine } = type.code

@@ -3,6 +3,7 @@ import { type Call, methodsOf, type Native, type Tracing } from '../program/nati
 import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
+import { archivePlace } from './java-archives'
 import { settingsGiven } from './java-beans'
 import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
@@ -232,6 +233,7 @@ export const jaxrs: Framework = {
   uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.(?:glassfish\.jersey|apache\.cxf\.jaxrs)\b|\borg\.jboss\.resteasy\.plugins\.server\b|\bServletModule\b|\.jersey\(\)/,
   read,
   readAll,
+  standsAt: archivePlace,
   given: settingsGiven,
   calls: {
     ...javaServlets,

@@ -12,6 +12,7 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
+import { archivePlace } from './java-archives'
 import { settingsGiven } from './java-beans'
 import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
@@ -301,6 +302,7 @@ export const spring: Framework = {
   uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bShiroFilter/,
   read,
   readAll,
+  standsAt: archivePlace,
   given: settingsGiven,
   calls: {
     ...javaServlets,

@@ -6,6 +6,7 @@ import {
   addTo,
   decided,
   eitherOf,
+  hasHole,
   hole,
   isKnown,
   itemsOf,
@@ -329,7 +330,9 @@ export const builtins: Knowledge = {
         const isMissing = one.is === 'object' && one.isWhole && name !== undefined && !one.members.has(name)
         if (isMissing) return args[1] ?? { is: 'constant', value: null, isSure: true }
         const found = name === undefined || !self ? undefined : tracer.member(self, name, module)
-        return eitherOf([found ?? (one.is === 'object' ? one.each : undefined), args[1]])
+        const isOpen = found?.is === 'text' && hasHole(found.text)
+        const held = found ?? (one.is === 'object' ? one.each : undefined)
+        return eitherOf(isOpen ? [args[1], held] : [held, args[1]])
       }),
       ...each('set put Add insert', ({ self, args }) => {
         const one = oneOf(self)

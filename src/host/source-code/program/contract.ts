@@ -20,6 +20,30 @@ export const signIns = {
   basicAuth: { type: 'http', scheme: 'basic' },
 } as const satisfies Record<string, JsonObject>
 
+/** One of these, or another scheme under a name of its own. */
+export interface SignIn {
+  name: string
+  scheme: JsonObject
+}
+
+export const signInBy = (name: keyof typeof signIns): SignIn => ({ name, scheme: signIns[name] })
+export const signInWithHeader = (header: string): SignIn => ({
+  name: 'apiKey',
+  scheme: { type: 'apiKey', in: 'header', name: header },
+})
+export const signInWithCookie = (cookie: string): SignIn => ({
+  name: 'cookieAuth',
+  scheme: { type: 'apiKey', in: 'cookie', name: cookie },
+})
+
+/** How people show who they are, as the code says that looks at what they send. */
+export function signInIn(source: string): SignIn | undefined {
+  if (/bearer|jwt/i.test(source)) return signInBy('bearerAuth')
+  if (/"Basic\b|\bbasic_?auth/i.test(source)) return signInBy('basicAuth')
+  const key = /"((?:\w+-)+(?:key|token)|api-?key)"/i.exec(source)?.[1]
+  return key ? signInWithHeader(key) : undefined
+}
+
 const isText = (value: Value | undefined) =>
   value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
 
@@ -170,7 +194,11 @@ export class Contract {
   }
 
   signedIn(name: keyof typeof signIns): void {
-    this.security.set(name, { scheme: signIns[name], scopes: [] })
+    this.signedInBy(signInBy(name))
+  }
+
+  signedInBy({ name, scheme }: SignIn): void {
+    this.security.set(name, { scheme, scopes: [] })
   }
 
   /** Somebody shows who they are with a header, or a cookie, of this name. */

@@ -36,6 +36,7 @@ import { Schemas } from '../types/schemas'
 import {
   type BasedRoute,
   isAdrift,
+  placed,
   serversAt,
   shareServers,
   whereCalled,
@@ -53,7 +54,7 @@ import {
 import { importedBeside } from './imported-files'
 import { firstSentence, operationOf } from './operation-of'
 import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
-import { Starts } from './starts'
+import { type Leading, Starts } from './starts'
 import { titleOf } from './title'
 import { unreadIn } from './unread-routes'
 
@@ -177,7 +178,7 @@ class Findings {
   add(
     language: LanguageId,
     users: ReadonlyMap<FrameworkId, readonly string[]>,
-    { starts, all: leading }: ReturnType<Starts['above']>,
+    { starts, all: leading, trials }: Leading,
     peopleSignIn: boolean,
   ): void {
     const before = this.#operations.size
@@ -231,7 +232,11 @@ class Findings {
       if (!module || adding.has(module) || isAside.test(path)) continue
       this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
     }
-    const found = whereCalled(withoutBase(withoutTwins(routers.routes())), this.callers, language, own)
+    const routes = this.#largestFirst(this.#withoutTrials(withoutTwins(routers.routes()), trials))
+    const places = placed(routes, (module) =>
+      using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers.deployed)).find(Boolean),
+    )
+    const found = whereCalled(withoutBase(places), this.callers, language, own)
     this.#tellLeft(modules, found)
     this.#tellCut(tracer, modules, found)
     this.#failOnce(
@@ -261,6 +266,29 @@ class Findings {
   /** Nothing was found, and nothing says why. */
   get isEmpty(): boolean {
     return this.#operations.size === 0 && this.#unresolved.size === 0
+  }
+
+  /** Servers that only try the program out are none of its own, unless there is little else. */
+  #withoutTrials(
+    routes: readonly FoundRoute[],
+    trials: ReadonlySet<string> = new Set(),
+  ): readonly FoundRoute[] {
+    const isTrial = ({ route }: FoundRoute) => trials.has(route.module.path)
+    const [first] = routes.filter(isTrial)
+    const own = routes.filter((one) => !isTrial(one))
+    if (!first || own.length < routes.length / 2) return routes
+    const files = new Map(routes.filter(isTrial).map(({ route }) => [route.module.path, route.line]))
+    this.#failOnce(
+      [...files].map(([file, line]) => ({ file, line })),
+      'This server only tries the program out, or shows how to use it: its routes are left out.',
+    )
+    return own
+  }
+
+  /** Of two programs that answer the same address, the larger one is described. */
+  #largestFirst(routes: readonly FoundRoute[]): readonly FoundRoute[] {
+    const programs = groupBy(routes, ({ route }) => programAround(this.program, route.module.path))
+    return [...programs.values()].sort((one, other) => other.length - one.length).flat()
   }
 
   /** Files that add routes of which none was found, and those whose place nobody in sight says. */

@@ -18,6 +18,19 @@ const mains: Partial<Record<LanguageId, RegExp>> = {
   csharp: /\bWebApplication\.CreateBuilder\b|\bstatic\s+(?:async\s+)?\w+\s+Main\s*\(/,
 }
 
+/** Programs below these show how to use the main one, or try it out. */
+const isTrial =
+  /(?:^|\/)(?:integration|e2e|hack|(?:example|sample|demo|mock|fake|stub)s?|(?:load-?)?tests?|bench\w*)\//i
+
+export interface Leading {
+  /** Where the program begins. */
+  starts: string[]
+  /** The files that lead to those that were asked for, each before those that it loads. */
+  all?: ReadonlySet<string>
+  /** Those of them that only programs load which try the main one out. */
+  trials?: ReadonlySet<string>
+}
+
 /** Finds the files that put a program together, though they may know nothing of its framework. */
 export class Starts {
   readonly #specifiers = new Map<string, string[]>()
@@ -52,8 +65,8 @@ export class Starts {
     if (language && mains[language]?.test(text)) this.#mains.push(path)
   }
 
-  /** The files that lead to these, each before those that it loads, and where the program begins among them. */
-  above(language: LanguageId, paths: ReadonlySet<string>): { starts: string[]; all?: ReadonlySet<string> } {
+  /** What leads to these. */
+  above(language: LanguageId, paths: ReadonlySet<string>): Leading {
     const own = this.#mains.filter((path) => languageOf(path)?.id === language)
     if (mains[language] && language !== 'go') return { starts: own }
     const importers = new Map<string, string[]>()
@@ -80,14 +93,21 @@ export class Starts {
     const rest = new Set([...above, ...paths])
     // What nobody loads is a start of its own.
     const starts = mains[language] ? own : [...above].filter((path) => !importers.has(path))
-    const all = new Set<string>()
-    const descend = (path: string): void => {
-      if (all.has(path) || !rest.has(path)) return
-      all.add(path)
-      for (const one of imported.get(path) ?? []) descend(one)
+    const loadedBy = (first: readonly string[]): ReadonlySet<string> => {
+      const all = new Set<string>()
+      const descend = (path: string): void => {
+        if (all.has(path) || !rest.has(path)) return
+        all.add(path)
+        for (const one of imported.get(path) ?? []) descend(one)
+      }
+      for (const path of first) descend(path)
+      return all
     }
-    for (const path of [...starts, ...rest]) descend(path)
-    return { starts, all }
+    const all = loadedBy([...starts, ...rest])
+    if (language !== 'go') return { starts, all }
+    // Elsewhere, frameworks load files that nobody names.
+    const real = loadedBy([...rest].filter((path) => !isTrial.test(path)))
+    return { starts, all, trials: new Set([...rest].filter((path) => !real.has(path))) }
   }
 
   /** The files that an import brings in. */
