@@ -97,6 +97,16 @@ export class Contract {
     return this.address === undefined ? undefined : sure(this.address)
   }
 
+  /** The address as those see it who stand before the answer: whole, and below the place where they stand. */
+  seen: { whole: string; below: string } | undefined
+  /** They looked at it: some let a few addresses pass. */
+  isSeen = false
+
+  addressSeen(part: 'whole' | 'below'): Value | undefined {
+    this.isSeen = true
+    return this.seen && sure(this.seen[part])
+  }
+
   readonly path = new Input(texts)
   readonly query = new Input(texts)
   readonly header = new Input(texts)
@@ -171,5 +181,11 @@ export class Contract {
 
   signedInBy({ name, scheme }: SignIn): void {
     this.security.set(name, { scheme, scopes: [] })
+  }
+
+  /** Somebody shows who they are with a header, or a cookie, of this name. */
+  signedInWith(place: 'header' | 'cookie', name: string): void {
+    const scheme = { type: 'apiKey', in: place, name }
+    this.security.set(place === 'cookie' ? 'cookieAuth' : 'apiKey', { scheme, scopes: [] })
   }
 }

@@ -122,6 +122,9 @@ export function whereCalled(
       const { base: _, ...rest } = route
       return { ...rest, path: joinPaths(setting, path) }
     }
+    // Only its name is known, mostly because a larger setting says it, too.
+    if (!found && route.base && route.base !== 'basePath' && callers.ofApi)
+      return { ...route, usual: callers.ofApi }
     if (!found || (!called.lacks && isWholeIn.test(language))) return route
     // One that says its version stands below no other one.
     if (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path)) return route

@@ -902,6 +902,13 @@ test.each([
   expect(project.unresolved.map((one) => one.message).join()).toMatch(message)
 })
 
+test('an application stands below what a sample of its settings says', async () => {
+  const { root } = unpack(join(programs, 'flask-below.md'), 'operations')
+  const { project } = await scanProject(root, () => {})
+  const variables = { APPLICATION_ROOT: { default: '/shop/api' } }
+  expect(project.servers).toEqual([{ url: '{APPLICATION_ROOT}', variables }])
+})
+
 test('what git keeps is read, though a later rule would leave it out', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   const code = express('')

@@ -49,7 +49,7 @@ const isForMachines =
 
 /** What packages put before operations besides, and asks nobody who they are. */
 const serves =
-  /compress|gzip|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure|error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request_?id|real_?ip|slash|method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/i
+  /compress|gzip|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure|error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash|method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/i
 
 /** Whether somebody stands before an operation, or answers it, whom we could not ask. */
 export function isHidden(
@@ -86,6 +86,8 @@ export interface Surroundings {
   isHidden: boolean
   /** The program says that it is open to all. */
   isOpen: boolean
+  /** Somebody who asks others was put behind it. */
+  isAhead(): boolean
 }
 
 /** `AllowAnonymous`, `->withoutMiddleware('auth')` */
@@ -130,7 +132,7 @@ const showsWho = /authori[sz]ation|signature|api-?key|secret|(?<!csrf.*)token/i
 /** What an operation seems to be by itself, if it is nothing that somebody has to choose. */
 function kindOf(
   { method, path, responses, parameters }: ScanOperation,
-  { added, words, isHidden, isOpen }: Surroundings,
+  { added, words, isHidden, isOpen, isAhead }: Surroundings,
   namesTell: boolean,
 ): 'open' | 'closed' | undefined {
   if (requires.test(words)) return 'closed'
@@ -167,5 +169,6 @@ function kindOf(
   )
     return 'open'
   if (isOpen || saysOpen.test(words)) return 'open'
-  return speaksOfIt.test(words.replace(lenient, '')) ? 'closed' : undefined
+  if (speaksOfIt.test(words.replace(lenient, ''))) return 'closed'
+  return isAhead() ? 'open' : undefined
 }
