@@ -57,7 +57,7 @@ export async function projectFiles(
     const hasOwn = entries.some((entry) => entry.name === '.gitignore' && entry.isFile())
     // One that can't be read leaves out nothing.
     const own = hasOwn ? await readFile(join(root, folder, '.gitignore'), 'utf8').catch(() => '') : ''
-    const all = own ? [...rules, { at: folder, ignore: ignore().add(own) }] : rules
+    const all = own ? [...rules, { at: folder, ignore: ignore({ ignorecase: false }).add(own) }] : rules
     const ignored = (path: string) =>
       all.some(({ at, ignore }) => ignore.ignores(path.slice(at.length))) && !kept?.includes(path)
     const isBuilt = entries.some(({ name }) => /\.(?:cs|fs|vb)proj$/.test(name))

@@ -5,14 +5,19 @@ import type { Call } from './beginnings'
 import { takenAway } from './proxies'
 
 const ofCaller =
-  /\.(?:vue|svelte|html?|cshtml|razor|twig|kts?|dart|swift|rb|(?:ba)?sh|ps1|http|rest|hurl|bru|mdx?|rst|adoc|txt|ya?ml|json|toml|conf|env)$|(?:^|\/)\.env[\w.]*$|(?:^|\/)(?:Dockerfile|Makefile)[\w.]*$/
+  /\.(?:vue|svelte|html?|cshtml|razor|twig|kts?|dart|swift|rb|(?:ba)?sh|ps1|http|rest|hurl|bru|mdx?|rst|adoc|txt|ya?ml|json|toml|conf|env)(?:\.(?:example|sample|dist|template))?$|(?:^|\/)\.env[\w.]*$|(?:^|\/)(?:Dockerfile|Makefile)[\w.]*$/
 /** Whether a file may call the program, though it is no source code that we follow. */
 export const mayCall = (path: string): boolean => ofCaller.test(path) || languageOf(path) !== undefined
 
-const ofSettings = /\.(?:ya?ml|toml|json|properties|ini|env)$|(?:^|\/)\.env[\w.]*$/
+const ofSettings =
+  /\.(?:ya?ml|toml|json|properties|ini|env)(?:\.(?:example|sample|dist|template))?$|(?:^|\/)\.env[\w.]*$/
 /** `url-path-prefix: api`, `base_path: ''` */
 const settingsOfPaths =
   /^[ \t]*["']?([\w.-]{0,40}(?:base|prefix|context|root|url|path)[\w.-]{0,40})["']?[ \t]*[:=][ \t]*(?:["']?\/?([a-z][\w-]*(?:\/[\w-]+)?)\/?["']?|\/|(["'])\/?\3),?[ \t]*(?:#.*)?$/gim
+
+/** `API_ENDPOINT = "https://shop.test/shop/api"` */
+const settingsOfApi =
+  /^[ \t]*["']?(?:\w{0,40}_)?(?:api|backend)_?(?:endpoint|url|base|root|address)\w{0,20}["']?[ \t]*[:=][ \t]*["']?https?:\/\/[^\s/"']+((?:\/[\w-]+)+)\/?["']?[ \t]*(?:#.*)?$/gim
 
 const ofPage = /\.(?:vue|svelte|html?|cshtml|razor|twig|dart|swift|[cm]?[jt]sx?)$/
 const triesServer = /e2e|cypress|playwright/i
@@ -26,6 +31,8 @@ const isDescription = (text: string) => {
   )
 }
 
+const putsArchive = /\/(?:webapps|deployments|autodeploy|dropins)\/([\w-]+)\.war\b/g
+
 /** `BASE_URL`, `base-url` and `baseUrl` are one. */
 const nameOf = (name: string) => name.toLowerCase().replace(/[_-]/g, '')
 
@@ -35,8 +42,11 @@ const [mostText, largest] = [60_000_000, 500_000]
 export class Callers {
   /** What proxies take away from the beginnings of addresses. */
   readonly takenAway = new Set<string>()
+  /** `COPY target/shop.war /usr/local/tomcat/webapps/ROOT.war` */
+  readonly deployed = new Set<string>()
   readonly #found = new Map<string, { address: Address; files: string[] }>()
   readonly #settings = new Map<string, Set<string>>()
+  readonly #apis = new Set<string>()
   readonly #named = new Map<string, { address: Address; file: string }[]>()
 
   /** Reads files beside the source code, as far as they are not too many. */
@@ -55,6 +65,7 @@ export class Callers {
     const isTest = isTestFile(path)
     if (!isTest && ofSettings.test(path)) this.readSettings(text)
     for (const part of isTest ? [] : takenAway(text)) this.takenAway.add(part)
+    for (const [, name] of text.matchAll(putsArchive)) this.deployed.add(name!)
     for (const address of addressesIn(text, isTest)) {
       const { parts, after, base = '', name } = address
       const others = name ? (this.#named.get(nameOf(name)) ?? []) : []
@@ -75,6 +86,7 @@ export class Callers {
       const key = nameOf(name!.replace(/^.*\./, ''))
       this.#settings.set(key, (this.#settings.get(key) ?? new Set()).add(value ? `/${value}` : ''))
     }
+    for (const [, path] of text.matchAll(settingsOfApi)) this.#apis.add(path!)
   }
 
   /** What all files of settings say of a path with this name, if they agree; it may be left empty in some. */
@@ -82,6 +94,12 @@ export class Callers {
     const all = this.#settings.get(nameOf(name)) ?? new Set()
     const [value, ...others] = [...all].filter(Boolean)
     return name.length > 6 && others.length === 0 ? (value ?? [...all][0]) : undefined
+  }
+
+  /** Where all files of settings that say a whole address of the API let it begin. */
+  get ofApi(): string | undefined {
+    const [path, ...others] = this.#apis
+    return others.length === 0 ? path : undefined
   }
 
   /** With who calls a program of this language, whose own files are `parts`. */

@@ -355,32 +355,3 @@ function notePromises({ contract, tracer }: Reading, marks: Marks, code: Functio
   }
   return statuses
 }
-
-/** `[Authorize]` and its like, on a method, its class or the route. */
-export function noteSignIn({ contract, tracer }: Reading, isAsked: boolean, isOpen = false): void {
-  contract.isOpen = isOpen
-  if (isOpen || !(isAsked || tracer.found.has(closed))) return
-  const how = tracer.found.get('aspnet sign-in') as 'bearerAuth' | 'basicAuth' | undefined
-  if (how) contract.signedIn(how)
-  else contract.gaps.add('auth-unknown')
-}
-
-const closed = 'aspnet closed'
-const close: Native = ({ tracer, self }) => {
-  tracer.found.set(closed, true)
-  return self
-}
-
-/** A program may ask for a sign-in wherever nobody says otherwise. */
-export const closing: Record<string, Native> = {
-  'any.AddAuthorization': ({ tracer, args, module, self }) => {
-    if (args[0]) tracer.call(args[0], [outside('AuthorizationOptions')], module)
-    return self
-  },
-  'AuthorizationOptions.FallbackPolicy=': close,
-  'any.SetFallbackPolicy': close,
-  AuthorizeFilter: close,
-  'aspnet.Controllers.RequireAuthorization': close,
-}
-
-// ---- Controllers

@@ -1,8 +1,8 @@
 import { load } from 'js-yaml'
 import { isRecord, recordOf } from '../../../base/record'
-import type { Knowledge, Native, Property } from '../program/natives'
-import type { Program } from '../program/program'
-import { plainTextOf, text } from '../program/values'
+import { sharedFolders } from '../program/links/paths'
+import { type Knowledge, methodsOf, type Native, type Property, type Tracing } from '../program/natives'
+import { type Module, oneOf, outside, plainTextOf, text, unknown, type Value } from '../program/values'
 
 // `configuration["Api:Prefix"]` is said in `appsettings.json`.
 
@@ -17,10 +17,13 @@ function tryJson(source: string): unknown {
   }
 }
 
-function settingNamed({ settings }: Program, name: string): string | undefined {
-  for (const [path, source] of settings) {
-    if (!file.test(path)) continue
-    let found = tryJson(source)
+/** Each program has settings of its own; those beside the one that is being started hold. */
+function settingNamed({ program, found: known }: Tracing, name: string): string | undefined {
+  const started = (known.get('started') as Module | undefined)?.path ?? ''
+  const files = [...program.settings.keys()].filter((path) => file.test(path))
+  const nearest = files.sort((one, other) => sharedFolders(other, started) - sharedFolders(one, started))
+  for (const path of nearest) {
+    let found = tryJson(program.settings.get(path)!)
     for (const part of name.split(':')) {
       const key = Object.keys(recordOf(found)).find((one) => one.toLowerCase() === part.toLowerCase())
       found = key === undefined ? undefined : recordOf(found)[key]
@@ -30,16 +33,28 @@ function settingNamed({ settings }: Program, name: string): string | undefined {
   return undefined
 }
 
-const item: Property = (_, { program }, name) => {
-  const said = settingNamed(program, name)
+/** `configuration.GetSection("Api")["Prefix"]` */
+const within = (self: Value | undefined, name: string): string => {
+  const one = oneOf(self)
+  return one.is === 'outside' && one.path === section ? `${plainTextOf(one.args?.[0])}:${name}` : name
+}
+const section = 'IConfigurationSection'
+
+const item: Property = (self, tracer, name) => {
+  const said = settingNamed(tracer, within(self, name))
   return said === undefined ? undefined : text(said)
 }
 
 /** `configuration.GetValue<string>("Api:Prefix", "api")` */
-const getValue: Native = ({ tracer, args }) => {
+const getValue: Native = ({ tracer, args, self }) => {
   const name = plainTextOf(args[0])
-  const said = name === undefined ? undefined : settingNamed(tracer.program, name)
+  const said = name === undefined ? undefined : settingNamed(tracer, within(self, name))
   return said === undefined ? args[1] : text(said)
+}
+
+const getSection: Native = ({ args, self }) => {
+  const name = plainTextOf(args[0])
+  return name === undefined ? undefined : outside(section, { args: [text(within(self, name))] })
 }
 
 const holders = [
@@ -49,9 +64,17 @@ const holders = [
   'WebApplication.Configuration',
   'WebApplicationBuilder.Configuration',
   'WebApplication.CreateBuilder().Configuration',
+  section,
 ]
 
 export const settings: Knowledge = {
-  calls: Object.fromEntries(holders.map((name) => [`${name}.GetValue`, getValue])),
-  members: Object.fromEntries(holders.map((name) => [`${name}.*`, item])),
+  calls: methodsOf(holders, { GetValue: getValue, GetSection: getSection }),
+  members: {
+    ...Object.fromEntries(holders.map((name) => [`${name}.*`, item])),
+    // `configuration.GetSection("Api:Prefix").Value`
+    [`${section}.Value`]: (self, tracer) => {
+      const name = self.is === 'outside' ? plainTextOf(self.args?.[0]) : undefined
+      return name === undefined ? undefined : item(unknown, tracer, name)
+    },
+  },
 }

@@ -18,12 +18,14 @@ import { each } from '../types/basics'
 import { readAppService } from './aspnet-app-services'
 import { branch, branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
-import { closing, noteSignIn, readHandler, results } from './aspnet-handlers'
+import { readHandler, results } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
 import { refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
+import { pathBase, usePathBase } from './aspnet-path-base'
 import { settings } from './aspnet-settings'
+import { lookAtMiddleware, noteSignIn, signingIn } from './aspnet-sign-in'
 import { placeGroup, versions, versionsOf, withVersions } from './aspnet-versions'
 import type { Framework } from './framework'
 import { Marks, meantIn, methodsOfType } from './marks'
@@ -309,13 +311,6 @@ const endpointWords: Record<string, Native> = {
   ),
 }
 
-const remember =
-  (how: 'bearerAuth' | 'basicAuth'): Native =>
-  ({ tracer, self }) => {
-    tracer.found.set('aspnet sign-in', how)
-    return self
-  }
-
 export const aspnet: Framework = {
   style,
   uses: /\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
@@ -323,7 +318,9 @@ export const aspnet: Framework = {
     readModules(tracer, module)
     read(tracer, module)
   },
+  standsAt: pathBase,
   calls: {
+    'any.UsePathBase': usePathBase,
     CarterModule: ({ args }) => outside('CarterModule', { args }),
     ...each('WebApplication.CreateBuilder().Build WebApplicationBuilder.Build', ({ tracer }: Call) =>
       routerValue('WebApplication', Routers.of(tracer).make(style, true)),
@@ -352,15 +349,15 @@ export const aspnet: Framework = {
     ...odata,
     ...pages,
     ...settings.calls,
-    ...closing,
+    ...signingIn,
     ...conventions,
     ...routeAttributes,
     ...results,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
-    ...each('any.AddJwtBearer any.AddBearerToken any.AddAuthenticationJwtBearer', remember('bearerAuth')),
-    ...each('any.UseMiddleware any.UseExceptionHandler any.AddExceptionHandler', (({ tracer, self }) => {
-      tracer.found.set('aspnet errors', true)
-      return self
+    ...each('any.UseMiddleware any.UseExceptionHandler any.AddExceptionHandler', ((call) => {
+      call.tracer.found.set('aspnet errors', true)
+      lookAtMiddleware(call)
+      return call.self
     }) as Native),
   },
   members: {

@@ -339,6 +339,12 @@ function readOwn(reading: Reading, view: View, method: Located<'function'>): voi
   followView(reading, view)
 }
 
+/** `@action(detail=True)`, whatever this file calls it. */
+function addsAction(tracer: Tracing, name: string, module: Module): boolean {
+  const meant = tracer.names.find(module, name, 'value')
+  return /(?:^|\.)(?:action|(?:detail|list)_route)$/.test(meant?.is === 'outside' ? meant.path : name)
+}
+
 function addViewSets(tracer: Tracing, router: Router, before: string, { entries, end }: ViewSets): void {
   for (const { prefix, views, line, module } of entries) {
     const view = oneOf(views)
@@ -366,12 +372,12 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries,
     }
     for (const method of allMethods(tracer, view)) {
       const { code } = method
-      const mark = code.marks.find(({ name }) => /^(?:action|(?:detail|list)_route)$/.test(name))
+      const mark = code.marks.find(({ name }) => addsAction(tracer, name, method.scope.module))
       if (!mark) continue
       const said = new Map(mark.args.map((one) => [one.name, tracer.evaluate(one.value, view.module.scope)]))
       const methods = itemsOf(said.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
       const name = plainTextOf(said.get('url_path')) ?? code.name
-      const isDetail = isTrue(said.get('detail')) || mark.name === 'detail_route'
+      const isDetail = isTrue(said.get('detail')) || mark.name.endsWith('detail_route')
       const path = `${isDetail ? detail : start}/${name}`
       for (const one of methods.length > 0 ? methods : ['get']) {
         add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method))
@@ -537,7 +543,8 @@ function readPermissions(
     return
   }
   if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
-  const names = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES'))
+  const isRest = isOfFramework(tracer, code, view)
+  const names = namesIn(said ?? (isRest ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined))
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
     contract.gaps.add('auth-unknown')
@@ -572,6 +579,14 @@ function readPermissions(
   else if (/Session/.test(how)) askForSession(contract)
   else contract.gaps.add('auth-unknown')
 }
+
+/** Views of Django itself know nothing of the rules for all others, and those that hand out tokens ask nobody. */
+function isOfFramework(tracer: Tracing, code: FunctionCode | undefined, view: View | undefined): boolean {
+  if (!view) return Boolean(code?.marks.some(({ name }) => /(?:^|\.)api_view$/.test(name)))
+  const bases = basesOf(tracer, view)
+  return !bases.some((name) => name === 'View' || Object.hasOwn(pageMethods, name) || handsOut.test(name))
+}
+const handsOut = /^Token(?:Obtain|Refresh|Verify|View)\w*$/
 
 /** What a view does with a request before it reaches its method. */
 const first = /^(?:dispatch|initial|initialize_request|check_permissions|perform_authentication|test_func)$/

@@ -15,8 +15,10 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
-import { noteSignIn, promised } from './aspnet-handlers'
+import { promised } from './aspnet-handlers'
 import { verbs } from './aspnet-marks'
+import { pathBase, usePathBase } from './aspnet-path-base'
+import { noteSignIn, signingIn } from './aspnet-sign-in'
 import type { Framework } from './framework'
 import { Marks, methodOf } from './marks'
 import { braces } from './path-styles'
@@ -280,6 +282,7 @@ export const fastendpoints: Framework = {
   style,
   uses: /\busing\s+FastEndpoints\b|:\s*(?:\w*Endpoint(?:WithoutRequest)?\b|Ep\.)|\boverride\s+void\s+Configure\(\)/,
   read,
+  standsAt: pathBase,
   calls: {
     ...Object.fromEntries(
       ['Get', 'Post', 'Put', 'Patch', 'Delete', 'Head'].map((name) => [name, verb(name.toUpperCase())]),
@@ -361,6 +364,8 @@ export const fastendpoints: Framework = {
     // `Route<int>("id")`
     Route: part('path'),
     Query: part('query'),
+    ...signingIn,
+    'any.UsePathBase': usePathBase,
     'any.MapFastEndpoints': configure,
     // `app.UseFastEndpoints(c => c.Endpoints.RoutePrefix = "api")`
     'any.UseFastEndpoints': configure,

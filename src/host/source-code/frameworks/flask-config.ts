@@ -1,11 +1,24 @@
 import type { Native, Property, Tracing } from '../program/natives'
-import { type Located, object, oneOf, plainTextOf, unknown, type Value } from '../program/values'
+import {
+  hole,
+  type Located,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  text,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
+
+/** Stands for what only whoever runs the program says. */
+const unsaid = 'flask.unsaid'
 
 /** What applications are told before they start; those of one project share it. */
 const configOf: Property = (_, { found }: Tracing): Value => {
   const known = found.get('flask config') as Located<'object'> | undefined
-  const config = known ?? { ...object([]), like: [] }
+  const config = known ?? { ...object([]), like: [outside(unsaid)] }
   found.set('flask config', config)
   return config
 }
@@ -42,7 +55,7 @@ export const configCalls: Record<string, Native> = {
   },
 }
 
-export const configMembers: Record<string, Property> = each(
-  'flask.Flask.config flask.current_app.config',
-  configOf,
-)
+export const configMembers: Record<string, Property> = {
+  ...each('flask.Flask.config flask.current_app.config', configOf),
+  [`${unsaid}.*`]: (_, __, name) => (/^[A-Z]/.test(name) ? text(hole(name)) : unknown),
+}

@@ -246,6 +246,19 @@ const register: Native = (call) => {
   return unknown
 }
 
+/** `ProxyFix(app.wsgi_app)` is that application, whatever was put around it. */
+function appIn(value: Value | undefined, depth = 0): Router | undefined {
+  const one = oneOf(value)
+  const found = routerIn(one)
+  if (found || depth > 10) return found
+  const inner = one.is === 'outside' ? [one.self, one.args?.[0]] : [...membersOf(one).values()].slice(0, 3)
+  for (const part of inner) {
+    const app = part && appIn(part, depth + 1)
+    if (app) return app
+  }
+  return undefined
+}
+
 /** It stays known of a class of handlers what was put around it. */
 const guarding =
   (name: string): Native =>
@@ -340,12 +353,14 @@ export const flask: Framework = {
     ...each('quart_cors.cors flask_cors.CORS', (({ args }) => args[0]) as Native),
     // `DispatcherMiddleware(app, {'/api': other})`
     'werkzeug.middleware.dispatcher.DispatcherMiddleware': ({ args }) => {
-      const first = oneOf(args[0])
-      const outer = routerIn(first) ?? (first.is === 'outside' ? routerIn(first.self) : undefined)
+      const outer = appIn(args[0])
       for (const [path, app] of membersOf(args[1] ?? unknown)) {
-        const router = routerIn(app)
+        const router = appIn(app)
         // An application may stand below a path of its own, too.
-        if (router && router !== outer) outer?.add({ is: 'router', path, router })
+        if (!router || router === outer) continue
+        if (outer) outer.add({ is: 'router', path, router })
+        // `DispatcherMiddleware(not_found, {app.config['APPLICATION_ROOT']: app.wsgi_app})`
+        else router.prefix ||= path
       }
       return args[0]
     },

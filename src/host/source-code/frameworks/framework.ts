@@ -16,4 +16,9 @@ export interface Framework extends Knowledge {
   read?(tracer: Tracing, module: Module): void
   /** The same for what only all files together say; each of them has been read. */
   readAll?(tracer: Tracing, modules: readonly Module[]): void
+  /**
+   * Where whoever runs the program of a file usually puts it; nothing that the program does depends on it.
+   * @param deployed what archives are called where somebody puts them into a server
+   */
+  standsAt?(tracer: Tracing, module: Module, deployed: ReadonlySet<string>): string | undefined
 }

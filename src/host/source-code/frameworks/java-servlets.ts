@@ -1,4 +1,5 @@
 import type { Type, TypeCode } from '../code'
+import { sharedFolders } from '../program/links/paths'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
@@ -112,7 +113,7 @@ function rootOf(tracer: Tracing, path: string): string | undefined {
   const own = moduleAround(program, path)
   const [nearest] = roots
     .filter(({ folder }) => folder === own || neededBy(program, folder).has(own))
-    .sort((one, other) => shared(`${other.folder}/`, path) - shared(`${one.folder}/`, path))
+    .sort((one, other) => sharedFolders(`${other.folder}/`, path) - sharedFolders(`${one.folder}/`, path))
   if (nearest) return nearest.start
   // Nobody says what any of them is built of.
   const isOnly = new Set(roots.map(({ start }) => start)).size === 1 && !standsAlone(program, path)
@@ -129,13 +130,6 @@ export function contextPath(tracer: Tracing, { path }: Module): string | undefin
   return rootOf(tracer, path)
 }
 
-/** How many folders two files have in common. */
-function shared(one: string, other: string): number {
-  const [own, parts] = [one.split('/').slice(0, -1), other.split('/').slice(0, -1)]
-  const at = own.findIndex((part, index) => part !== parts[index])
-  return at < 0 ? own.length : at
-}
-
 type Place = Pick<Servlet, 'file' | 'start'>
 
 /** The place that is nearest to a file; of several as near as that, the one where most others stand. */
@@ -144,8 +138,8 @@ export function nearestOf(
   modules: readonly Module[],
 ): (module: Module) => string | undefined {
   const nearest = ({ path }: Module) => {
-    const most = Math.max(...places.map(({ file }) => shared(file, path)))
-    return new Set(places.flatMap(({ file, start }) => (shared(file, path) === most ? [start] : [])))
+    const most = Math.max(...places.map(({ file }) => sharedFolders(file, path)))
+    return new Set(places.flatMap(({ file, start }) => (sharedFolders(file, path) === most ? [start] : [])))
   }
   const counts = new Map<string, number>()
   for (const module of modules) {

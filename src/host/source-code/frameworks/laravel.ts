@@ -20,6 +20,14 @@ import { handlerCalls, requestMembers } from './laravel-handlers'
 import { placeFiles, routeCalls, style } from './laravel-routes'
 import { listOfTexts } from './laravel-rules'
 
+/** What the framework holds for everybody: `app('router')`, `$this->app->make(Router::class)`. */
+const held: Native = ({ args }) => {
+  const [wanted] = args
+  const type = wanted?.is === 'outside' ? wanted.types?.[0]?.type : undefined
+  const name = type?.is === 'named' ? type.name : (plainTextOf(wanted) ?? '')
+  return /(?:^|\\)(?:router|Router|Registrar)$/.test(name) ? outside('Route') : outside('app()', { args })
+}
+
 export const laravel: Framework = {
   style,
   prepare: placeFiles,
@@ -29,8 +37,8 @@ export const laravel: Framework = {
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
     'laravel.Token.accessToken': () => shaped({ type: 'string' }),
     ...requestMembers,
-    // `$app->router->group(…)`
-    'Application().router': () => outside('Route'),
+    // `$app->router->group(…)`, `$this->app['router']`
+    ...each('Application().router app.router app().router', () => outside('Route')),
   },
   calls: {
     ...laravelData.calls,
@@ -62,6 +70,7 @@ export const laravel: Framework = {
     },
     ...routeCalls,
     ...handlerCalls,
+    ...each('app resolve app().get app().make app.get app.make App.make', held),
     ...each('route url asset action trans __ str Str.slug Str.random Str.limit', () =>
       shaped({ type: 'string' }),
     ),

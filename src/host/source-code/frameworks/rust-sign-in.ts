@@ -44,7 +44,8 @@ export function readersOf(tracer: Tracing, type: Located<'type'>, depth = 0): Lo
   return [...own, ...others]
 }
 
-const asks = /auth|api_?key|jwt|token|session|log_?in|signed|guard|protect|require|admin|permission|role/i
+const asks =
+  /^(?!.*[cx]srf).*(?:auth|api_?key|jwt|token|session|log_?in|signed|guard|protect|require|admin|permission|role)/i
 const looksAtPeople = /authorization|\bbearer\b|\bjwt|session|cookie|\busers?\b|claims/i
 
 /** A type that lets nobody pass who has not signed in. */
@@ -125,6 +126,7 @@ function noteLayer(tracer: Tracing, contract: Contract, value: Value): void {
   const type = value.is === 'type' ? value : meaning?.is === 'defined' ? meaning : undefined
   if (!type || !asks.test(type.code.name)) return
   // Its work stands beside it.
-  const words = tracer.program.excerpt(type.module.path, 1, Number.POSITIVE_INFINITY)
+  const whole = tracer.program.excerpt(type.module.path, 1, Number.POSITIVE_INFINITY)
+  const words = whole.replace(/^use [^;]*;/gm, '')
   if (refuses.test(words)) noteHow(tracer, contract, words, type.module)
 }

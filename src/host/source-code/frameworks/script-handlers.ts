@@ -1,7 +1,10 @@
-import type { Contract, signIns } from '../program/contract'
+import type { FunctionCode } from '../code'
+import { sessionCookie } from '../libraries/script-sessions'
+import { Contract, type signIns } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import {
   allOf,
+  hole,
   type Input,
   type Located,
   membersOf,
@@ -23,6 +26,9 @@ const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 const isLenient = (name: string) =>
   /optional|maybe|try|load|attach|\bset|\bif|anonymous|guest|public/i.test(name)
 
+/** `NoLogin` sends those away who have signed in. */
+const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
+
 /** `login_required`, `token_required`: what stands above a handler, or before it, and lets nobody else pass. */
 export const demandsSomebody =
   /(?:log_?in|sign_?in|permission|user|member|admin\w*|account|auth\w*|jwt|token|roles?|scopes?|session|key)_required\b/i
@@ -32,9 +38,18 @@ const guardSteps = 2000
 
 const nameOf = (value: Value): string => {
   const one = oneOf(value)
-  if (one.is === 'function') return one.name ?? one.code.name
+  if (one.is === 'function') return one.name || one.code.name || makerOf(one)
   if (one.is === 'outside') return one.maker ? `${one.path} ${one.maker}` : one.path
   return one.is === 'type' ? one.code.name : ''
+}
+
+/** In Go, guards are mostly made by functions that are called for what they do: `RequireRole("admin")`. */
+function makerOf({ code, scope: { module } }: Located<'function'>): string {
+  if (module.language !== 'go') return ''
+  const around = module.code.body.find(
+    (one) => one.is === 'function' && one.code.line <= code.line && one.code.lastLine >= code.lastLine,
+  )
+  return around?.is === 'function' ? around.code.name : ''
 }
 
 /** `auth.Middleware` is called by the file that it stands in. */
@@ -71,8 +86,13 @@ export function followHandlers(
 ): void {
   const { tracer, contract, route, path } = reading
   for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
-  const guards = reading.guards.flatMap((guard) => guardFor(guard, path) ?? [])
-  for (const handler of [...guards, ...route.handlers]) {
+  const guards = reading.guards.flatMap((guard, index) => {
+    const left = guardFor(guard, path)
+    return left ? [{ handler: left, below: reading.below[index] }] : []
+  })
+  for (const { handler, below } of [...guards, ...route.handlers.map(onItsOwn)]) {
+    contract.seen = below === undefined ? undefined : { whole: withHoles(path), below: withHoles(below) }
+    contract.isSeen = false
     const replies = contract.replies.length
     const signedIn = contract.security.size
     const one = oneOf(handler)
@@ -89,7 +109,10 @@ export function followHandlers(
       }
       // In Go, an error is a result like any other.
       if (!isLast && route.module.language === 'go') tracer.thrown.push(...allOf(value))
-      noteSignIn(reading, one)
+      // Whoever signs people in may look for those who have done so before.
+      const signsIn =
+        isLast && /\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path) && route.module.language === 'go'
+      if (!signsIn && !isForStrangers.test(nameOf(handler))) noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
     if (!isLast && contract.security.size > signedIn) {
@@ -116,13 +139,62 @@ export function followHandlers(
       const isStrict =
         one.is !== 'function' || refuses.includes('403') || (leads && !isLenient(nameOf(handler)))
       const isAsked = isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one)))
-      if (refuses.includes('401') || isAsked) noteGuard(reading, one)
+      if (isForStrangers.test(nameOf(handler))) {
+        contract.gaps.add('auth-unknown')
+        contract.header.members.clear()
+      } else if (refuses.includes('401') || isAsked) noteGuard(reading, one)
+      else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args()))
+        contract.isOpen = true
       else if (asks && !isLenient(nameOf(handler))) contract.gaps.add('auth-unknown')
       else if (leads) contract.gaps.add('auth-unknown')
     }
+    if (
+      one.is === 'function' &&
+      !isLast &&
+      (contract.security.size > signedIn || contract.gaps.has('auth-unknown'))
+    )
+      asking(tracer).add(one.code)
     replyToErrors(reading)
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
+}
+
+const onItsOwn = (handler: Value): { handler: Value; below?: string } => ({ handler })
+
+/** Of a variable only the running program knows what it is. */
+const withHoles = (path: string): string =>
+  path.replace(/\{(\w*)[^}]*\}|:(\w+)(?:\([^)]*\))?[?*+]?/g, (_, one?: string, other = '') =>
+    hole(one || other),
+  )
+
+/** Whether a guard that let this address pass sends people away from others. */
+function asksElsewhere({ tracer, route }: Reading, guard: Value, args: Value[]): boolean {
+  const { contract, thrown } = tracer
+  tracer.contract = new Contract(contract.method)
+  tracer.contract.isAnswering = true
+  tracer.thrown = []
+  try {
+    tracer.limited(guardSteps, () => tracer.call(guard, args, route.module))
+    const { replies, header } = tracer.contract
+    const refuses = [...replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
+    return refuses.includes('401') || readsWho(header)
+  } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
+}
+
+/** The guards that were seen to ask somebody who they are. */
+function asking({ found }: Tracing): Set<FunctionCode> {
+  const known = found.get('asking guards') as Set<FunctionCode> | undefined
+  const made = known ?? new Set<FunctionCode>()
+  found.set('asking guards', made)
+  return made
+}
+
+export function asksPeople(tracer: Tracing, guard: Value): boolean {
+  const one = oneOf(guard)
+  return one.is === 'function' ? asking(tracer).has(one.code) : one.is === 'outside' && one.path === 'sign-in'
 }
 
 /** `return adapter.handle(request)`: somebody whom we can't follow gets the request, and answers it. */
@@ -147,44 +219,49 @@ function looksAtPeople({ tracer }: Reading, guard: Value): boolean {
   )
 }
 
-const isKey = /api-?key|token|secret|session|auth|jwt|\bsid\b/i
-
-/** What was read so far that shows who sends a request. */
-const keysIn = ({ members }: Input): string[] =>
-  [...members.keys()].filter((name) => isKey.test(name) && !/[cx]srf|authorization/i.test(name))
+/** A cookie that shows who sends a request. */
+const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
 
 /** Somebody has to sign in here: how, its code may say, or what was read before it. */
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (contract.security.size > 0) return
-  const { header, cookie, session } = contract
   const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
-  const hasHeader = [...header.members.keys()].some((name) => /^authorization$/i.test(name))
-  const [key] = keysIn(header)
-  const [kept = session] = keysIn(cookie)
-  if (!hasHeader && key) contract.signedInWith('header', key)
-  else if (!hasHeader && kept) contract.signedInWith('cookie', kept)
-  else signInAs(contract, source + nameOf(guard))
+  const { header, cookie } = contract
+  const [kept] = [...cookie.members.keys()].filter((name) => isKept.test(name))
+  const hasKey = [...header.members.keys()].some((name) => keyHeader.test(name))
+  if (!kept || hasKey) signInAs({ tracer, contract }, source + nameOf(guard))
   if (contract.security.size > 0) return
   if (kept) contract.signedInWith('cookie', kept)
   else contract.isClosed = true
 }
 
-/** How somebody signs in, as the words of the code that looks at it say. */
-export function signInAs(contract: Contract, words: string): void {
+/** What a program shows itself with to another. */
+const keyHeader =
+  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!.*[cx]srf).*token|secret|^authorization$/i
+
+/** How somebody signs in, as the words of the code that looks at it say, or what it reads. */
+export function signInAs({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>, words: string): void {
+  const key = [...contract.header.members.keys()].find((name) => keyHeader.test(name))
+  const cookie = sessionCookie(tracer)
   if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
+  else if (cookie && /session|authenticated|req\w*\.user\b/i.test(words))
+    contract.signedInWith('cookie', cookie)
+  else if (key) contract.signedInWith('header', key)
   else contract.gaps.add('auth-unknown')
 }
+
+const readsWho = ({ members }: Input): boolean =>
+  [...members.keys()].some((name) => name.toLowerCase() === 'authorization')
 
 /** Code that reads who sends a request says how: a bearer's token, or a name and a password. */
 export function noteSignIn(
   { tracer, contract }: Pick<Reading, 'tracer' | 'contract'>,
   handler: Located<'function'>,
 ): void {
-  const names = [...contract.header.members.keys()]
-  if (contract.security.size > 0 || !names.some((name) => name.toLowerCase() === 'authorization')) return
+  if (contract.security.size > 0 || !readsWho(contract.header)) return
   const { path } = handler.scope.module
-  signInAs(contract, tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+  signInAs({ tracer, contract }, tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
 }
 
 /** Errors with a status are answers, too. */

@@ -12,9 +12,11 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
+import { archivePlace } from './java-archives'
 import { settingsGiven } from './java-beans'
 import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { springInterceptors } from './java-guards'
 import { withMeanings, withMeaningsOf } from './java-marks'
 import { contextPath, javaServlets, nearestOf, readStart, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
@@ -301,11 +303,13 @@ export const spring: Framework = {
   uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bShiroFilter/,
   read,
   readAll,
+  standsAt: archivePlace,
   given: settingsGiven,
   calls: {
     ...javaServlets,
     ...springPrefixes,
     ...springSecurity,
+    ...springInterceptors,
     ...springRoutes,
     'ResponseEntity.ok': begin('200'),
     'ResponseEntity.created': begin('201'),

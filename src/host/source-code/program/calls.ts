@@ -218,10 +218,8 @@ export class Calls {
     const { contract } = this.tracer
     const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
     if (whole.length > 1) contract.isHandedOn = true
-    // What packages add to a builder gives it back.
-    const isBuilder =
-      call.module.language === 'rust' && to?.self?.is === 'outside' && to.self.data !== undefined
-    if (isBuilder) return to.self!
+    const isBuilder = to?.self?.is === 'outside' && to.self.data !== undefined
+    if (isBuilder && givesItself[call.module.language]?.test(lastOf(to.path))) return to.self!
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
@@ -574,5 +572,8 @@ function bringsFunctions(value: Value): boolean {
 /** The request itself, what answers it, or somebody who does: more can be said of it there than elsewhere. */
 const isHanded = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && !value.path.endsWith('()'))
+
+/** What packages add to a builder gives it back; in C#, `routes.MapHub("/chat")` makes something new. */
+const givesItself: Partial<Record<LanguageId, RegExp>> = { rust: /^/, csharp: /^(?!Map)/ }
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)

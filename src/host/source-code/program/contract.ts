@@ -20,6 +20,12 @@ export const signIns = {
   basicAuth: { type: 'http', scheme: 'basic' },
 } as const satisfies Record<string, JsonObject>
 
+/** One of these, or another scheme under a name of its own. */
+export interface SignIn {
+  name: string
+  scheme: JsonObject
+}
+
 const isText = (value: Value | undefined) =>
   value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
 
@@ -53,9 +59,6 @@ export class Contract {
 
   /** Somebody surely has to, though nobody says how. */
   isClosed = false
-
-  /** The cookie in which a package keeps who has signed in. */
-  session: string | undefined
 
   constructor(readonly method = 'GET') {}
 
@@ -95,6 +98,16 @@ export class Contract {
 
   get addressAsked(): Value | undefined {
     return this.address === undefined ? undefined : sure(this.address)
+  }
+
+  /** The address as those see it who stand before the answer: whole, and below the place where they stand. */
+  seen: { whole: string; below: string } | undefined
+  /** They looked at it: some let a few addresses pass. */
+  isSeen = false
+
+  addressSeen(part: 'whole' | 'below'): Value | undefined {
+    this.isSeen = true
+    return this.seen && sure(this.seen[part])
   }
 
   readonly path = new Input(texts)
@@ -166,19 +179,16 @@ export class Contract {
   }
 
   signedIn(name: keyof typeof signIns): void {
-    this.security.set(name, { scheme: signIns[name], scopes: [] })
+    this.signedInBy({ name, scheme: signIns[name] })
   }
 
-  /** Who sends a request shows it by a key: `X-API-Token` is one that is called `apiToken`. */
+  signedInBy({ name, scheme }: SignIn): void {
+    this.security.set(name, { scheme, scopes: [] })
+  }
+
+  /** Somebody shows who they are with a header, or a cookie, of this name. */
   signedInWith(place: 'header' | 'cookie', name: string): void {
-    const words =
-      name
-        .toLowerCase()
-        .replace(/^x-/, '')
-        .match(/[a-z0-9]+/g) ?? []
-    const called = [...words, ...(place === 'cookie' ? [place] : [])]
-      .map((word, index) => (index > 0 ? word.charAt(0).toUpperCase() + word.slice(1) : word))
-      .join('')
-    this.security.set(called, { scheme: { type: 'apiKey', in: place, name }, scopes: [] })
+    const scheme = { type: 'apiKey', in: place, name }
+    this.security.set(place === 'cookie' ? 'cookieAuth' : 'apiKey', { scheme, scopes: [] })
   }
 }

@@ -7,7 +7,7 @@ import type { CalledRoute } from '../callers/called-routes'
 import type { Callers } from '../callers/callers'
 import { type FoundRoute, joinPaths } from '../frameworks/routes'
 import type { LanguageId } from '../languages/languages'
-import { hasHole } from '../program/values'
+import { hasHole, type Module } from '../program/values'
 
 // Where a program stands may be a setting of whoever runs it: that is a part of the server's address, not of each path.
 
@@ -36,8 +36,21 @@ export function withoutTwins(routes: readonly FoundRoute[]): readonly FoundRoute
   })
 }
 
+/** Says of each program where whoever runs it usually puts it. */
+export function placed(
+  routes: readonly FoundRoute[],
+  placeOf: (module: Module) => string | undefined,
+): readonly BasedRoute[] {
+  const modules = new Set(routes.map(({ route }) => route.module))
+  const places = new Map([...modules].map((module) => [module, placeOf(module)]))
+  return routes.map((route) => {
+    const usual = places.get(route.route.module)
+    return usual ? { ...route, base: 'basePath', usual } : route
+  })
+}
+
 /** Takes away what most addresses begin with, where only the running program knows what it is. */
-export function withoutBase(routes: readonly FoundRoute[]): readonly BasedRoute[] {
+export function withoutBase(routes: readonly BasedRoute[]): readonly BasedRoute[] {
   const starts = routes.map(({ path }) => leading.exec(path))
   const counts = new Map<string, number>()
   for (const start of starts) if (start) counts.set(start[1]!, (counts.get(start[1]!) ?? 0) + 1)
@@ -76,7 +89,11 @@ export function whereCalled(
       path: route.style.forms(path).at(-1)!.path,
       file: route.route.module.path,
       router: isAdrift(route) ? route.router : undefined,
-      lacks: isAdrift(route) ? 'beginning' : isUnknown || route.base ? 'setting' : undefined,
+      lacks: isAdrift(route)
+        ? 'beginning'
+        : isUnknown || (route.base && route.usual === undefined)
+          ? 'setting'
+          : undefined,
     }
     // That name is our own, where nobody says one.
     return {
@@ -105,6 +122,9 @@ export function whereCalled(
       const { base: _, ...rest } = route
       return { ...rest, path: joinPaths(setting, path) }
     }
+    // Only its name is known, mostly because a larger setting says it, too.
+    if (!found && route.base && route.base !== 'basePath' && callers.ofApi)
+      return { ...route, usual: callers.ofApi }
     if (!found || (!called.lacks && isWholeIn.test(language))) return route
     // One that says its version stands below no other one.
     if (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path)) return route

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
-import { folderOf, joined } from '../program/links/paths'
+import { folderOf, foldersAbove, joined, within } from '../program/links/paths'
 import { isTestFile } from '../test-files'
 
 const imports = /(?:\bfrom|\brequire\(|\bimport\(?)\s*['"](\.{1,2}\/[^'"\n]+)['"]/g
@@ -8,9 +8,14 @@ const endings = ['', '.ts', '.js', '.mts', '.mjs', '.tsx', '/index.ts', '/index.
 /** What tools make has such names, and so have parts of some programs. */
 const isOfTools = /(?:^|\/)(?:build|out|bin|obj)\//
 
+/** `from clinic.blood_test import Results`, `from clinic.views import blood_test` */
+const pythonImports =
+  /^[ \t]*(?:from|import)[ \t]+(\.*)([\w.]*)(?:[ \t]+import[ \t]+(\([\w\s,]*|[\w \t,]*))?/gm
+const soundsTried = /(?:^|\.)(?:test_\w+|\w+_test)$/
+
 /**
- * The files that a script imports though their folders look like those of tests or of tools: whoever is imported by the
- * program belongs to it.
+ * The files that another one imports though they look like those of tests or of tools: whoever is imported by the program
+ * belongs to it.
  */
 export function importedBeside(
   root: string,
@@ -19,6 +24,7 @@ export function importedBeside(
   has: (path: string) => boolean,
 ): string[] {
   if (isTestFile(path)) return []
+  if (path.endsWith('.py')) return pythonBeside(root, path, text, has)
   const found = Array.from(text.matchAll(imports), ([, name]) => joined(folderOf(path), name!))
   return found.flatMap((name) => {
     if (name === undefined || !(isOfTools.test(`${name}/`) || isTestFile(`${name}/`))) return []
@@ -35,6 +41,22 @@ export function importedBeside(
       has(own.replace(isOfTools, '/src/'))
     return own === undefined || isMade || has(own) ? [] : [own]
   })
+}
+
+function pythonBeside(root: string, path: string, text: string, has: (path: string) => boolean): string[] {
+  const found = new Set<string>()
+  for (const [, dots = '', from = '', names = ''] of text.matchAll(pythonImports)) {
+    const folders = dots ? [joined(folderOf(path), '../'.repeat(dots.length - 1))] : [...foldersAbove(path)]
+    for (const name of [from, ...names.split(/[(\s,]+/).map((one) => (from ? `${from}.${one}` : one))]) {
+      if (!soundsTried.test(name)) continue
+      const files = folders.flatMap((one) =>
+        one === undefined ? [] : within(one, `${name.replaceAll('.', '/')}.py`),
+      )
+      const own = files.find((one) => isFile(root, one))
+      if (own && !has(own)) found.add(own)
+    }
+  }
+  return [...found]
 }
 
 /** What a name may mean can lead below a file, or to where nobody may look. */

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { load } from 'js-yaml'
 import { expect, test } from 'vitest'
-import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { buildDocument } from '../../../codescan/model/build-document'
 import type { ScanOperation } from '../../../codescan/model/records'
 import { listOperations } from '../../../openapi/path-item'
@@ -801,6 +801,67 @@ test.each([
   expect(project.operations.map(({ path }) => path)).toEqual(['/a', '/b', '/c', '/d', '/e'])
 })
 
+const cars = (folder: string) => ({
+  [`${folder}/src/main/java/Cars.java`]: `import jakarta.ws.rs.*;\n@Path("/cars") public class Cars { @GET public String all() { return "a"; } }`,
+})
+const archive = `<project><artifactId>shop-rest</artifactId><packaging>war</packaging><build><finalName>\${project.artifactId}</finalName></build></project>`
+const startup = (name: string, setting: string) => `public class Startup${name} {
+  IConfiguration Configuration;
+  public void ConfigureServices(IServiceCollection services) { services.AddControllers(); }
+  public void Configure(IApplicationBuilder app) { app.UsePathBase(${setting}); app.UseEndpoints(all => all.MapControllers()); }
+}`
+const controller = (name: string) =>
+  `using Microsoft.AspNetCore.Mvc;\n[Route("${name}")] public class ${name}Controller : ControllerBase { [HttpGet] public string All() => "a"; }`
+
+test.each([
+  ['its name', { 'rest/pom.xml': archive, ...cars('rest') }, ['/shop-rest/cars']],
+  [
+    'the name that it gets in its server',
+    {
+      'rest/pom.xml': archive,
+      ...cars('rest'),
+      Dockerfile: 'COPY target/*.war /usr/local/tomcat/webapps/ROOT.war',
+    },
+    ['/cars'],
+  ],
+  [
+    'what starts it for developers',
+    {
+      'rest/pom.xml': archive,
+      ...cars('rest'),
+      'run/pom.xml':
+        '<project><artifactId>run</artifactId><deployables><deployable><artifactId>shop-rest</artifactId><properties><context>/shop</context></properties></deployable></deployables></project>',
+    },
+    ['/shop/cars'],
+  ],
+  [
+    'the settings of each program',
+    {
+      'core/Core.csproj': '<Project/>',
+      'core/Users.cs': controller('users'),
+      'api/Api.csproj': '<Project><ProjectReference Include="..\\core\\Core.csproj" /></Project>',
+      'api/appsettings.json': '{ "Base": { "Path": "/api/" } }',
+      'api/Startup.cs': startup('', 'new PathString(Configuration.GetSection("Base")["Path"])'),
+      'api/Cars.cs': controller('cars'),
+      'jobs/Jobs.csproj': '<Project/>',
+      'jobs/appsettings.json': '{ "Base": { "Path": "/jobs" } }',
+      'jobs/Startup.cs': startup('OfJobs', 'Configuration.GetValue<string>("Base:Path")'),
+      'jobs/Runs.cs': controller('runs'),
+    },
+    ['/api/cars', '/api/users', '/jobs/runs'],
+  ],
+])('a program stands below %s, which whoever runs it may change', async (_, files, wanted) => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  for (const [path, code] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), code)
+  }
+  const { project } = await scanProject(root, () => {})
+  const startOf = ({ servers = project.servers }: ScanOperation) =>
+    recordOf(recordOf(recordOf(listOf(servers)[0]).variables).basePath).default ?? ''
+  expect(project.operations.map((one) => startOf(one) + one.path).sort()).toEqual(wanted)
+})
+
 test.each([
   [
     'a package that nobody here knows',
@@ -839,6 +900,13 @@ test.each([
   }
   const { project } = await scanProject(root, () => {})
   expect(project.unresolved.map((one) => one.message).join()).toMatch(message)
+})
+
+test('an application stands below what a sample of its settings says', async () => {
+  const { root } = unpack(join(programs, 'flask-below.md'), 'operations')
+  const { project } = await scanProject(root, () => {})
+  const variables = { APPLICATION_ROOT: { default: '/shop/api' } }
+  expect(project.servers).toEqual([{ url: '{APPLICATION_ROOT}', variables }])
 })
 
 test('what git keeps is read, though a later rule would leave it out', async () => {

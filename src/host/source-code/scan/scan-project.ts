@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { canonicalJson } from '../../../base/canonical-json'
 import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
 import { type FrameworkId, frameworkIds, serverFrameworks } from '../../../codescan/model/frameworks'
@@ -18,7 +19,7 @@ import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import { inheritedOf } from '../frameworks/marks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
-import { codeOf } from '../frameworks/script-handlers'
+import { asksPeople, codeOf } from '../frameworks/script-handlers'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { docText } from '../languages/reading'
 import { librariesFor } from '../libraries/libraries'
@@ -36,6 +37,7 @@ import { Schemas } from '../types/schemas'
 import {
   type BasedRoute,
   isAdrift,
+  placed,
   serversAt,
   shareServers,
   whereCalled,
@@ -232,7 +234,10 @@ class Findings {
       this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
     }
     const routes = this.#largestFirst(this.#withoutTrials(withoutTwins(routers.routes()), trials))
-    const found = whereCalled(withoutBase(routes), this.callers, language, own)
+    const places = placed(routes, (module) =>
+      using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers.deployed)).find(Boolean),
+    )
+    const found = whereCalled(withoutBase(places), this.callers, language, own)
     this.#tellLeft(modules, found)
     this.#tellCut(tracer, modules, found)
     this.#failOnce(
@@ -371,6 +376,7 @@ class Findings {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
         if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
+        this.#nameSignIns(contract)
         const operation = operationOf(found, known, contract, schemas)
         this.#operation(
           {
@@ -380,9 +386,23 @@ class Findings {
           },
           found,
           contract,
+          tracer,
         )
-        for (const [name, { scheme }] of contract.security) this.#signIns[name] = scheme
       }
+    }
+  }
+
+  /** Keys that are sent in other ways are others, though both are called `apiKey`. */
+  #nameSignIns({ security }: Contract): void {
+    for (const [name, one] of [...security]) {
+      const isOther = (free: string) =>
+        Object.hasOwn(this.#signIns, free) && canonicalJson(this.#signIns[free]) !== canonicalJson(one.scheme)
+      let free = name
+      for (let at = 2; isOther(free); at++) free = `${name}${at}`
+      this.#signIns[free] = one.scheme
+      if (free === name) continue
+      security.delete(name)
+      security.set(free, one)
     }
   }
 
@@ -392,7 +412,7 @@ class Findings {
     return handler && { file: handler.scope.module.path, line: handler.code.line }
   }
 
-  #operation(operation: ScanOperation, found: FoundRoute, contract: Contract): void {
+  #operation(operation: ScanOperation, found: FoundRoute, contract: Contract, tracer: Tracer): void {
     const { method, path } = operation
     const { route } = found
     const reference = formatOperationRef(method, path)
@@ -420,6 +440,7 @@ class Findings {
       added,
       words: words.join('\n'),
       isHidden: isHidden(found, contract),
+      isAhead: () => found.later.some((one) => asksPeople(tracer, one)),
       isOpen: contract.isOpen,
       isClosed: contract.isClosed,
     })
@@ -533,7 +554,7 @@ const isPackage =
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
 function contractsOf(
-  { route, guards }: FoundRoute,
+  { route, guards, below }: FoundRoute,
   { path, types }: PathForm,
   tracer: Tracer,
   steps: number,
@@ -545,7 +566,7 @@ function contractsOf(
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(steps, () => route.read({ tracer, contract, route, path, guards }))
+    tracer.limited(steps, () => route.read({ tracer, contract, route, path, guards, below }))
     return contract
   }
   if (route.method !== '*') return [follow(route.method)]

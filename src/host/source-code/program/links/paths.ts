@@ -20,3 +20,10 @@ export function* foldersAbove(path: string): Generator<string> {
 }
 
 export const within = (folder: string, path: string): string => (folder ? `${folder}/${path}` : path)
+
+/** How many folders two files have in common. */
+export function sharedFolders(one: string, other: string): number {
+  const [own, parts] = [one.split('/').slice(0, -1), other.split('/').slice(0, -1)]
+  const at = own.findIndex((part, index) => part !== parts[index])
+  return at < 0 ? own.length : at
+}

@@ -1,0 +1,70 @@
+import { folderOf, foldersAbove, joined } from '../program/links/paths'
+import type { Native, Tracing } from '../program/natives'
+import type { Program } from '../program/program'
+import { type Module, oneOf, plainTextOf, type Value } from '../program/values'
+
+// `app.UsePathBase("/shop")`: a program answers below that path, too, and mostly whoever calls it finds it only there.
+
+interface Place {
+  start: string
+  /** The folders of the program that says it, and of all that it is built with. */
+  folders: ReadonlySet<string>
+}
+
+const placesOf = ({ found }: Tracing): Place[] => {
+  const known = (found.get('aspnet path bases') as Place[] | undefined) ?? []
+  found.set('aspnet path bases', known)
+  return known
+}
+
+/** `new PathString("/shop")` */
+const textIn = (value: Value | undefined): string | undefined => {
+  const one = oneOf(value)
+  return plainTextOf(one.is === 'outside' && one.args?.length === 1 ? one.args[0] : one)
+}
+
+export const usePathBase: Native = ({ tracer, args, self }) => {
+  const started = tracer.found.get('started') as Module | undefined
+  const start = textIn(args[0])?.replace(/\/+$/, '')
+  if (started && start) placesOf(tracer).push({ start, folders: builtWith(tracer.program, started) })
+  return self
+}
+
+const known = new WeakMap<Program, ReadonlyMap<string, string[]>>()
+
+/** What each folder with a project is built with: `<ProjectReference Include="..\Shop.Core\Shop.Core.csproj" />`. */
+function projectsIn(program: Program): ReadonlyMap<string, string[]> {
+  const before = known.get(program)
+  if (before) return before
+  const projects = new Map<string, string[]>()
+  for (const [path, text] of program.settings) {
+    if (!path.endsWith('.csproj')) continue
+    const folder = folderOf(path)
+    const needed = [...text.matchAll(/<ProjectReference\s+Include="([^"]+)"/g)].flatMap(
+      ([, file]) => joined(folder, file!.replaceAll('\\', '/')) ?? [],
+    )
+    projects.set(folder, [...(projects.get(folder) ?? []), ...needed.map(folderOf)])
+  }
+  known.set(program, projects)
+  return projects
+}
+
+function projectAround(program: Program, { path }: Module): string {
+  const projects = projectsIn(program)
+  for (const folder of foldersAbove(path)) if (projects.has(folder)) return folder
+  return ''
+}
+
+function builtWith(program: Program, module: Module): ReadonlySet<string> {
+  const found = new Set([projectAround(program, module)])
+  for (const one of found) for (const needed of projectsIn(program).get(one) ?? []) found.add(needed)
+  return found
+}
+
+/** Where the program stands that a file is built into: its own place says more than that of another one. */
+export function pathBase(tracer: Tracing, module: Module): string | undefined {
+  const own = projectAround(tracer.program, module)
+  const places = placesOf(tracer)
+  const isFirst = ({ folders: [first] }: Place) => first === own
+  return (places.find(isFirst) ?? places.find(({ folders }) => folders.has(own)))?.start
+}

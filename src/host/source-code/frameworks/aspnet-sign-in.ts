@@ -1,0 +1,102 @@
+import type { SignIn } from '../program/contract'
+import type { Call, Native, Tracing } from '../program/natives'
+import { outside, plainTextOf, unknown } from '../program/values'
+import type { Reading } from './routes'
+import { signInBy, signInIn, signInWithCookie, strongest } from './sign-ins'
+
+// Who has to sign in to a program of ASP.NET, and how it knows them.
+
+function remember({ found }: Tracing, signIn: SignIn | undefined): void {
+  const known = found.get('aspnet sign-in') as SignIn | undefined
+  const best = strongest([known, signIn].filter((one) => one !== undefined))
+  if (best) found.set('aspnet sign-in', best)
+}
+
+type Look = (call: Call) => void
+
+const by =
+  (signIn: SignIn): Look =>
+  ({ tracer }) =>
+    remember(tracer, signIn)
+
+/** `AddScheme<KeyOptions, KeyHandler>("Key", …)`: a class of the program looks at who comes. */
+const byClass: Look = ({ tracer, types }) => {
+  const type = types.at(-1)
+  const meaning = type && tracer.meanings.of(type)
+  if (meaning?.is !== 'defined') return
+  const { line, lastLine } = meaning.code
+  const source = tracer.program.excerpt(meaning.module.path, line, lastLine)
+  if (/Authori[sz]ation|Authenticat/.test(source)) remember(tracer, signInIn(source))
+}
+
+/** `UseMiddleware<TokenReader>()` tells how people sign in where nobody else does. */
+export const lookAtMiddleware: Look = (call) => {
+  if (!call.tracer.found.has('aspnet sign-in')) byClass(call)
+}
+
+/** `AddCookie("Shop", options => options.Cookie.Name = "shop")`; without one, its scheme names it. */
+const byCookie =
+  (usual: string): Look =>
+  ({ tracer, args, module }) => {
+    remember(tracer, signInWithCookie(`.AspNetCore.${plainTextOf(args[0]) ?? usual}`))
+    const change = args.find((one) => one.is === 'function')
+    if (change) tracer.call(change, [outside('CookieAuthenticationOptions')], module)
+  }
+
+/** A program may have a method of the same name, which does more. */
+const each = (names: string, look: Look): Record<string, Native> =>
+  Object.fromEntries(
+    names.split(' ').map((name): [string, Native] => [
+      `any.${name}`,
+      (call) => {
+        const { tracer, module, self = unknown, args } = call
+        look(call)
+        const own = tracer.names.extension(module, name)
+        return own ? tracer.invoke(own, { ...call, self: undefined, args: [self, ...args] }) : self
+      },
+    ]),
+  )
+
+/** `[Authorize]` and its like, on a method, its class or the route. */
+export function noteSignIn({ contract, tracer }: Reading, isAsked: boolean, isOpen = false): void {
+  contract.isOpen = isOpen
+  if (isOpen || !(isAsked || tracer.found.has(closed))) return
+  const how = tracer.found.get('aspnet sign-in') as SignIn | undefined
+  if (how) contract.signedInBy(how)
+  else contract.gaps.add('auth-unknown')
+}
+
+const closed = 'aspnet closed'
+const close: Native = ({ tracer, self }) => {
+  tracer.found.set(closed, true)
+  return self
+}
+
+export const signingIn: Record<string, Native> = {
+  ...each(
+    'AddJwtBearer AddBearerToken AddAuthenticationJwtBearer AddMicrosoftIdentityWebApi AddMicrosoftIdentityWebApiAuthentication AddOAuth2Introspection AddIdentityServerAuthentication AddIdentityServerJwt AddIdentityApiEndpoints',
+    by(signInBy('bearerAuth')),
+  ),
+  ...each('AddBasic AddBasicAuthentication', by(signInBy('basicAuth'))),
+  ...each('AddScheme', byClass),
+  ...each('AddCookie AddOpenIdConnect AddMicrosoftIdentityWebApp', byCookie('Cookies')),
+  ...each(
+    'AddIdentity AddDefaultIdentity AddIdentityCookies ConfigureApplicationCookie',
+    byCookie('Identity.Application'),
+  ),
+  'CookieAuthenticationOptions.Cookie.Name=': ({ tracer, args }) => {
+    const name = plainTextOf(args[0])
+    const known = tracer.found.get('aspnet sign-in') as SignIn | undefined
+    if (name && known?.name === 'cookieAuth') tracer.found.set('aspnet sign-in', signInWithCookie(name))
+    return undefined
+  },
+  // A program may ask for a sign-in wherever nobody says otherwise.
+  'any.AddAuthorization': ({ tracer, args, module, self }) => {
+    if (args[0]) tracer.call(args[0], [outside('AuthorizationOptions')], module)
+    return self
+  },
+  'AuthorizationOptions.FallbackPolicy=': close,
+  'any.SetFallbackPolicy': close,
+  AuthorizeFilter: close,
+  'aspnet.Controllers.RequireAuthorization': close,
+}
