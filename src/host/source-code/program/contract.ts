@@ -39,8 +39,8 @@ export const signInWithCookie = (cookie: string): SignIn => ({
 /** How people show who they are, as the code says that looks at what they send. */
 export function signInIn(source: string): SignIn | undefined {
   if (/bearer|jwt/i.test(source)) return signInBy('bearerAuth')
-  if (/"Basic\b|\bbasic_?auth/i.test(source)) return signInBy('basicAuth')
-  const key = /"((?:\w+-)+(?:key|token)|api-?key)"/i.exec(source)?.[1]
+  if (/["']Basic\b|\bbasic_?auth/i.test(source)) return signInBy('basicAuth')
+  const key = /["']((?:\w+-)+(?:key|token)|api-?key)["']/i.exec(source)?.[1]
   return key ? signInWithHeader(key) : undefined
 }
 
