@@ -1,17 +1,15 @@
-import { type SignIn, signInBy, signInIn, signInWithCookie } from '../program/contract'
+import type { SignIn } from '../program/contract'
 import type { Call, Native, Tracing } from '../program/natives'
 import { outside, plainTextOf, unknown } from '../program/values'
 import type { Reading } from './routes'
+import { signInBy, signInIn, signInWithCookie, strongest } from './sign-ins'
 
 // Who has to sign in to a program of ASP.NET, and how it knows them.
 
-/** What comes first says most of how programs call it, as pages have cookies besides. */
-const order = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
-
 function remember({ found }: Tracing, signIn: SignIn | undefined): void {
   const known = found.get('aspnet sign-in') as SignIn | undefined
-  if (signIn && (!known || order.indexOf(signIn.name) < order.indexOf(known.name)))
-    found.set('aspnet sign-in', signIn)
+  const best = strongest([known, signIn].filter((one) => one !== undefined))
+  if (best) found.set('aspnet sign-in', best)
 }
 
 type Look = (call: Call) => void

@@ -219,7 +219,7 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, method: Loca
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 
-function noteSignIn({ contract }: Reading, type: TypeCode, code: FunctionCode): void {
+function noteSignIn({ contract, tracer }: Reading, type: TypeCode, code: FunctionCode): void {
   const words = JSON.stringify([...type.marks, ...code.marks].map(({ name, args }) => [name, args]))
-  if (/auth|jwt|secur|permission|guard|roles?\b|scope/i.test(words)) signInAs(contract, words)
+  if (/auth|jwt|secur|permission|guard|roles?\b|scope/i.test(words)) signInAs({ tracer, contract }, words)
 }

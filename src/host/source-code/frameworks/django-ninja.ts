@@ -85,7 +85,7 @@ function readTyped(reading: Reading, named: Named): void {
   const own = named.get('auth') ?? guards.findLast((one) => one.is === 'outside' && one.path === asking)
   const auth = oneOf(own?.is === 'outside' && own.path === asking ? (own.data as Value) : own)
   if (auth.is === 'constant') contract.isOpen = true
-  else if (own) signInAs(contract, auth.is === 'type' ? JSON.stringify(auth.code.bases) : nameOf(auth))
+  else if (own) signInAs(reading, auth.is === 'type' ? JSON.stringify(auth.code.bases) : nameOf(auth))
   const handler = oneOf(route.handlers[0])
   if (handler.is !== 'function') return
   // The request itself comes first.

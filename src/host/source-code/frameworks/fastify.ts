@@ -337,6 +337,9 @@ export const fastify: Framework = {
     headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
     cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
     method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
-    url: () => text(''),
+    ...each(
+      'url originalUrl',
+      (_: Value, { contract }: Call['tracer']) => contract.addressSeen('whole') ?? text(''),
+    ),
   }),
 }

@@ -42,7 +42,9 @@ export function splitAddresses(tracer: Tracing): void {
         const contract = new Contract(method)
         const one = routeAt(ending)
         tracer.contract = contract
-        tracer.limited(steps, () => one.read({ tracer, contract, route: one, path: one.path, guards: [] }))
+        tracer.limited(steps, () =>
+          one.read({ tracer, contract, route: one, path: one.path, guards: [], below: [] }),
+        )
         isRead ||= contract.isTakenApart
         for (const other of contract.endings) if (all.size < mostEndings) all.add(other)
       }

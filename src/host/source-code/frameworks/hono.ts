@@ -318,6 +318,7 @@ export const hono: Framework = {
   },
   members: {
     'hono.Context.req.method': (_, { contract }) => contract.methodAsked,
+    'hono.Context.req.path': (_, { contract }) => contract.addressSeen('whole'),
     'hono.Context.env': () => unknown,
   },
 }

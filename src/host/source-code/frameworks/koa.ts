@@ -176,6 +176,9 @@ export const koa: Framework = {
       params: part('path'),
       ...each('headers header', part('header')),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      ...each('path url originalUrl', (_: Value, { contract }: Call['tracer']) =>
+        contract.addressSeen('whole'),
+      ),
     }),
     [`${context}.request.body`]: (_, { contract }) => ({
       is: 'input',

@@ -1,10 +1,10 @@
 import type { FunctionCode } from '../code'
-import { signInBy, signInIn, signInWithCookie } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import { type Located, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../program/values'
 import { allMethods } from './marks'
 import { sendsAway } from './refusing'
 import type { Reading } from './routes'
+import { signInBy, signInIn, signInWithCookie } from './sign-ins'
 
 // Who stands before a route, by names: the framework's own, those that the program's kernel gives, or classes.
 

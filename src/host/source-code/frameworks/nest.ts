@@ -1,4 +1,4 @@
-import type { FunctionCode, Mark, TypeCode } from '../code'
+import type { Expression, FunctionCode, Mark, TypeCode } from '../code'
 import type { Native, Tracing } from '../program/natives'
 import {
   allOf,
@@ -11,6 +11,7 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  type Scope,
   shaped,
   type Value,
 } from '../program/values'
@@ -257,13 +258,15 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: Marked, c
   }
   const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
   const { guard } = partsOf(tracer)
+  const said = guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope)))
+  // Who lets everybody pass may still say how the next one knows them.
+  const asking = said.some(({ name }) => !letsPass.test(name) && !knowsPrograms.test(name))
+    ? said
+    : said.filter(({ name }) => knowsPrograms.test(name))
+  const own = guard ? [sourceOf(tracer, guard)] : []
   const names =
-    JSON.stringify(guards.map(({ args }) => args)) +
-    (guard?.code.name ?? '') +
-    composed(tracer, marks, type, code)
-  const sources = [...guards.map((mark) => oneOf(marks.value(mark))), guard].map((one) =>
-    one?.is === 'type' ? tracer.program.excerpt(one.module.path, one.code.line, one.code.lastLine) : '',
-  )
+    [...asking.map(({ name }) => name), guard?.code.name ?? ''].join() + composed(tracer, marks, type, code)
+  const sources = [...asking.map(({ source }) => source), ...own]
   if (marks.find(code, 'ApiBearerAuth') ?? marks.find(type, 'ApiBearerAuth')) contract.signedIn('bearerAuth')
   else if (marks.find(code, 'ApiBasicAuth') ?? marks.find(type, 'ApiBasicAuth'))
     contract.signedIn('basicAuth')
@@ -271,6 +274,20 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: Marked, c
   else if (/basic/i.test(names)) contract.signedIn('basicAuth')
   else if (guards.length > 0 || /auth|guard/i.test(names)) contract.gaps.add('auth-unknown')
 }
+
+const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
+const knowsPrograms = /api_?key/i
+
+/** A guard by its class, or as it is written: `AuthGuard('jwt')`. */
+function guardIn(tracer: Tracing, written: Expression, scope: Scope): { name: string; source: string } {
+  const one = oneOf(tracer.evaluate(written, scope))
+  return one.is === 'type'
+    ? { name: one.code.name, source: sourceOf(tracer, one) }
+    : { name: JSON.stringify(written), source: '' }
+}
+
+const sourceOf = ({ program }: Tracing, { code, module }: Located<'type'>): string =>
+  program.excerpt(module.path, code.line, code.lastLine)
 
 /** `PartialType(NewUser)` and its like make a class of another. */
 const mapped =

@@ -1,7 +1,8 @@
 import type { FunctionCode, Mark } from '../code'
-import { type SignIn, signInIn, signInWithCookie, signInWithHeader } from '../program/contract'
+import type { SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import { allOf, type Located, type Module, oneOf } from '../program/values'
+import { signInIn, signInWithCookie, signInWithHeader } from './sign-ins'
 
 // What a handler depends on, or what a decorator puts around it, may let nobody pass who has not signed in.
 

@@ -36,6 +36,8 @@ export interface Reading {
   path: string
   /** What runs before it for a whole router. */
   guards: Value[]
+  /** What each of those sees of the path, as the framework writes it. */
+  below: string[]
 }
 
 type Entry =
@@ -69,6 +71,10 @@ export interface FoundRoute {
   style: PathStyle
   route: Route
   guards: Value[]
+  /** What each of those sees of the path, below the place where it stands. */
+  below: string[]
+  /** Those who were put there after it, and so don't stand before it. */
+  later: Value[]
   tags: string[]
   /** The outermost that leads to it. */
   router: Router
@@ -265,16 +271,19 @@ const isPlainer = ([one]: readonly FoundRoute[], [other]: readonly FoundRoute[])
 
 interface Guards {
   guards: Value[]
+  /** What stands before all that they see. */
+  place: string
   standBefore(path: string): boolean
 }
 
 function guardsAt(start: string, { guards, path, isExact }: Extract<Entry, { is: 'guards' }>): Guards {
-  if (!path) return { guards, standBefore: () => true }
+  if (!path) return { guards, place: start, standBefore: () => true }
   const whole = joinPaths(start, path)
   const part = whole.replace(/\/?\*.*$/, '')
   const isAlone = isExact && part === whole
   return {
     guards,
+    place: isExact ? start : part,
     standBefore: (one) =>
       one === part || (!isAlone && one.startsWith(part.endsWith('/') ? part : `${part}/`)),
   }
@@ -288,30 +297,41 @@ function* walk(
   within: readonly Router[],
   isPlaced = false,
   taken = '',
+  afterwards: readonly Guards[] = [],
 ): Generator<FoundRoute> {
   if (within.includes(router)) return
   const start = isPlaced ? before : joinPaths(before, router.prefix)
   const all = [...guards]
+  const later = [
+    ...router.entries.flatMap((entry) => (entry.is === 'guards' ? guardsAt(start, entry) : [])),
+    ...afterwards,
+  ]
   const allTags = router.tags.length > 0 ? router.tags : tags
   for (const entry of router.entries) {
     if (entry.is === 'guards') {
-      all.push(guardsAt(start, entry))
+      all.push(later.shift()!)
     } else if (entry.is === 'route') {
       const { route } = entry
       const isGlued = router.style.isGlued && start !== '' && route.path !== ''
       const path = isGlued && !route.path.startsWith('/') ? start + route.path : joinPaths(start, route.path)
+      const first = all.filter((one) => one.standBefore(path))
       yield {
         path,
         style: router.style,
         route,
-        guards: all.flatMap((one) => (one.standBefore(path) ? one.guards : [])),
+        guards: first.flatMap((one) => one.guards),
+        below: first.flatMap(({ guards, place }) =>
+          guards.map(() => path.slice(place.replace(/\/+$/, '').length)),
+        ),
+        later: later.flatMap((one) => (one.standBefore(path) ? one.guards : [])),
         tags: allTags,
         router: within[0] ?? router,
       }
     } else {
       const { isWhole, isPlaced } = entry
       const place = joinPaths(isWhole ? taken : start, entry.path)
-      yield* walk(entry.router, place, all, allTags, [...within, router], isPlaced, isWhole ? place : taken)
+      const around = [...within, router]
+      yield* walk(entry.router, place, all, allTags, around, isPlaced, isWhole ? place : taken, [...later])
     }
   }
 }

@@ -1,6 +1,18 @@
-import type { Contract, signIns } from '../program/contract'
+import type { FunctionCode } from '../code'
+import { sessionCookie } from '../libraries/script-sessions'
+import { Contract, type signIns } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { allOf, type Located, membersOf, oneOf, outside, plainTextOf, type Value } from '../program/values'
+import {
+  allOf,
+  hole,
+  type Input,
+  type Located,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  type Value,
+} from '../program/values'
 import type { Reading, Route } from './routes'
 import { statusNamed, statusOf } from './status'
 
@@ -62,8 +74,13 @@ export function followHandlers(
 ): void {
   const { tracer, contract, route, path } = reading
   for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
-  const guards = reading.guards.flatMap((guard) => guardFor(guard, path) ?? [])
-  for (const handler of [...guards, ...route.handlers]) {
+  const guards = reading.guards.flatMap((guard, index) => {
+    const left = guardFor(guard, path)
+    return left ? [{ handler: left, below: reading.below[index] }] : []
+  })
+  for (const { handler, below } of [...guards, ...route.handlers.map(onItsOwn)]) {
+    contract.seen = below === undefined ? undefined : { whole: withHoles(path), below: withHoles(below) }
+    contract.isSeen = false
     const replies = contract.replies.length
     const signedIn = contract.security.size
     const one = oneOf(handler)
@@ -103,13 +120,59 @@ export function followHandlers(
       // Whoever may answer 401 asks who is there, whatever it is called.
       const isStrict = one.is !== 'function' || refuses.includes('403')
       if (refuses.includes('401') || (isStrict && asks)) noteGuard(reading, one)
+      else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args()))
+        contract.isOpen = true
       else if (asks && !isLenient(nameOf(handler))) contract.gaps.add('auth-unknown')
       else if (refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one))
         contract.gaps.add('auth-unknown')
     }
+    if (
+      one.is === 'function' &&
+      !isLast &&
+      (contract.security.size > signedIn || contract.gaps.has('auth-unknown'))
+    )
+      asking(tracer).add(one.code)
     replyToErrors(reading)
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
+}
+
+const onItsOwn = (handler: Value): { handler: Value; below?: string } => ({ handler })
+
+/** Of a variable only the running program knows what it is. */
+const withHoles = (path: string): string =>
+  path.replace(/\{(\w*)[^}]*\}|:(\w+)(?:\([^)]*\))?[?*+]?/g, (_, one?: string, other = '') =>
+    hole(one || other),
+  )
+
+/** Whether a guard that let this address pass sends people away from others. */
+function asksElsewhere({ tracer, route }: Reading, guard: Value, args: Value[]): boolean {
+  const { contract, thrown } = tracer
+  tracer.contract = new Contract(contract.method)
+  tracer.contract.isAnswering = true
+  tracer.thrown = []
+  try {
+    tracer.limited(guardSteps, () => tracer.call(guard, args, route.module))
+    const { replies, header } = tracer.contract
+    const refuses = [...replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
+    return refuses.includes('401') || readsWho(header)
+  } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
+}
+
+/** The guards that were seen to ask somebody who they are. */
+function asking({ found }: Tracing): Set<FunctionCode> {
+  const known = found.get('asking guards') as Set<FunctionCode> | undefined
+  const made = known ?? new Set<FunctionCode>()
+  found.set('asking guards', made)
+  return made
+}
+
+export function asksPeople(tracer: Tracing, guard: Value): boolean {
+  const one = oneOf(guard)
+  return one.is === 'function' ? asking(tracer).has(one.code) : one.is === 'outside' && one.path === 'sign-in'
 }
 
 /** `return adapter.handle(request)`: somebody whom we can't follow gets the request, and answers it. */
@@ -130,25 +193,36 @@ const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): s
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (contract.security.size > 0) return
   const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
-  signInAs(contract, source + nameOf(guard))
+  signInAs({ tracer, contract }, source + nameOf(guard))
 }
 
-/** How somebody signs in, as the words of the code that looks at it say. */
-export function signInAs(contract: Contract, words: string): void {
+/** What a program shows itself with to another. */
+const keyHeader =
+  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!.*[cx]srf).*token|secret|^authorization$/i
+
+/** How somebody signs in, as the words of the code that looks at it say, or what it reads. */
+export function signInAs({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>, words: string): void {
+  const key = [...contract.header.members.keys()].find((name) => keyHeader.test(name))
+  const cookie = sessionCookie(tracer)
   if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
+  else if (cookie && /session|authenticated|req\w*\.user\b/i.test(words))
+    contract.signedInWith('cookie', cookie)
+  else if (key) contract.signedInWith('header', key)
   else contract.gaps.add('auth-unknown')
 }
+
+const readsWho = ({ members }: Input): boolean =>
+  [...members.keys()].some((name) => name.toLowerCase() === 'authorization')
 
 /** Code that reads who sends a request says how: a bearer's token, or a name and a password. */
 export function noteSignIn(
   { tracer, contract }: Pick<Reading, 'tracer' | 'contract'>,
   handler: Located<'function'>,
 ): void {
-  const names = [...contract.header.members.keys()]
-  if (contract.security.size > 0 || !names.some((name) => name.toLowerCase() === 'authorization')) return
+  if (contract.security.size > 0 || !readsWho(contract.header)) return
   const { path } = handler.scope.module
-  signInAs(contract, tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+  signInAs({ tracer, contract }, tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
 }
 
 /** Errors with a status are answers, too. */

@@ -1,4 +1,3 @@
-import { signInIn, signInWithCookie } from '../program/contract'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import {
   hasHole,
@@ -18,6 +17,7 @@ import { listOfTexts } from './laravel-rules'
 import { brackets } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { followHandlers } from './script-handlers'
+import { signInIn, signInWithCookie } from './sign-ins'
 import { readTables, startOf } from './slim-tables'
 import { statusOf } from './status'
 

@@ -16,6 +16,7 @@ import { archivePlace } from './java-archives'
 import { settingsGiven } from './java-beans'
 import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { springInterceptors } from './java-guards'
 import { withMeanings, withMeaningsOf } from './java-marks'
 import { contextPath, javaServlets, nearestOf, readStart, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
@@ -308,6 +309,7 @@ export const spring: Framework = {
     ...javaServlets,
     ...springPrefixes,
     ...springSecurity,
+    ...springInterceptors,
     ...springRoutes,
     'ResponseEntity.ok': begin('200'),
     'ResponseEntity.created': begin('201'),

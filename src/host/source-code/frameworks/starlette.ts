@@ -51,7 +51,7 @@ function noteSignIn({ contract, route, guards, tracer }: Reading): void {
     if (meaning?.is !== 'defined') return ''
     return tracer.program.excerpt(meaning.module.path, meaning.code.line, meaning.code.lastLine)
   })
-  signInAs(contract, sources.join('\n'))
+  signInAs({ tracer, contract }, sources.join('\n'))
 }
 
 interface Listed {

@@ -1,7 +1,8 @@
 import { listOf, recordOf } from '../../../base/record'
-import { type SignIn, signInBy, signInWithCookie } from '../program/contract'
+import type { SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import type { Reading } from './routes'
+import { signInBy, signInWithCookie } from './sign-ins'
 import { settingsIn, withParameters } from './symfony-parameters'
 
 // `access_control` in the settings says for whole parts of a program who may ask; the first rule that fits holds. Its

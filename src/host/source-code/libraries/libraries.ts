@@ -14,6 +14,7 @@ import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { containerLibrary } from './script-containers'
 import { fileLibrary } from './script-files'
+import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
 import { prismaLibrary, scriptStores } from './script-stores'
 
@@ -22,6 +23,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     scriptLibrary,
     containerLibrary,
     settingsLibrary,
+    sessionLibrary,
     fileLibrary,
     checkerLibrary,
     requestChecks,

@@ -50,6 +50,16 @@ const asks =
       : decided(test(whole, part))
   }
 
+/** What stands before the first part that nobody knows may say it already. */
+const beginsWith: Native = ({ self, args }) => {
+  const [whole, part] = [self?.is === 'text' ? self.text : undefined, plainTextOf(args[0])]
+  const known = whole?.replace(/\u0001.*$/s, '') ?? ''
+  const isOpen = whole === undefined || part === undefined || (known !== whole && part.startsWith(known))
+  return isOpen && !(part && known.startsWith(part))
+    ? shaped({ type: 'boolean' })
+    : decided(known.startsWith(part!))
+}
+
 const fits = (pattern: Value | undefined, value: Value | undefined): Value => {
   const whole = value?.is === 'text' ? plainTextOf(value) : undefined
   const expression = patternOf(pattern, whole ?? '')
@@ -103,7 +113,8 @@ export const scriptTexts: Record<string, Native> = {
     replace: replaced(false),
     replaceAll: replaced(true),
     endsWith: asks((whole, part) => whole.endsWith(part)),
-    startsWith: asks((whole, part) => whole.startsWith(part)),
+    startsWith: beginsWith,
+    includes: asks((whole, part) => whole.includes(part)),
     match: ({ self, args }) => {
       const found = fits(args[0], self)
       return found.is === 'constant' ? found : unknown

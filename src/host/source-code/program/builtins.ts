@@ -45,8 +45,25 @@ export function contains(all: Value | undefined, one: Value | undefined): Value 
   const wanted = plainTextOf(one)
   const texts = all?.is === 'list' && !all.open ? all.items.map(plainTextOf) : []
   const isKnown = one?.is === 'text' && wanted !== undefined && texts.length > 0 && !texts.includes(undefined)
-  return isKnown ? decided(texts.includes(wanted)) : shaped({ type: 'boolean' })
+  const index = isKnown ? texts.indexOf(wanted) : -1
+  const isMaybe = all?.is === 'list' && index >= (all.sure ?? texts.length)
+  return isKnown && !isMaybe ? decided(index >= 0) : shaped({ type: 'boolean' })
 }
+
+/** Those who let some addresses pass look for them in a list: `open.some((start) => path.startsWith(start))`. */
+const testedFor =
+  (enough: boolean): Native =>
+  ({ tracer, self, args: [test], module }) => {
+    const isAsked = tracer.contract.seen && self?.is === 'list' && !self.open && test?.is === 'function'
+    const results = isAsked ? self.items.map((item) => tracer.call(test, [item], module)) : [unknown]
+    const said = results.map((one) => (one.is === 'constant' && one.isSure ? one.value : undefined))
+    const at = said.indexOf(enough)
+    if (at >= 0) {
+      const isThere = self?.is === 'list' && at < (self.sure ?? said.length)
+      return isThere ? decided(enough) : shaped({ type: 'boolean' })
+    }
+    return said.includes(undefined) ? shaped({ type: 'boolean' }) : decided(!enough)
+  }
 
 /** For each item: its result stands for any number of them. */
 const mapped: Native = ({ tracer, self = unknown, args, module }) => {
@@ -110,9 +127,12 @@ const then: Native = ({ self = unknown, args, tracer, module }) => {
   return next ? tracer.call(next, [self], module) : self
 }
 
-const added: Native = ({ self = unknown, args }) => {
+const added: Native = ({ tracer, self = unknown, args }) => {
   const one = oneOf(self)
-  if (one.is === 'list') addTo(one, args)
+  if (one.is === 'list') {
+    if (!tracer.isCertain) one.sure ??= one.items.length
+    addTo(one, args)
+  }
   return self
 }
 
@@ -219,7 +239,9 @@ export const builtins: Knowledge = {
           ? shaped({ type: 'string' })
           : text(parts.join(textOf(args[0]) ?? ','))
       },
-      ...each('some every Any All any AnyAsync isEmpty is_empty', gives({ type: 'boolean' })),
+      some: testedFor(true),
+      every: testedFor(false),
+      ...each('Any All any AnyAsync isEmpty is_empty', gives({ type: 'boolean' })),
       indexOf: ({ self, args }) => {
         const found = contains(self, args[0])
         if (found.is !== 'constant') return shaped({ type: 'integer' })

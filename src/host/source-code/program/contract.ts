@@ -26,24 +26,6 @@ export interface SignIn {
   scheme: JsonObject
 }
 
-export const signInBy = (name: keyof typeof signIns): SignIn => ({ name, scheme: signIns[name] })
-export const signInWithHeader = (header: string): SignIn => ({
-  name: 'apiKey',
-  scheme: { type: 'apiKey', in: 'header', name: header },
-})
-export const signInWithCookie = (cookie: string): SignIn => ({
-  name: 'cookieAuth',
-  scheme: { type: 'apiKey', in: 'cookie', name: cookie },
-})
-
-/** How people show who they are, as the code says that looks at what they send. */
-export function signInIn(source: string): SignIn | undefined {
-  if (/bearer|jwt/i.test(source)) return signInBy('bearerAuth')
-  if (/["']Basic\b|\bbasic_?auth/i.test(source)) return signInBy('basicAuth')
-  const key = /["']((?:\w+-)+(?:key|token)|api-?key)["']/i.exec(source)?.[1]
-  return key ? signInWithHeader(key) : undefined
-}
-
 const isText = (value: Value | undefined) =>
   value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
 
@@ -115,6 +97,16 @@ export class Contract {
     return this.address === undefined ? undefined : sure(this.address)
   }
 
+  /** The address as those see it who stand before the answer: whole, and below the place where they stand. */
+  seen: { whole: string; below: string } | undefined
+  /** They looked at it: some let a few addresses pass. */
+  isSeen = false
+
+  addressSeen(part: 'whole' | 'below'): Value | undefined {
+    this.isSeen = true
+    return this.seen && sure(this.seen[part])
+  }
+
   readonly path = new Input(texts)
   readonly query = new Input(texts)
   readonly header = new Input(texts)
@@ -184,10 +176,16 @@ export class Contract {
   }
 
   signedIn(name: keyof typeof signIns): void {
-    this.signedInBy(signInBy(name))
+    this.signedInBy({ name, scheme: signIns[name] })
   }
 
   signedInBy({ name, scheme }: SignIn): void {
     this.security.set(name, { scheme, scopes: [] })
+  }
+
+  /** Somebody shows who they are with a header, or a cookie, of this name. */
+  signedInWith(place: 'header' | 'cookie', name: string): void {
+    const scheme = { type: 'apiKey', in: place, name }
+    this.security.set(place === 'cookie' ? 'cookieAuth' : 'apiKey', { scheme, scopes: [] })
   }
 }

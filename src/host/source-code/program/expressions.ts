@@ -275,6 +275,8 @@ export class Expressions {
     // `to ?? app`: what was handed over is there.
     if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
+    if (outcome !== undefined) return decided(outcome)
     const found = eitherOf(parts)
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
     if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
@@ -496,4 +498,14 @@ const nameOf = (one: Expression | undefined): string => {
     return /env|config/i.test(name) && first?.value.is === 'text' ? first.value.value : name
   }
   return one?.is === 'choice' ? nameOf(one.of[0]) : 'value'
+}
+
+/** `path === '/news' || path === '/hours'`, where enough is known of it. */
+function outcomeOf(parts: readonly Value[], enough: boolean): boolean | undefined {
+  const said = parts.map((part) => {
+    if (part.is === 'constant' && typeof part.value === 'boolean') return part.isSure ? part.value : undefined
+    return part.is === 'shaped' && part.schema.type === 'boolean' ? undefined : null
+  })
+  if (said.includes(null)) return undefined
+  return said.includes(enough) ? enough : said.includes(undefined) ? undefined : !enough
 }

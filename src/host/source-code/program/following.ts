@@ -29,8 +29,6 @@ export interface Following extends Tracing {
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
   /** The same for the whole of a function. */
   enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean
-  /** Whether all that led here surely happens. */
-  readonly isCertain: boolean
   /** Whether this is what a struct leaves out. */
   isEmpty(one: Expression, scope: Scope): boolean
   /** Whether this surely is what we know of it. */

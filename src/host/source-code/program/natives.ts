@@ -22,6 +22,8 @@ export interface Tracing {
   derived(base: string): Derived | undefined
   /** What a framework puts where one of these marks asks for it. */
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
+  /** Whether all that led here surely happens. */
+  readonly isCertain: boolean
   run(module: Module): void
   /** Follows code with an allowance of its own: so many steps. */
   limited<Result>(steps: number, follow: () => Result): Result

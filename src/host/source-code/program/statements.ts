@@ -172,7 +172,7 @@ export class Statements {
         this.tracer.evaluate(one.value, scope)
         return false
       case 'return':
-        frame.returned.push(one.value ? this.tracer.evaluate(one.value, scope) : constant(null))
+        frame.returned.push(this.#returned(one.value, scope, frame))
         return true
       case 'give':
         frame.given.push(this.tracer.evaluate(one.value, scope))
@@ -246,6 +246,15 @@ export class Statements {
         }
         return false
     }
+  }
+
+  #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {
+    const value = given ? this.tracer.evaluate(given, scope) : constant(null)
+    // Who looks at the address that is asked for has answered here, and nowhere before.
+    const isOnly = this.tracer.contract.seen && returned.length === 0 && this.#ownDoubts === 0
+    return isOnly && value.is === 'constant' && typeof value.value === 'boolean'
+      ? { ...value, isSure: true }
+      : value
   }
 
   /** A function may make several classes of one: what their decorators say depends on what it was handed. */

@@ -111,7 +111,13 @@ export type Value =
       like?: Value[]
     }
   /** The items of an open list stand for any number of their kind. */
-  | { is: 'list'; items: Value[]; open?: boolean }
+  | {
+      is: 'list'
+      items: Value[]
+      open?: boolean
+      /** Those after so many may not be there. */
+      sure?: number
+    }
   /** One without a name of its own is called like the variable that it was put into. */
   | {
       is: 'function'

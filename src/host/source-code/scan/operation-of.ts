@@ -29,12 +29,14 @@ export function operationOf(
   }
   const handler = codeOf(route)
   const code = handler?.code
+  // What somebody signs in with is said there.
+  const signIns = [...contract.security.values()].map(({ scheme }) => scheme)
   const parameters = [
     ...pathParameters(path, types, contract, schemas, note),
     ...inputParameters('query', contract.query, schemas, note),
     ...inputParameters('header', withEnvironment(contract), schemas, note),
     ...inputParameters('cookie', contract.cookie, schemas, note),
-  ]
+  ].filter(({ name, in: place }) => !signIns.some((one) => one.name === name && one.in === place))
   const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
   const requestBody = bodyOf(contract, schemas, isChange, note)
   note('body-unknown', isChange && !requestBody && !contract.isFollowed)

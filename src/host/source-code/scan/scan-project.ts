@@ -18,7 +18,7 @@ import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import { inheritedOf } from '../frameworks/marks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
-import { codeOf } from '../frameworks/script-handlers'
+import { asksPeople, codeOf } from '../frameworks/script-handlers'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { docText } from '../languages/reading'
 import { librariesFor } from '../libraries/libraries'
@@ -384,6 +384,7 @@ class Findings {
           },
           found,
           contract,
+          tracer,
         )
         for (const [name, { scheme }] of contract.security) this.#signIns[name] = scheme
       }
@@ -396,7 +397,7 @@ class Findings {
     return handler && { file: handler.scope.module.path, line: handler.code.line }
   }
 
-  #operation(operation: ScanOperation, found: FoundRoute, contract: Contract): void {
+  #operation(operation: ScanOperation, found: FoundRoute, contract: Contract, tracer: Tracer): void {
     const { method, path } = operation
     const { route } = found
     const reference = formatOperationRef(method, path)
@@ -424,6 +425,7 @@ class Findings {
       added,
       words: words.join('\n'),
       isHidden: isHidden(found, contract),
+      isAhead: () => found.later.some((one) => asksPeople(tracer, one)),
       isOpen: contract.isOpen,
     })
   }
@@ -536,7 +538,7 @@ const isPackage =
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
 function contractsOf(
-  { route, guards }: FoundRoute,
+  { route, guards, below }: FoundRoute,
   { path, types }: PathForm,
   tracer: Tracer,
   steps: number,
@@ -548,7 +550,7 @@ function contractsOf(
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(steps, () => route.read({ tracer, contract, route, path, guards }))
+    tracer.limited(steps, () => route.read({ tracer, contract, route, path, guards, below }))
     return contract
   }
   if (route.method !== '*') return [follow(route.method)]

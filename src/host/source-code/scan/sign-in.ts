@@ -27,6 +27,7 @@ const lenient = /\w*(?:maybe|optional)\w*/gi
 const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
+const signsInThere = /(?:^|[/_-])(?:log_?-?in|sign_?-?in)\/?$/i
 const asksPassword = /log_?-?in|sign_?-?(?:in|up)|forgot|reset[-_]?password/i
 
 /** A token for a file is handed to somebody who has signed in. */
@@ -48,7 +49,7 @@ const isForMachines =
 
 /** What packages put before operations besides, and asks nobody who they are. */
 const serves =
-  /compress|gzip|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure|error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request_?id|real_?ip|slash|method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/i
+  /compress|gzip|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure|error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash|method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/i
 
 /** Whether somebody stands before an operation, or answers it, whom we could not ask. */
 export function isHidden(
@@ -85,6 +86,8 @@ export interface Surroundings {
   isHidden: boolean
   /** The program says that it is open to all. */
   isOpen: boolean
+  /** Somebody who asks others was put behind it. */
+  isAhead(): boolean
 }
 
 /** `AllowAnonymous`, `->withoutMiddleware('auth')` */
@@ -107,8 +110,11 @@ export function openSignIns(
 ): void {
   const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
   const isUnderstood = operations.some(isSettled)
-  if (!isUnderstood && !peopleSignIn) return
   const isSeenWhole = operations.length <= mostSeenWhole
+  // Who has a place to sign in asks for it elsewhere, whatever words there are for that.
+  const hasSignIn =
+    !isSeenWhole && operations.some(({ method, path }) => method === 'POST' && signsInThere.test(path))
+  if (!isUnderstood && !peopleSignIn && !hasSignIn) return
   // Where few operations are seen to ask, somebody unseen asks, and names tell nothing.
   const namesTell = isSeenWhole || 3 * operations.filter(isSettled).length >= operations.length
   const isPublic = (one: ScanOperation) =>
@@ -126,7 +132,7 @@ const showsWho = /authori[sz]ation|signature|api-?key|secret|(?<!csrf.*)token/i
 /** What an operation seems to be by itself, if it is nothing that somebody has to choose. */
 function kindOf(
   { method, path, responses, parameters }: ScanOperation,
-  { added, words, isHidden, isOpen }: Surroundings,
+  { added, words, isHidden, isOpen, isAhead }: Surroundings,
   namesTell: boolean,
 ): 'open' | 'closed' | undefined {
   if (requires.test(words)) return 'closed'
@@ -163,5 +169,6 @@ function kindOf(
   )
     return 'open'
   if (isOpen || saysOpen.test(words)) return 'open'
-  return speaksOfIt.test(words.replace(lenient, '')) ? 'closed' : undefined
+  if (speaksOfIt.test(words.replace(lenient, ''))) return 'closed'
+  return isAhead() ? 'open' : undefined
 }

@@ -1,0 +1,32 @@
+import type { Knowledge, Native, Tracing } from '../program/natives'
+import { membersOf, outside, textOf } from '../program/values'
+import { each } from '../types/basics'
+
+// Who has signed in is known by a cookie, whose name packages have a word for unless the program says another.
+
+const cookies: Record<string, [usual: string, setting?: string]> = {
+  'express-session': ['connect.sid', 'name'],
+  'cookie-session': ['session', 'name'],
+  ...each('@fastify/session fastify-session', ['sessionId', 'cookieName'] as [string, string]),
+  '@fastify/secure-session': ['session', 'cookieName'],
+  'koa-session': ['koa.sess', 'key'],
+  'koa-generic-session': ['koa.sid', 'key'],
+  'iron-session.getIronSession': ['session', 'cookieName'],
+  'better-auth.betterAuth': ['better-auth.session_token'],
+  ...each('next-auth next-auth.NextAuth', ['next-auth.session-token'] as [string]),
+}
+
+export const sessionCookie = ({ found }: Pick<Tracing, 'found'>): string | undefined =>
+  found.get('session cookie') as string | undefined
+
+const noted =
+  (path: string, [usual, setting = '']: [string, string?]): Native =>
+  ({ tracer: { found }, args }) => {
+    const said = args.map((one) => textOf(membersOf(one).get(setting))).find(Boolean)
+    if (said || !found.has('session cookie')) found.set('session cookie', said ?? usual)
+    return outside(`${path}()`, { args })
+  }
+
+export const sessionLibrary: Knowledge = {
+  calls: Object.fromEntries(Object.entries(cookies).map(([path, cookie]) => [path, noted(path, cookie)])),
+}
