@@ -6,7 +6,7 @@ import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
-import { mounts } from './go-served'
+import { guardMade, mounts } from './go-served'
 import { type PathStyle, segments } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { answerToError, followHandlers, handlersIn } from './script-handlers'
@@ -17,7 +17,13 @@ const routers = ['echo.Echo', 'echo.Group']
 const context = 'echo.Context'
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
 
-const read = (reading: Reading) => followHandlers(reading, () => [outside(context)], answerToError(reading))
+const read = (reading: Reading) => {
+  const { route } = reading
+  const made = (guard: Value) => guardMade(reading, guard)
+  const handlers = route.handlers.map((one, at) => (at < route.handlers.length - 1 ? made(one) : one))
+  const whole = { ...reading, guards: reading.guards.map(made), route: { ...route, handlers } }
+  followHandlers(whole, () => [outside(context)], answerToError(reading))
+}
 
 /** All that it is filled with comes with the address. */
 function isNothing(schemas: Schemas, into: Value | undefined): boolean {

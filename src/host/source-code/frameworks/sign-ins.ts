@@ -19,8 +19,8 @@ export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
   signIns.toSorted((one, other) => order.indexOf(one.name) - order.indexOf(other.name))[0]
 
 /** `request.getHeader("X-Shop-Key")`, `Request.Headers["token"]` */
-const headers = /headers?(?:\.\w+)?\s*[([]\s*"([\w-]+)"/gi
-const named = /"((?:\w+-)+(?:key|token)|api-?key)"/i
+const headers = /headers?(?:\.\w+)?\s*[([]\s*["']([\w-]+)["']/gi
+const named = /["']((?:\w+-)+(?:key|token)|api-?key)["']/i
 
 /** The same as the code says that looks at what they send. */
 export function signInIn(source: string): SignIn | undefined {
@@ -31,7 +31,7 @@ export function signInIn(source: string): SignIn | undefined {
   // A token of that form may come in a header of its own.
   if (key && !read.some((name) => /^authori[sz]ation$/i.test(name))) return signInWithHeader(key)
   if (/bearer|jwt/i.test(source)) return signInBy('bearerAuth')
-  if (/"Basic\b|\bbasic_?(?:http_?)?auth/i.test(source)) return signInBy('basicAuth')
+  if (/["']Basic\b|\bbasic_?(?:http_?)?auth/i.test(source)) return signInBy('basicAuth')
   const name = named.exec(source)?.[1]
   return name ? signInWithHeader(name) : undefined
 }

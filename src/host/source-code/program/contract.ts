@@ -57,6 +57,9 @@ export class Contract {
   /** The program says that nobody has to sign in here. */
   isOpen = false
 
+  /** Somebody surely has to, though nobody says how. */
+  isClosed = false
+
   constructor(readonly method = 'GET') {}
 
   /** Two texts are compared; one of them may be the method. */
