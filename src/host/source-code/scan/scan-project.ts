@@ -295,8 +295,14 @@ class Findings {
   /** Files that add routes of which none was found, and those whose place nobody in sight says. */
   #tellLeft(modules: ReadonlySet<Module>, found: readonly FoundRoute[]): void {
     const read = new Set(found.flatMap((one) => [one.route.module.path, this.#origin(one)?.file]))
-    const lost = [...modules].flatMap(({ path }) => {
-      if (read.has(path) || isAside.test(path)) return []
+    // What an interface promises is found where somebody keeps it.
+    const isKept = ({ language, types }: Module) =>
+      [...types.keys()].some((name) =>
+        this.program.building(language, name).some(({ path }) => read.has(path)),
+      )
+    const lost = [...modules].flatMap((module) => {
+      const { path } = module
+      if (read.has(path) || isAside.test(path) || isKept(module)) return []
       const source = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
       const at = isOfClient.test(source) ? -1 : source.search(addsRoute)
       return at < 0 ? [] : [{ file: path, line: source.slice(0, at).split('\n').length }]
