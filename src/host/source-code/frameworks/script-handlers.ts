@@ -13,8 +13,9 @@ import {
   plainTextOf,
   type Value,
 } from '../program/values'
+import { anonymousAt } from './anonymous-requests'
 import type { Reading, Route } from './routes'
-import { statusNamed, statusOf } from './status'
+import { statusOfError } from './status'
 
 /** What frameworks whose handlers are plain functions have in common. */
 
@@ -32,6 +33,7 @@ export const demandsSomebody =
 
 /** What stands before a handler must leave enough for it. */
 const guardSteps = 2000
+const answerSteps = 5000
 
 const nameOf = (value: Value): string => {
   const one = oneOf(value)
@@ -95,6 +97,24 @@ export function followHandlers(
         contract.isHandedOn ||=
           contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
       }
+      const refuses = [
+        ...contract.replies.slice(replies).map(({ status }) => status),
+        ...tracer.thrown.map(statusOfError),
+      ].includes('401')
+      const isScript = route.module.language === 'javascript' && contract.security.size === signedIn
+      if (isLast && refuses && isScript && signedIn === 0) {
+        const key = keyParameter(contract)
+        if (anonymousAt(reading, one, args(), answerSteps) === 'refused')
+          signInAs(reading, (key ? '' : contract.lookedAt) + sourceOf(tracer, one), key)
+      } else if (
+        !isLast &&
+        isScript &&
+        (refuses || readsWho(contract.header)) &&
+        anonymousAt(reading, one, args(), guardSteps) === 'passed'
+      ) {
+        letPass(reading, one, replies)
+        continue
+      }
       noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
@@ -122,8 +142,11 @@ export function followHandlers(
       if (refuses.includes('401') || (isStrict && asks)) noteGuard(reading, one)
       else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args()))
         contract.isOpen = true
-      else if (asks && !isLenient(nameOf(handler))) contract.gaps.add('auth-unknown')
-      else if (refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one))
+      else if (asks && !isLenient(nameOf(handler))) {
+        // Somebody before it has found out who that is.
+        if (contract.lookedAt) noteGuard(reading, one)
+        else contract.gaps.add('auth-unknown')
+      } else if (refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one))
         contract.gaps.add('auth-unknown')
     }
     if (
@@ -135,6 +158,15 @@ export function followHandlers(
     replyToErrors(reading)
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
+}
+
+/** Who lets everybody pass asks nobody, though somebody after it may ask for what it has read. */
+function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
+  contract.replies.splice(replies)
+  contract.endStatus()
+  for (const name of [...contract.header.members.keys()])
+    if (isAuthorization(name)) contract.header.members.delete(name)
+  contract.lookedAt += tracer.program.excerpt(scope.module.path, 1, Number.POSITIVE_INFINITY)
 }
 
 const onItsOwn = (handler: Value): { handler: Value; below?: string } => ({ handler })
@@ -193,27 +225,40 @@ const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): s
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (contract.security.size > 0) return
   const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
-  signInAs({ tracer, contract }, source + nameOf(guard))
+  signInAs({ tracer, contract }, contract.lookedAt + source + nameOf(guard))
 }
 
 /** What a program shows itself with to another. */
 const keyHeader =
   /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!.*[cx]srf).*token|secret|^authorization$/i
 
-/** How somebody signs in, as the words of the code that looks at it say, or what it reads. */
-export function signInAs({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>, words: string): void {
+/** `?token=…` */
+const keyParameter = ({ query }: Contract): string | undefined =>
+  [...query.members.keys()].find((name) => /^(?:\w*token|\w*key|secret)$/i.test(name))
+
+/**
+ * How somebody signs in, as the words of the code that looks at it say, or what it reads.
+ * @param parameter one of the query that it wants
+ */
+export function signInAs(
+  { tracer, contract }: Pick<Reading, 'tracer' | 'contract'>,
+  words: string,
+  parameter?: string,
+): void {
   const key = [...contract.header.members.keys()].find((name) => keyHeader.test(name))
   const cookie = sessionCookie(tracer)
   if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
-  else if (cookie && /session|authenticated|req\w*\.user\b/i.test(words))
+  else if (cookie && (contract.asksSession || /session|authenticated|req\w*\.user\b/i.test(words)))
     contract.signedInWith('cookie', cookie)
   else if (key) contract.signedInWith('header', key)
+  else if (parameter) contract.signedInWith('query', parameter)
   else contract.gaps.add('auth-unknown')
 }
 
-const readsWho = ({ members }: Input): boolean =>
-  [...members.keys()].some((name) => name.toLowerCase() === 'authorization')
+const readsWho = ({ members }: Input): boolean => [...members.keys()].some(isAuthorization)
+
+const isAuthorization = (name: string) => name.toLowerCase() === 'authorization'
 
 /** Code that reads who sends a request says how: a bearer's token, or a name and a password. */
 export function noteSignIn(
@@ -233,18 +278,6 @@ export function replyToErrors({ tracer, contract }: Pick<Reading, 'tracer' | 'co
       contract.replies.push({ status })
   }
   tracer.thrown = []
-}
-
-export function statusOfError(error: Value): string | undefined {
-  const one = oneOf(error)
-  if (one.is === 'object') {
-    for (const [name, value] of one.members) {
-      const status = /^(?:http_?)?(?:status(?:_?code)?|code)$/i.test(name) ? statusOf(value) : undefined
-      if (status) return status
-    }
-    return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined
-  }
-  return one.is === 'outside' ? statusNamed(one.path.replace(/\(\)$/, '').split('.').at(-1) ?? '') : undefined
 }
 
 /** Where an error is a result like any other, one with a status is an answer. */
