@@ -1,7 +1,18 @@
 import { recordOf } from '../../../base/record'
 import { readInto } from '../libraries/go'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { itemsOf, list, object, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
+import {
+  itemsOf,
+  list,
+  type Outside,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
@@ -85,7 +96,11 @@ export const echo: Framework = {
         return routerValue('echo.Group', router)
       },
       ...each('Use Pre', ((call) => {
-        routerOf(call).add({ is: 'guards', guards: handlersIn(call.args) })
+        const guards = handlersIn(call.args)
+        // What stands before the whole program does so whenever it is said.
+        if (oneOf(call.self).is === 'outside' && (oneOf(call.self) as Outside).path === 'echo.Echo')
+          routerOf(call).guard(guards)
+        else routerOf(call).add({ is: 'guards', guards })
         return unknown
       }) as Native),
     }),

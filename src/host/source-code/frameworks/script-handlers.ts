@@ -20,7 +20,7 @@ import { statusNamed, statusOf } from './status'
 
 const asks = /auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These stand before the same operations, and ask for nothing. */
-export const prepares = /limit|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
+export const prepares = /limit|[cx]srf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
 const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 /** These look who is there, and let others pass, too. */
 const isLenient = (name: string) =>
@@ -109,10 +109,8 @@ export function followHandlers(
       }
       // In Go, an error is a result like any other.
       if (!isLast && route.module.language === 'go') tracer.thrown.push(...allOf(value))
-      // Whoever signs people in may look for those who have done so before.
-      const signsIn =
-        isLast && /\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path) && route.module.language === 'go'
-      if (!signsIn && !isForStrangers.test(nameOf(handler))) noteSignIn(reading, one)
+      if (!isForStrangers.test(nameOf(handler)) && !(isLast && isOpenToMost(reading)))
+        noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
     if (!isLast && contract.security.size > signedIn) {
@@ -158,6 +156,12 @@ export function followHandlers(
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
+
+/** Handlers of Go may look who is there, and answer the others as well; whoever signs people in refuses some, too. */
+const isOpenToMost = ({ contract, route, path }: Reading): boolean =>
+  route.module.language === 'go' &&
+  (/\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path) ||
+    !contract.replies.some(({ status }) => status === '401'))
 
 const onItsOwn = (handler: Value): { handler: Value; below?: string } => ({ handler })
 
