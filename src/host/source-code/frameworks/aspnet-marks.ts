@@ -1,6 +1,15 @@
 import type { Mark } from '../code'
 import type { Tracing } from '../program/natives'
-import { itemsOf, type Module, oneOf, outside, pathIn, plainTextOf, type Value } from '../program/values'
+import {
+  itemsOf,
+  type Located,
+  type Module,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Value,
+} from '../program/values'
 import type { Marks } from './marks'
 
 export const verbs: Record<string, string> = {
@@ -36,22 +45,33 @@ export function routeMark(tracer: Tracing, marks: Marks, module: Module, mark: M
 const typeOf = (tracer: Tracing, module: Module, name: string): Value | undefined =>
   tracer.names.find(module, `${name}Attribute`, 'type') ?? tracer.names.find(module, name, 'type')
 
+/** What stands in brackets after `typeof` names the filter: `[TypeFilter(typeof(SignedInAttribute))]`. */
+function filterNamed(tracer: Tracing, module: Module, { args: [given] }: Mark): Value | undefined {
+  const { value } = given ?? {}
+  return value?.is === 'type' && value.type.is === 'named'
+    ? tracer.names.find(module, value.type.name, 'type')
+    : undefined
+}
+
+/** `class MayAttribute(string right) : TypeFilterAttribute(typeof(RightFilter))` */
+function filterBehind(tracer: Tracing, type: Located<'type'>): Value {
+  if (!foreignBase(tracer, type, /^(?:Type|Service)Filter(?:Attribute)?$/)) return type
+  const { code, module } = type
+  const name =
+    /\btypeof\((\w+)\)/.exec(tracer.program.excerpt(module.path, code.line, code.lastLine))?.[1] ?? ''
+  const inner = code.inner.find((one) => one.name === name)
+  if (inner) return { ...type, code: inner }
+  return tracer.names.find(module, name, 'type') ?? type
+}
+
 /** A filter of the program's own that sends some away, or `class AdminAttribute : AuthorizeAttribute`. */
 export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
-  // `[TypeFilter(typeof(SignedInAttribute))]`
-  const [given] = /^(?:Type|Service)Filter$/.test(mark.name) ? mark.args : []
-  const filter =
-    given?.value.is === 'type' && given.value.type.is === 'named' ? given.value.type.name : undefined
-  const name = filter ?? mark.name
-  const type = typeOf(tracer, module, name)
-  if (type?.is === 'type' && foreignBase(tracer, type, /^Authorize(?:Attribute)?$/)) return true
-  if (!filter && type?.is === 'type' && foreignBase(tracer, type, /^(?:Type|Service)Filter(?:Attribute)?$/)) {
-    // `class MayAttribute(string right) : TypeFilterAttribute(typeof(RightFilter))`
-    const { line, lastLine } = type.code
-    const [, inner] = /\btypeof\((\w+)\)/.exec(tracer.program.excerpt(type.module.path, line, lastLine)) ?? []
-    return inner !== undefined && refuses(tracer, type.module, { ...mark, name: inner })
-  }
-  if (type?.is !== 'type' || !type.code.methods.some((one) => /^On\w+Execut|^OnAuthoriz/.test(one.name)))
+  const isNamed = /^(?:Type|Service)Filter$/.test(mark.name)
+  const said = isNamed ? filterNamed(tracer, module, mark) : typeOf(tracer, module, mark.name)
+  if (said?.is !== 'type') return false
+  if (foreignBase(tracer, said, /^Authorize(?:Attribute)?$/)) return true
+  const type = filterBehind(tracer, said)
+  if (type.is !== 'type' || !type.code.methods.some((one) => /^On\w+Execut|^OnAuthoriz/.test(one.name)))
     return false
   const { line, lastLine } = type.code
   const source = tracer.program.excerpt(type.module.path, line, lastLine)

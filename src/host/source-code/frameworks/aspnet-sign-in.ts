@@ -1,17 +1,15 @@
-import { type SignIn, signInBy, signInIn, signInWithCookie } from '../program/contract'
+import type { SignIn } from '../program/contract'
 import type { Call, Native, Tracing } from '../program/natives'
-import { outside, plainTextOf, unknown } from '../program/values'
+import { membersOf, oneOf, outside, plainTextOf, unknown } from '../program/values'
 import type { Reading } from './routes'
+import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from './sign-ins'
 
 // Who has to sign in to a program of ASP.NET, and how it knows them.
 
-/** What comes first says most of how programs call it, as pages have cookies besides. */
-const order = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
-
 function remember({ found }: Tracing, signIn: SignIn | undefined): void {
   const known = found.get('aspnet sign-in') as SignIn | undefined
-  if (signIn && (!known || order.indexOf(signIn.name) < order.indexOf(known.name)))
-    found.set('aspnet sign-in', signIn)
+  const best = strongest([known, signIn].filter((one) => one !== undefined))
+  if (best) found.set('aspnet sign-in', best)
 }
 
 type Look = (call: Call) => void
@@ -44,6 +42,19 @@ const byCookie =
     const change = args.find((one) => one.is === 'function')
     if (change) tracer.call(change, [outside('CookieAuthenticationOptions')], module)
   }
+
+/** `AddSecurityDefinition("Key", new OpenApiSecurityScheme { In = ParameterLocation.Header, Name = "X-Key", … })` */
+const byDescription: Look = ({ tracer, args }) => {
+  const about = membersOf(args[1])
+  const said = (name: string) => {
+    const one = oneOf(about.get(name))
+    return plainTextOf(one) ?? (one.is === 'outside' ? one.path.slice(one.path.lastIndexOf('.') + 1) : '')
+  }
+  const [type, place, name] = [said('Type'), said('In'), said('Name')]
+  if (/^basic$/i.test(said('Scheme'))) remember(tracer, signInBy('basicAuth'))
+  else if (type !== 'ApiKey' || /^authorization$/i.test(name)) remember(tracer, signInBy('bearerAuth'))
+  else if (name) remember(tracer, place === 'Cookie' ? signInWithCookie(name) : signInWithHeader(name))
+}
 
 /** A program may have a method of the same name, which does more. */
 const each = (names: string, look: Look): Record<string, Native> =>
@@ -81,6 +92,7 @@ export const signingIn: Record<string, Native> = {
   ),
   ...each('AddBasic AddBasicAuthentication', by(signInBy('basicAuth'))),
   ...each('AddScheme', byClass),
+  ...each('AddSecurityDefinition', byDescription),
   ...each('AddCookie AddOpenIdConnect AddMicrosoftIdentityWebApp', byCookie('Cookies')),
   ...each(
     'AddIdentity AddDefaultIdentity AddIdentityCookies ConfigureApplicationCookie',

@@ -28,6 +28,7 @@ import { hasDefault, pythonLimits } from '../types/python'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
 import { braces } from './path-styles'
+import { signInOf } from './python-guards'
 import { gate, middleware, middlewareIn } from './python-middleware'
 import { responseIn, starletteResponses } from './python-responses'
 import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
@@ -329,8 +330,13 @@ function depend(reading: Reading, value: Value, typed?: Typed): Value {
       typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
     }
   }
-  if (on.is !== 'function') return unknown
-  return follow(reading, on)
+  if (on.is === 'function') return follow(reading, on)
+  // `Depends(RoleChecker(['admin']))`, `Depends(JWTBearer())`, which builds on a scheme of the framework
+  const made = on.is === 'object' || on.is === 'instance' ? on : undefined
+  const own = made && reading.tracer.member(made, '__call__', reading.route.module)
+  const above = made && membersOf(made).get('super')
+  if (above?.is === 'outside') schemes[above.path]?.(reading.contract, above)
+  return own?.is === 'function' ? follow(reading, own) : unknown
 }
 
 /** What a class of handlers is made with, and what stands in it and in those above it, holds for each of them. */
@@ -356,10 +362,13 @@ function signInForm(contract: Contract): Value {
 }
 
 function follow(reading: Reading, on: Located<'function'>): Value {
+  const { contract, tracer } = reading
   const bodies: Body[] = []
   const args = on.code.parameters.map((parameter) => argumentFor(reading, parameter, on.scope, bodies))
-  if (bodies.length > 0) noteBody(reading.contract, bodies)
-  const value = reading.tracer.call(on, args, on.scope.module)
+  if (bodies.length > 0) noteBody(contract, bodies)
+  const how = contract.security.size === 0 ? signInOf(tracer, on) : undefined
+  if (how) contract.signedInBy(how)
+  const value = tracer.call(on, args, on.scope.module)
   replyToErrors(reading)
   return value
 }

@@ -18,6 +18,7 @@ import { builderCalls } from './flask-appbuilder'
 import { configCalls, configMembers } from './flask-config'
 import type { Framework } from './framework'
 import { angles } from './path-styles'
+import { signInOfMarks } from './python-guards'
 import { type MadeResponse, responseIn } from './python-responses'
 import { classRefuses, marksRefuse, mayRefuse } from './refusing'
 import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
@@ -97,6 +98,9 @@ const nameOf = (one: Value): string =>
 /** What a view does with a request before it reaches its method. */
 const first = /^(?:dispatch_request|prepare|before_request)$/
 
+/** `@jwt_required()`, `@jwt.requires_auth` */
+const asksForToken = /jwt_required|token_required|token_auth|jwt\w*\.(?:requires?|has)_\w+/i
+
 /** What stands above a handler may ask who sends the request. */
 function noteSignIn(reading: Reading, owner?: Value): void {
   const { tracer, contract, route } = reading
@@ -112,8 +116,11 @@ function noteSignIn(reading: Reading, owner?: Value): void {
     ...marked.flatMap((one) => (one.is === 'function' ? one.code.marks.map(({ name }) => name) : [])),
     ...before.map(nameOf),
   ]
-  if (marks.some((name) => /jwt_required|token_required|token_auth/.test(name)))
-    contract.signedIn('bearerAuth')
+  const own = marked.flatMap((one) =>
+    one.is === 'function' ? (signInOfMarks(tracer, one.code.marks, one.scope.module, 'session') ?? []) : [],
+  )[0]
+  if (marks.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
+  else if (own) contract.signedInBy(own)
   else if (marks.some((name) => /^auth\.login_required$|basic_auth/.test(name)))
     contract.signedIn('basicAuth')
   else if (

@@ -29,17 +29,26 @@ function placeInBuild({ settings }: Program, name: string): string | undefined {
 const ofOwnServer =
   /<(?:artifactId>(?:jetty|tomcat\d?)-maven-plugin<)[\s\S]*?<(?:contextPath|path)>\s*(\/[^<\s]*)/
 
-/** What the archive is called, without its version. */
-function nameOf(program: Program, folder: string, build: string, name: string): string {
+/** What the build calls the archive; one that is named after its version gets another name where it is put. */
+function nameIn(program: Program, folder: string, build: string, name: string): string | undefined {
   const said =
     /<(?:finalName|warName)>\s*([^<\s]+)/.exec(build)?.[1] ??
     /\barchive(?:Base|File)?Name\s*=\s*['"]([^'"]+)/.exec(build)?.[1]
-  const own = (said ?? name)
-    .replace(/\$\{(?:project\.|pom\.)?(?:artifactId|name)\}/g, name)
-    .replace(/[-_]\$\{(?:project\.|pom\.)?version\}|\.war$/g, '')
-  const filled = withSettings(program, own, within(folder, 'pom.xml'))
-  return hasHole(filled) ? name : filled
+  const own = said?.replace(/\$\{(?:project\.|pom\.)?(?:artifactId|name)\}/g, name).replace(/\.war$/, '')
+  const filled = own === undefined ? '${' : withSettings(program, own, within(folder, 'pom.xml'))
+  return /\$|\d\.\d/.test(filled) || hasHole(filled) ? undefined : filled
 }
+
+/** A program of several archives has each below its name. */
+const isPacked = ({ settings }: Program, name: string): boolean =>
+  [...settings].some(
+    ([path, text]) =>
+      path.endsWith('pom.xml') &&
+      /<packaging>\s*ear\s*</.test(text) &&
+      text
+        .split('<dependency>')
+        .some((one) => one.includes(`<artifactId>${name}<`) && /<type>\s*war\s*</.test(one)),
+  )
 
 /** One of this name stands below nothing. */
 const startOf = (place: string) => (/^(?:\/?|ROOT)$/.test(place) ? '' : place.replace(/^(?!\/)/, '/'))
@@ -64,7 +73,10 @@ function archivesIn(program: Program): readonly Archive[] {
     if (!isArchive.test(build) || startsServer.test(build + above.join('\n'))) return []
     const own = name.slice(name.lastIndexOf('/') + 1)
     const place =
-      placeInBuild(program, own) ?? ofOwnServer.exec(build)?.[1] ?? nameOf(program, folder, build, own)
+      placeInBuild(program, own) ??
+      ofOwnServer.exec(build)?.[1] ??
+      nameIn(program, folder, build, own) ??
+      (isPacked(program, own) ? own : '')
     return [{ start: startOf(place), folders: new Set([folder, ...neededBy(program, folder)]) }]
   })
   known.set(program, archives)

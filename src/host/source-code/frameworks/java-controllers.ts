@@ -16,8 +16,9 @@ import {
 } from '../program/values'
 import { javaLimits } from '../types/java'
 import type { Schemas } from '../types/schemas'
-import { areWatched } from './java-filters'
+import { areWatched, isCaller } from './java-filters'
 import { asksForSignIn, opensToAll } from './java-marks'
+import { signInOf } from './java-sign-in'
 import { Marks, methodOf } from './marks'
 import type { Reading } from './routes'
 import { statusNamed, statusOf } from './status'
@@ -122,18 +123,23 @@ const answered = (type: Type): Type =>
 const isOpen = (type: Type) =>
   type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
 
+/** Somebody has to sign in here, in the way of the program. */
+export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
+  if (contract.security.size > 0) return
+  const how = signInOf(tracer)
+  if (how) contract.signedInBy(how)
+  else contract.gaps.add('auth-unknown')
+}
+
 /** `@Operation(summary = …)` and `@Tag(name = …)` */
-function noteWords({ contract }: Reading, marks: Marks, type: TypeCode, code: FunctionCode): void {
+function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: FunctionCode): void {
+  const { contract } = reading
   const about = marks.find(code, 'Operation', 'ApiOperation')
   contract.summary = marks.text(about, 'summary', 'value') ?? contract.summary
   contract.description = plainTextOf(marks.named(about, 'description'))
   const tag = marks.text(marks.find(type, 'Tag'), 'name')
   if (tag) contract.tags = [tag]
   contract.deprecated = marks.find(code, 'Deprecated') !== undefined
-  const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
-  const said = JSON.stringify(guard?.args ?? [])
-  contract.isOpen = /permitAll|IS_ANONYMOUS/.test(said) || code.marks.some(opensToAll)
-  if (guard && !contract.isOpen) contract.gaps.add('auth-unknown')
   const scheme = marks.text(
     marks.find(code, 'SecurityRequirement') ?? marks.find(type, 'SecurityRequirement'),
     'name',
@@ -142,6 +148,10 @@ function noteWords({ contract }: Reading, marks: Marks, type: TypeCode, code: Fu
     contract.signedIn(/basic/i.test(scheme) ? 'basicAuth' : 'bearerAuth')
     contract.gaps.delete('auth-unknown')
   }
+  const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
+  const said = JSON.stringify(guard?.args ?? [])
+  contract.isOpen = /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) || code.marks.some(opensToAll)
+  if (guard && !contract.isOpen) askForSignIn(reading)
 }
 
 function argumentFor(
@@ -154,6 +164,12 @@ function argumentFor(
 ): Value {
   const { contract, tracer } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
+  const caller = isCaller(tracer, parameter)
+  if (caller) {
+    if (caller === 'surely') askForSignIn(reading)
+    else contract.gaps.add('auth-unknown')
+    return typed ? tracer.instance(typed) : unknown
+  }
   const schema = typed ? schemasOf(reading).ofType(typed) : {}
   const said = dialect.argument(parameter, marks, reading, schema)
   const { from, name = parameter.name, isOptional } = said

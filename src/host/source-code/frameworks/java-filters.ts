@@ -1,24 +1,57 @@
+import type { Parameter } from '../code'
 import type { Tracing } from '../program/natives'
 
 // What stands before all controllers of a program in Java, and is put there elsewhere.
 
+const interceptors = ['HandlerInterceptor', 'HandlerInterceptorAdapter']
 const filters = [
   'Filter',
   'GenericFilterBean',
   'OncePerRequestFilter',
-  'HandlerInterceptor',
-  'HandlerInterceptorAdapter',
   'WebFilter',
   'ContainerRequestFilter',
   'HttpServerFilter',
 ]
 
-const refuses =
-  /\b(?:SC_)?UNAUTHORIZED\b|\bsendError\(\s*401\b|\bnew\s+(?:Unauthorized|NotAuthorized|Authentication|NotLogin|Auth)\w*Exception\b/i
+/** These do nothing but to look who comes. */
+const readers = [
+  'UsernamePasswordAuthenticationFilter',
+  'AbstractAuthenticationProcessingFilter',
+  'AbstractPreAuthenticatedProcessingFilter',
+  'BasicAuthenticationFilter',
+  'BasicHttpAuthenticationFilter',
+  'AuthenticatingFilter',
+  'HttpAuthenticationMechanism',
+]
+
+/** These fill in parameters of controllers. */
+const resolvers = ['HandlerMethodArgumentResolver']
+
+export const refuses =
+  /\b(?:SC_)?UNAUTHORIZED\b|\bsendError\(\s*401\b|\bnew\s+(?:Unauthorized|NotAuthorized|Authentication|NotLogin|Auth)\w*Exception\b|\b(?:NOT?_?LOGIN|NEED_?LOGIN|NOT_LOGGED_IN)/i
 
 /** One of a package, by its name: `registry.addInterceptor(new SaInterceptor(…))`. */
 const configurers = ['WebMvcConfigurer', 'WebMvcConfigurationSupport', 'WebMvcConfigurerAdapter']
 const putsGuard = /\baddInterceptor\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|permission|\bSa[A-Z])/i
+
+/** The files with classes that build on one of these. */
+function* sources({ program }: Tracing, names: readonly string[]): Generator<string> {
+  for (const name of names) {
+    for (const { path } of program.building('java', name))
+      if (!/(?:^|\/)tests?\//i.test(path)) yield program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+  }
+}
+
+function isSaidIn(all: Iterable<string>, words: RegExp): boolean {
+  for (const source of all) if (words.test(source)) return true
+  return false
+}
+
+/** The code of all that looks at who comes, in its own way. */
+export function* guardSources(tracer: Tracing): Generator<string> {
+  yield* sources(tracer, [...readers, ...resolvers])
+  for (const source of sources(tracer, [...filters, ...interceptors])) if (refuses.test(source)) yield source
+}
 
 /** `context.addFilter(authentication, "/api/*", …)` where a program starts its server. */
 export function noteFilters({ found }: Tracing, source: string): void {
@@ -26,20 +59,52 @@ export function noteFilters({ found }: Tracing, source: string): void {
 }
 const addsGuard = /\baddFilter\w*\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|security|shiro)/i
 
-/** Whether one of them sends people away who have not signed in. */
-export function areWatched({ program, found }: Tracing): boolean {
-  const known = found.get('java filters') as boolean | undefined
-  if (known !== undefined) return known
-  const isBelow = (names: readonly string[], words: RegExp) =>
-    names.some((name) =>
-      program
-        .building('java', name)
-        .some(
-          ({ path }) =>
-            !/(?:^|\/)tests?\//i.test(path) && words.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
-        ),
-    )
-  const are = isBelow(filters, refuses) || isBelow(configurers, putsGuard)
-  found.set('java filters', are)
+/** Whether one of them sends people away who have not signed in, of which interceptors say for whom they are. */
+export function areFiltered(tracer: Tracing): boolean {
+  const known = tracer.found.get('java filters') as boolean | undefined
+  const are = known ?? isSaidIn(sources(tracer, filters), refuses)
+  tracer.found.set('java filters', are)
   return are
+}
+
+export function areWatched(tracer: Tracing): boolean {
+  const known = tracer.found.get('java interceptors') as boolean | undefined
+  const are =
+    known ??
+    (isSaidIn(sources(tracer, interceptors), refuses) || isSaidIn(sources(tracer, configurers), putsGuard))
+  tracer.found.set('java interceptors', are)
+  return are || areFiltered(tracer)
+}
+
+interface Resolver {
+  /** The annotations of the parameters that it fills in, or their types. */
+  names: ReadonlySet<string>
+  refuses: boolean
+}
+
+/** `parameter.hasParameterAnnotation(Caller.class) && …`, or a type alone: `parameter.getParameterType() == User.class` */
+function namesIn(source: string): string[] {
+  const at = source.indexOf('supportsParameter')
+  const [own = ''] = source.slice(Math.max(at, 0)).split('resolveArgument', 1)
+  const marks = [...own.matchAll(/Annotation\w*\(\s*(\w+)\.class/g)]
+  return (marks.length > 0 ? marks : [...own.matchAll(/\b(\w+)\.class\b/g)]).map(([, name]) => name!)
+}
+
+function resolversOf(tracer: Tracing): readonly Resolver[] {
+  const known = tracer.found.get('java resolvers') as Resolver[] | undefined
+  if (known) return known
+  const found = [...sources(tracer, resolvers)].flatMap((source): Resolver[] =>
+    /token|session|login|auth|user/i.test(source)
+      ? [{ names: new Set(namesIn(source)), refuses: refuses.test(source) }]
+      : [],
+  )
+  tracer.found.set('java resolvers', found)
+  return found
+}
+
+/** Whether a parameter is filled in with who asks: `@Caller User user`; surely, if nobody else gets through. */
+export function isCaller(tracer: Tracing, { marks, type }: Parameter): 'surely' | 'maybe' | undefined {
+  const names = [...marks.map(({ name }) => name), ...(type?.is === 'named' ? [type.name] : [])]
+  const found = resolversOf(tracer).filter((one) => names.some((name) => one.names.has(name)))
+  return found.some((one) => one.refuses) ? 'surely' : found.length > 0 ? 'maybe' : undefined
 }

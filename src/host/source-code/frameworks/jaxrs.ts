@@ -6,7 +6,16 @@ import type { Framework } from './framework'
 import { archivePlace } from './java-archives'
 import { settingsGiven } from './java-beans'
 import { type ContractWords, saying, withContract } from './java-contracts'
-import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import {
+  type Argument,
+  askForSignIn,
+  built,
+  builtIn,
+  type Dialect,
+  noteHandlers,
+  readMethod,
+} from './java-controllers'
+import { closesAll } from './java-guards'
 import { javaServlets } from './java-servlets'
 import { settingNamed } from './java-settings'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
@@ -14,6 +23,7 @@ import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Router, Routers } from './routes'
 import { mediaTypes } from './spring'
+import { noteSecurity } from './spring-security'
 import { statusOf } from './status'
 
 const style = braces()
@@ -103,7 +113,11 @@ function addResource(
           module: method.scope.module,
           line: code.line,
           handlers: [method],
-          read: (reading) => readMethod(reading, type, method, dialect),
+          read: (reading) => {
+            readMethod(reading, type, method, dialect)
+            if (!reading.contract.isOpen && closesAll(tracer)) askForSignIn(reading)
+            noteSecurity(reading)
+          },
         },
       })
     } else if (marks.find(code, 'Path') && code.returns) {

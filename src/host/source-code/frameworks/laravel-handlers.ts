@@ -1,10 +1,9 @@
 import type { JsonObject } from '../../../base/record'
-import type { FunctionCode, TypeCode } from '../code'
+import type { TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { checked } from '../program/shape'
 import {
   allOf,
-  type Located,
   type Module,
   type Outside,
   oneOf,
@@ -18,104 +17,20 @@ import { binary, each, format } from '../types/basics'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { schemasOf, wrapped } from './laravel-data'
+import { noteGuards } from './laravel-guards'
 import { schemaOfRules } from './laravel-rules'
 import { methodOf } from './marks'
-import { sendsAway } from './refusing'
 import type { Reading } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 
-const comments = /(?:\/\/|#(?!\[)).*$/gm
-
-/** A name may stand for several guards: the program's kernel says `'api' => […]`, or since version 11 `->group('api', […])`. */
-function guardsBehind(tracing: Tracing, name: string): string {
-  const text = kernelOf(tracing)
-  const at = text.search(new RegExp(`['"]${name.replace(/\W/g, '\\$&')}['"]\\s*(?:=>|,)\\s*\\[`))
-  return at < 0 ? '' : text.slice(at, text.indexOf(']', at))
-}
-
-const namesGuards = /\b(?:aliasMiddleware|middlewareGroup)\(/
-
-/** Where a program names its guards: its kernel, and the providers of its parts. */
-function kernelOf({ program, found }: Tracing): string {
-  const known = found.get('laravel kernel') as string | undefined
-  if (known !== undefined) return known
-  const texts = program.paths.flatMap((path) => {
-    const isKernel = /\bHttp\/Kernel\.php$|(?:^|\/)bootstrap\/app\.php$/.test(path)
-    if (!isKernel && !path.endsWith('Provider.php')) return []
-    const text = program.excerpt(path, 1, 1000).replace(comments, '')
-    return isKernel || namesGuards.test(text) ? [text] : []
-  })
-  const text = texts.join('\n')
-  found.set('laravel kernel', text)
-  return text
-}
-
-/** The code of a guard of the program's own, by its class or its name in the kernel. */
-function sourcesOf(tracing: Tracing, name: string): string[] {
-  const [, alias] =
-    new RegExp(
-      `['"]${name.replace(/:.*$/s, '').replace(/\W/g, '\\$&')}['"]\\s*(?:=>|,)\\s*[\\w\\\\]*?(\\w+)::class`,
-    ).exec(kernelOf(tracing)) ?? []
-  const short = alias ?? name
-  return tracing.program.defining('php', short).flatMap(({ path, types }) => {
-    const code = types.get(short)?.code
-    return code ? tracing.program.excerpt(path, code.line, code.lastLine) : []
-  })
-}
-
-/** Whether it may send somebody away. */
-const refuses = (tracing: Tracing, name: string): boolean =>
-  sourcesOf(tracing, name).some((source) => sendsAway.test(source))
-
-const isRead = (tracing: Tracing, name: string): boolean =>
-  guardsBehind(tracing, name) !== '' || sourcesOf(tracing, name).length > 0
-
-/** `$this->middleware('device')` in a controller's constructor, `$this->authorize('update')` in its method. */
-function asksInside({ program }: Tracing, { code, scope }: Located<'function'>): boolean {
-  const sourceOf = ({ line, lastLine }: FunctionCode) => program.excerpt(scope.module.path, line, lastLine)
-  const owner = [...scope.module.types.values()].find(
-    (type) => type.code.line <= code.line && code.lastLine <= type.code.lastLine,
-  )
-  const maker = owner?.code.methods.find(({ name }) => name === 'constructor')
-  const put = maker ? sourceOf(maker).matchAll(/->middleware\(\s*\[?\s*['"]?([^'")\]]*)/g) : []
-  return (
-    /\$this->authorize(?:ForUser|Resource)?\(|\bGate::(?:authorize|allows|denies)\(/.test(sourceOf(code)) ||
-    [...put].some(([, name = '']) => !letsAllPass.test(name))
-  )
-}
-
-/** What the framework and well-known packages put before routes, and lets everybody pass. */
-const letsAllPass =
-  /^(?:web|api|guest|throttle|cache|cors|bindings|locale|localize\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam)(?![a-z])/i
-
-const asks = /\bauth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
-const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
-
-/** Said of a route that is free from what stands before its neighbours. */
-export const without = (name: string) => `without ${name}`
-
+/** @param own the names of the guards that stand before this route alone */
 export function read(reading: Reading, own: readonly string[]): void {
-  const { contract, tracer, route, guards } = reading
-  const all = [
-    ...own,
-    ...guards.flatMap((one) => (one.is === 'outside' && typeof one.data === 'string' ? [one.data] : [])),
-  ]
-  const standing = all.filter((name) => !all.includes(without(name)) && !name.startsWith(without('')))
-  const names = standing.flatMap((name) => {
-    const behind = guardsBehind(tracer, name)
-    return [name, behind, ...[...behind.matchAll(/(\w+)::class/g)].map(([, one]) => one!)]
-  })
-  if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
-  else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
-  else if (names.some((name) => asks.test(name) || refuses(tracer, name))) contract.gaps.add('auth-unknown')
-  // A guard that nobody here can read may refuse whoever wants to sign in, too.
-  else if (standing.some((name) => !letsAllPass.test(name.split('\\').at(-1)!) && !isRead(tracer, name)))
-    contract.gaps.add('auth-unknown')
+  const { contract, tracer, route } = reading
+  noteGuards(reading, own)
   const handler = oneOf(route.handlers[0])
   if (handler.is !== 'function') return
   const { module } = handler.scope
-  if (asksInside(tracer, handler)) contract.gaps.add('auth-unknown')
   const args = handler.code.parameters.map((parameter): Value => {
     const typed = parameter.type && { type: parameter.type, module }
     const isInPath = new RegExp(`\\{${parameter.name.replace(/([A-Z])/g, '_?$1')}[:?}]`, 'i').test(

@@ -16,7 +16,8 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
-import { read, without } from './laravel-handlers'
+import { without } from './laravel-guards'
+import { read } from './laravel-handlers'
 import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
 import { braces } from './path-styles'
@@ -75,6 +76,14 @@ const middlewareIn = (args: readonly Value[]): string[] =>
   args.flatMap((one) => {
     if (one.is === 'list') return middlewareIn(one.items)
     if (one.is === 'type') return one.code.name
+    // `config('mail.verify') ? ['auth', 'verified'] : ['auth']`
+    if (one.is === 'either') {
+      const [first = [], ...others] = one.of.map((part) => middlewareIn([part]))
+      const shared = first.filter((name) => others.every((names) => names.includes(name)))
+      return shared.length > 0 ? shared : nobodyKnows
+    }
+    const type = one.is === 'outside' ? one.types?.[0]?.type : undefined
+    if (type?.is === 'named') return type.name.split('\\').at(-1)!
     if (one.is === 'outside' && !one.path.endsWith('()')) return one.path
     return textOf(one)?.replace(holes, '') || nobodyKnows
   })

@@ -4,7 +4,15 @@ import { type Module, oneOf, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { settingsGiven } from './java-beans'
-import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import {
+  type Argument,
+  askForSignIn,
+  built,
+  builtIn,
+  type Dialect,
+  noteHandlers,
+  readMethod,
+} from './java-controllers'
 import { settingNamed, withSettings } from './java-settings'
 import { Marks, methodsOfType } from './marks'
 import { braces, type PathStyle } from './path-styles'
@@ -58,6 +66,7 @@ function read(tracer: Tracing, module: Module): void {
               handlers: [method],
               read: (reading) => {
                 readMethod(reading, code, method, dialect)
+                if (!reading.contract.isOpen && isClosed(tracer)) askForSignIn(reading)
                 // Nothing to give back means that there is no such thing.
                 const { returns } = method.code
                 if (returns?.is === 'named' && /^(?:Optional|Maybe|Mono)$/.test(returns.name)) {
@@ -70,6 +79,18 @@ function read(tracer: Tracing, module: Module): void {
       }
     }
   }
+}
+
+/** Where the framework looks who comes, it lets nobody in unless somebody says so. */
+function isClosed({ program, found }: Tracing): boolean {
+  const known = found.get('micronaut closed') as boolean | undefined
+  const texts = [...program.settings.values()]
+  const is =
+    known ??
+    (texts.some((text) => text.includes('micronaut-security')) &&
+      !texts.some((text) => text.includes('isAnonymous()')))
+  found.set('micronaut closed', is)
+  return is
 }
 
 /** `@Error(exception = NotFound.class)` */

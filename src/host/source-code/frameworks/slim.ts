@@ -17,6 +17,7 @@ import { listOfTexts } from './laravel-rules'
 import { brackets } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { followHandlers } from './script-handlers'
+import { signInIn, signInWithCookie } from './sign-ins'
 import { readTables, startOf } from './slim-tables'
 import { statusOf } from './status'
 
@@ -32,8 +33,30 @@ interface Made {
 const response = (data: Made): Value => outside('slim.Response', { data })
 const madeIn = ({ self }: Call): Made => ((self as Outside).data as Made | undefined) ?? { body: {} }
 
+const asksByName = /auth(?!or(?!i[sz]))|log(?:ged)?_?in|jwt|token/i
+const isLenient = /optional|maybe|guest|anonymous|public/i
+/** It sends those away who have not signed in, or leads them to where people do. */
+const sendsAway = /\b401\b|unauthori[sz]ed|(?:log(?:ged)?_?in|logged)\b.*\b30[237]\b/is
+
+/** `class Authenticate { public function __invoke(…) }` in the way says how people sign in. */
+function noteGuard({ contract, tracer }: Reading, guard: Value): void {
+  const one = oneOf(guard)
+  if (one.is !== 'function') return
+  const { code, scope } = one
+  const around = [...scope.module.types.values()].find(
+    ({ code: { line, lastLine } }) => line <= code.line && code.lastLine <= lastLine,
+  )
+  const { line, lastLine } = around?.code ?? code
+  const source = tracer.program.excerpt(scope.module.path, line, lastLine)
+  const name = around?.code.name ?? one.name ?? code.name
+  if (!asksByName.test(name) || isLenient.test(name) || !sendsAway.test(source)) return
+  const how = signInIn(source) ?? (/session|login/i.test(source) ? signInWithCookie('PHPSESSID') : undefined)
+  if (how) contract.signedInBy(how)
+}
+
 function read(reading: Reading): void {
   const { contract } = reading
+  for (const guard of [...reading.guards, ...reading.route.handlers.slice(0, -1)]) noteGuard(reading, guard)
   const args: Value = { is: 'input', input: contract.path }
   followHandlers(
     reading,
@@ -72,19 +95,22 @@ function handlerOf(call: Call, value: Value | undefined): Value {
   )
 }
 
-const add = (call: Call, method: string, path: Value | undefined, handler: Value | undefined): Value => {
+const add = (call: Call, methods: readonly string[], [path, handler]: readonly Value[]): Value => {
   const { module, line } = call
   const guards: Value[] = []
-  const route = { method, path: pathIn(path), module, line, handlers: guards, read }
+  for (const method of methods)
+    routerOf(call).add({
+      is: 'route',
+      route: { method, path: pathIn(path), module, line, handlers: guards, read },
+    })
   guards.push(handlerOf(call, handler))
-  routerOf(call).add({ is: 'route', route })
   return outside('slim.Route', { data: guards })
 }
 
 const route =
   (method: string): Native =>
   (call) =>
-    add(call, method, call.args[0], call.args[1])
+    add(call, [method], call.args)
 
 export const slim: Framework = {
   style: brackets,
@@ -114,11 +140,12 @@ export const slim: Framework = {
         Routers.of(tracer).behind(self, brackets).add({ is: 'route', route: found })
         return unknown
       },
-      map: (call) => {
-        for (const method of listOfTexts(call.args[0]))
-          add(call, method.toUpperCase(), call.args[1], call.args[2])
-        return unknown
-      },
+      map: (call) =>
+        add(
+          call,
+          listOfTexts(call.args[0]).map((one) => one.toUpperCase()),
+          call.args.slice(1),
+        ),
       group: (call) => {
         const router = Routers.of(call.tracer).make(brackets)
         routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
@@ -150,7 +177,8 @@ export const slim: Framework = {
       ;((call.self as Outside).data as Value[]).unshift(...call.args.map((one) => guardOf(call, one)))
       return call.self
     },
-    ...each('slim.Route.setName slim.Route.setArgument', ({ self }: Call) => self),
+    // Names of methods mean the same in small letters.
+    ...each('slim.Route.setName slim.Route.setname slim.Route.setArgument', ({ self }: Call) => self),
     ...methodsOf(['slim.Request'], {
       getQueryParams: ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),
       getParsedBody: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
@@ -199,9 +227,10 @@ export const slim: Framework = {
   },
 }
 
-/** A guard is a class with a `process` method, or a function. */
+/** A guard is a function, or a class with a `process` method or one that can be called. */
 const guardOf = (call: Call, value: Value): Value => {
   const one = oneOf(value)
-  const type = one.is === 'object' && one.type ? oneOf(call.tracer.member(one, 'process', call.module)) : one
-  return type.is === 'type' ? methodIn(call, type, 'process') : type
+  const isClass = one.is === 'type' || (one.is === 'object' && one.type)
+  const found = isClass ? ['process', '__invoke'].map((name) => methodIn(call, one, name)) : []
+  return found.find(({ is }) => is === 'function') ?? one
 }

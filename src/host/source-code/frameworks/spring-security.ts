@@ -1,5 +1,5 @@
 import type { TypeCode } from '../code'
-import type { signIns } from '../program/contract'
+import type { SignIn } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   holes,
@@ -12,8 +12,13 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { askForSignIn } from './java-controllers'
+import { areFiltered } from './java-filters'
+import { interceptorsOf } from './java-guards'
+import { noteWay, signInOf } from './java-sign-in'
 import { methodOf } from './marks'
 import type { Reading } from './routes'
+import { signInBy, signInIn, signInWithCookie, strongest } from './sign-ins'
 
 // Who may ask for what stands in one place in Spring: a chain of rules, of which the first that fits holds.
 
@@ -28,7 +33,7 @@ interface Chain {
   /** Nobody looks at who comes there. */
   isIgnored?: true
   rules: (Rule & { asks: boolean })[]
-  how?: keyof typeof signIns
+  ways: SignIn[]
 }
 
 const chainsOf = ({ found }: Tracing): Chain[] => {
@@ -45,13 +50,18 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
     const isChain = names.slice(1).some((one) => one?.is === 'named' && takesRules.test(one.name))
     if (!isChain && !isCustomizer) continue
-    const chain: Chain = { rules: [] }
+    const chain: Chain = { rules: [], ways: [] }
     tracer.found.set('spring chain', chain)
     const made = tracer.call(methodOf(code, type, module), [], module)
     // `return web -> web.ignoring().requestMatchers("/ping")`
     if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
     tracer.found.delete('spring chain')
-    if (chain.rules.length > 0) chainsOf(tracer).push(chain)
+    if (chain.rules.length === 0) continue
+    chainsOf(tracer).push(chain)
+    // Its file names what looks at who comes, if the chain doesn't: `new BearerTokenExtractor()`.
+    const said =
+      chain.ways.length === 0 && signInIn(tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY))
+    if (said) chain.ways.push(said)
   }
 }
 
@@ -71,13 +81,21 @@ function fits(pattern: string, path: string): boolean {
 }
 
 /** What the rules ask of an operation, beside what stands above its method. */
-export function noteSecurity({ tracer, contract, route, path }: Reading): void {
+export function noteSecurity(reading: Reading): void {
+  const { tracer, contract, route, path } = reading
   const chains = chainsOf(tracer)
   // Where a program stands is no part of its rules, but what it puts before its controllers is.
-  const own = [route.path.startsWith('/') ? route.path : `/${route.path}`, path]
+  const own = [...endingsOf(path, route.path)]
   const isMeant = ({ method, paths }: Rule) =>
     (!method || method === contract.method) &&
     (paths.length === 0 || paths.some((one) => own.some((path) => fits(one, path))))
+  const intercepted = interceptorsOf(tracer).flatMap((patterns) => patterns.find(isMeant) ?? [])
+  if (intercepted.some(({ asks }) => asks)) {
+    if (!contract.isOpen) askForSignIn(reading)
+    return
+  }
+  const isSpared = intercepted.length > 0 && !areFiltered(tracer)
+  if (isSpared) contract.isWatched = false
   const chosen = chains.filter(({ scope }) => scope?.some(isMeant))
   if (chosen.some((one) => one.isIgnored)) {
     contract.isWatched = false
@@ -93,16 +111,26 @@ export function noteSecurity({ tracer, contract, route, path }: Reading): void {
   if (meant.length > 0) contract.isWatched = false
   const isAsked = meant.some(({ asks }) => asks)
   // Who lets all in at the door mostly asks behind it.
-  const isLeft = !isAsked && meant.some(({ paths }) => paths.every((one) => isAll.test(one)))
-  contract.isOpen ||= meant.length > 0 && !isAsked && !isLeft
+  const isLeft = !isAsked && !isSpared && meant.some(({ paths }) => paths.every((one) => isAll.test(one)))
+  contract.isOpen ||= (meant.length > 0 || isSpared) && !isAsked && !isLeft
   if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) return
   const isSure = meant.every(({ asks }) => asks)
-  const how = isSure ? asked.find((one) => one.how)?.how : undefined
+  const how = isSure ? (strongest(asked.flatMap(({ ways }) => ways)) ?? signInOf(tracer)) : undefined
   if (how) {
-    contract.signedIn(how)
+    contract.signedInBy(how)
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
+}
+
+/** An address, and what is left of it without its beginning, as far as that is a route's own. */
+function* endingsOf(path: string, own: string): Generator<string> {
+  const route = own.startsWith('/') ? own : `/${own}`
+  yield route
+  for (let rest = path; rest.length > route.length; rest = rest.slice(rest.indexOf('/', 1))) {
+    yield rest
+    if (rest.indexOf('/', 1) < 0) return
+  }
 }
 
 const pathOf = (value: Value | undefined) => {
@@ -162,7 +190,7 @@ const matching = outside('spring.matching')
 /** `web.ignoring().requestMatchers("/ping")` */
 const ignore: Native = (call) => {
   const rules = rulesIn(match(call)).filter(({ paths }) => !paths.some((one) => isAll.test(one)))
-  if (rules.length > 0) chainsOf(call.tracer).push({ scope: rules, rules: [], isIgnored: true })
+  if (rules.length > 0) chainsOf(call.tracer).push({ scope: rules, rules: [], ways: [], isIgnored: true })
   return call.self
 }
 const isAll = /^(?=.*\*)[/*]+$/
@@ -187,10 +215,11 @@ const isDisabled = (value: Value | undefined): boolean => {
 }
 
 const signIn =
-  (how: keyof typeof signIns): Native =>
+  (way: SignIn): Native =>
   (call) => {
-    const chain = chainIn(call)
-    if (chain && !isDisabled(call.args[0])) chain.how ??= how
+    if (isDisabled(call.args[0])) return call.self
+    chainIn(call)?.ways.push(way)
+    noteWay(call.tracer, way)
     return call.self
   }
 
@@ -216,22 +245,23 @@ export const springSecurity: Record<string, Native> = {
   }),
   'any.setFilterChainDefinitionMap': ({ tracer, args, self }) => {
     const rules = [...membersOf(args[0])].map(([path, filters]) => shiroRule(path, filters))
-    if (rules.length > 0) chainsOf(tracer).push({ rules })
+    if (rules.length > 0) chainsOf(tracer).push({ rules, ways: [] })
     return self
   },
   'any.addPathDefinition': ({ tracer, args, self }) => {
-    const chain: Chain = (tracer.found.get('shiro chain') as Chain | undefined) ?? { rules: [] }
+    const chain: Chain = (tracer.found.get('shiro chain') as Chain | undefined) ?? { rules: [], ways: [] }
     if (chain.rules.length === 0) chainsOf(tracer).push(chain)
     tracer.found.set('shiro chain', chain)
     chain.rules.push(shiroRule(plainTextOf(args[0]) ?? '/**', args[1]))
     return self
   },
-  'any.oauth2ResourceServer': signIn('bearerAuth'),
-  'any.httpBasic': signIn('basicAuth'),
+  ...each('any.oauth2ResourceServer any.opaqueToken', signIn(signInBy('bearerAuth'))),
+  'any.httpBasic': signIn(signInBy('basicAuth')),
+  ...each('any.formLogin any.oauth2Login any.saml2Login', signIn(signInWithCookie('JSESSIONID'))),
   // A filter of the project's own that looks at tokens.
   ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', (call: Call) => {
     const { tracer, module, line, self } = call
     const isBearer = /jwt|bearer/i.test(tracer.program.excerpt(module.path, line, line))
-    return isBearer ? signIn('bearerAuth')({ ...call, args: [] }) : self
+    return isBearer ? signIn(signInBy('bearerAuth'))({ ...call, args: [] }) : self
   }),
 }

@@ -16,7 +16,8 @@ import { archivePlace } from './java-archives'
 import { settingsGiven } from './java-beans'
 import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
-import { withMeanings, withMeaningsOf } from './java-marks'
+import { springInterceptors } from './java-guards'
+import { opensToAll, withMeanings, withMeaningsOf } from './java-marks'
 import { contextPath, javaServlets, nearestOf, readStart, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
 import { Marks, meantIn, methodsOfType } from './marks'
@@ -151,7 +152,8 @@ function readController(
                 handlers: [method],
                 read: (reading) => {
                   readMethod(reading, type, method, speaks)
-                  noteSecurity(reading)
+                  if (isSpared(tracer, method)) reading.contract.isWatched = false
+                  else noteSecurity(reading)
                 },
               },
             })
@@ -161,6 +163,12 @@ function readController(
     }
   }
 }
+
+/** Who has an annotation for that, `@AnonymousAccess`, gathers what it stands above and lets all in there. */
+const isSpared = (tracer: Tracing, { code, scope }: Located<'function'>): boolean =>
+  code.marks.some(
+    (mark) => opensToAll(mark) && tracer.names.find(scope.module, mark.name, 'type')?.is === 'type',
+  )
 
 /** `void download(HttpServletResponse response)` */
 const writesItself = ({ returns, parameters }: FunctionCode): boolean =>
@@ -308,6 +316,7 @@ export const spring: Framework = {
     ...javaServlets,
     ...springPrefixes,
     ...springSecurity,
+    ...springInterceptors,
     ...springRoutes,
     'ResponseEntity.ok': begin('200'),
     'ResponseEntity.created': begin('201'),

@@ -29,7 +29,7 @@ for (const [name, code] of [
 export function statusNamed(name: string): string | undefined {
   const number = /(?:^|\D)([1-5]\d\d)(?:\D|$)/.exec(name)?.[1]
   if (number) return number
-  const short = plain(name).replace(/^(?:HTTPSTATUS|STATUSCODE|STATUS|HTTP)(?=.)/, '')
+  const short = plain(name).replace(/^(?:HTTPSTATUS|STATUSCODE|STATUS|HTTP|ERR(?!OR))(?=.)/, '')
   const known = byName.get(short) ?? byName.get(short.replace(/(?:HTTP)?(?:EXCEPTION|ERROR)$/, ''))
   return known ?? byName.get(plain(name))
 }

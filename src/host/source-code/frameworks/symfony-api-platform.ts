@@ -8,7 +8,7 @@ import { Marks } from './marks'
 import type { PathStyle } from './path-styles'
 import { pluralOf } from './plural'
 import { joinPaths, type Reading, type Router, Routers } from './routes'
-import { isClosed } from './symfony-access'
+import { accessAt, accessFor, noteSignIn } from './symfony-access'
 import { routeFiles } from './symfony-files'
 import { settingsIn, withParameters } from './symfony-parameters'
 
@@ -232,10 +232,14 @@ const valuesOf = (value: Value): Value[] => {
   return one.is === 'object' ? [...one.members.values()] : []
 }
 
-function read({ contract, tracer, path, route }: Reading, code: TypeCode, verb: string, said: Named[]): void {
-  const asks = said.some((one) => one.has('security')) || isClosed(tracer, path)
-  if (asks) contract.gaps.add('auth-unknown')
-  contract.isOpen = asks === false
+function read(reading: Reading, code: TypeCode, verb: string, said: Named[]): void {
+  const { contract, tracer, path, route } = reading
+  const guards = said.flatMap((one) => one.get('security') ?? [])
+  const access = guards.length > 0 ? accessFor(plainTextOf(guards[0]) ?? '') : undefined
+  const around = accessAt(tracer, contract.method, path)
+  if ([access, around].includes('signed in')) noteSignIn(reading)
+  else if ([access, around].includes('some')) contract.gaps.add('auth-unknown')
+  else contract.isOpen = (access ?? around) === 'everybody'
   const schemas = tracer.found.get('schemas') as Schemas
   const isPart = (name: string) => said.some((one) => one.has(name))
   const schema = () =>

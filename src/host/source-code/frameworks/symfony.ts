@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
-import type { Mark, Parameter, TypeCode } from '../code'
+import type { FunctionCode, Mark, Parameter, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { moduleOf } from '../program/program'
 import {
@@ -28,7 +28,7 @@ import { marksRefuse } from './refusing'
 import { joinPaths, type Reading, type Route, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
-import { isClosed } from './symfony-access'
+import { accessAt, accessFor, noteSignIn } from './symfony-access'
 import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
@@ -201,11 +201,17 @@ const saysPlace = /^(?:Route|IsGranted|Security|Cache|Template|AsController|(?:O
 function readMethod(reading: Reading, marks: Marks, type: TypeCode, handler: Located<'function'>): void {
   const { contract, tracer } = reading
   const { code } = handler
-  const guard = marks.find(code, 'IsGranted', 'Security') ?? marks.find(type, 'IsGranted', 'Security')
-  const isGuarded = guard ? !/PUBLIC_ACCESS/.test(JSON.stringify(guard.args)) : isClosed(tracer, reading.path)
+  const guards = [code, type].flatMap((one) => marks.find(one, 'IsGranted', 'Security') ?? [])
+  const access = [
+    ...guards.map(({ args }) => accessFor(JSON.stringify(args))),
+    ...(wantsUser(code) ? ['signed in' as const] : []),
+    accessAt(tracer, contract.method, reading.path),
+  ].filter((one) => one !== undefined)
   const own = [...type.marks, ...code.marks].filter(({ name }) => !saysPlace.test(name))
-  if (isGuarded || marksRefuse(tracer, own, handler.scope.module)) contract.gaps.add('auth-unknown')
-  contract.isOpen = isGuarded === false
+  if (access.includes('signed in')) noteSignIn(reading)
+  else if (access.includes('some') || marksRefuse(tracer, own, handler.scope.module))
+    contract.gaps.add('auth-unknown')
+  contract.isOpen = access.length > 0 && access.every((one) => one === 'everybody')
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
@@ -224,6 +230,20 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, handler: Loc
     }
   }
   replyToErrors(reading)
+}
+
+/** `$this->denyAccessUnlessGranted('ROLE_USER')` before anything else, `#[CurrentUser] User $user` */
+function wantsUser({ body, parameters }: FunctionCode): boolean {
+  const [first] = body
+  const call = first?.is === 'do' && first.value.is === 'call' ? first.value : undefined
+  const isAsked = call?.to.is === 'member' && call.to.name === 'denyAccessUnlessGranted'
+  return (
+    (isAsked && accessFor(JSON.stringify(call.args)) === 'signed in') ||
+    parameters.some(
+      ({ marks, type, value }) =>
+        type?.is === 'named' && !value && marks.some(({ name }) => /(?:^|\\)CurrentUser$/.test(name)),
+    )
+  )
 }
 
 function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, module: Module): Value {

@@ -26,24 +26,6 @@ export interface SignIn {
   scheme: JsonObject
 }
 
-export const signInBy = (name: keyof typeof signIns): SignIn => ({ name, scheme: signIns[name] })
-export const signInWithHeader = (header: string): SignIn => ({
-  name: 'apiKey',
-  scheme: { type: 'apiKey', in: 'header', name: header },
-})
-export const signInWithCookie = (cookie: string): SignIn => ({
-  name: 'cookieAuth',
-  scheme: { type: 'apiKey', in: 'cookie', name: cookie },
-})
-
-/** How people show who they are, as the code says that looks at what they send. */
-export function signInIn(source: string): SignIn | undefined {
-  if (/bearer|jwt/i.test(source)) return signInBy('bearerAuth')
-  if (/"Basic\b|\bbasic_?auth/i.test(source)) return signInBy('basicAuth')
-  const key = /"((?:\w+-)+(?:key|token)|api-?key)"/i.exec(source)?.[1]
-  return key ? signInWithHeader(key) : undefined
-}
-
 const isText = (value: Value | undefined) =>
   value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
 
@@ -74,6 +56,9 @@ export class Contract {
 
   /** The program says that nobody has to sign in here. */
   isOpen = false
+
+  /** Somebody surely has to, though nobody says how. */
+  isClosed = false
 
   constructor(readonly method = 'GET') {}
 
@@ -216,7 +201,7 @@ export class Contract {
   }
 
   signedIn(name: keyof typeof signIns): void {
-    this.signedInBy(signInBy(name))
+    this.signedInBy({ name, scheme: signIns[name] })
   }
 
   signedInBy({ name, scheme }: SignIn): void {

@@ -804,7 +804,7 @@ test.each([
 const cars = (folder: string) => ({
   [`${folder}/src/main/java/Cars.java`]: `import jakarta.ws.rs.*;\n@Path("/cars") public class Cars { @GET public String all() { return "a"; } }`,
 })
-const archive = `<project><artifactId>shop-rest</artifactId><packaging>war</packaging><build><finalName>\${project.artifactId}-\${project.version}</finalName></build></project>`
+const archive = `<project><artifactId>shop-rest</artifactId><packaging>war</packaging><build><finalName>\${project.artifactId}</finalName></build></project>`
 const startup = (name: string, setting: string) => `public class Startup${name} {
   IConfiguration Configuration;
   public void ConfigureServices(IServiceCollection services) { services.AddControllers(); }

@@ -1,4 +1,5 @@
 import type { ScanOperation } from '../../../codescan/model/records'
+import { groupBy } from '../../../openapi/import/group-by'
 import type { FoundRoute } from '../frameworks/routes'
 import { demandsSomebody, prepares } from '../frameworks/script-handlers'
 import type { Contract } from '../program/contract'
@@ -27,6 +28,7 @@ const lenient = /\w*(?:maybe|optional)\w*/gi
 const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
+const signsInThere = /(?:^|[/_-])(?:log_?-?in|sign_?-?in)\/?$/i
 const asksPassword = /log_?-?in|sign_?-?(?:in|up)|forgot|reset[-_]?password/i
 
 /** A token for a file is handed to somebody who has signed in. */
@@ -85,6 +87,8 @@ export interface Surroundings {
   isHidden: boolean
   /** The program says that it is open to all. */
   isOpen: boolean
+  /** Somebody surely has to sign in, though nobody says how. */
+  isClosed: boolean
   /** Somebody who asks others was put behind it. */
   isAhead(): boolean
 }
@@ -107,10 +111,14 @@ export function openSignIns(
   around: (operation: ScanOperation) => Surroundings,
   peopleSignIn: boolean,
 ): void {
+  shareSignIn(operations, around)
   const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
   const isUnderstood = operations.some(isSettled)
-  if (!isUnderstood && !peopleSignIn) return
   const isSeenWhole = operations.length <= mostSeenWhole
+  // Who has a place to sign in asks for it elsewhere, whatever words there are for that.
+  const hasSignIn =
+    !isSeenWhole && operations.some(({ method, path }) => method === 'POST' && signsInThere.test(path))
+  if (!isUnderstood && !peopleSignIn && !hasSignIn) return
   // Where few operations are seen to ask, somebody unseen asks, and names tell nothing.
   const namesTell = isSeenWhole || 3 * operations.filter(isSettled).length >= operations.length
   const isPublic = (one: ScanOperation) =>
@@ -119,6 +127,22 @@ export function openSignIns(
     if (isSettled(operation) || (isUnderstood && isPublic(operation))) continue
     operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
     if (operation.confidence === 'high') operation.confidence = 'medium'
+  }
+}
+
+/** Whoever asks without saying how asks as the rest of the program does, where that is known of most. */
+function shareSignIn(
+  operations: readonly ScanOperation[],
+  around: (operation: ScanOperation) => Surroundings,
+): void {
+  const known = operations.flatMap(({ security }) => (security ? [security] : []))
+  const closed = operations.filter((one) => !one.security && around(one).isClosed)
+  const usual = groupBy(known, (one) => JSON.stringify(one))
+  const [most] = [...usual.values()].sort((one, other) => other.length - one.length)
+  if (!most || most.length < 0.8 * known.length || most.length < closed.length) return
+  for (const operation of closed) {
+    operation.security = most[0]!
+    operation.gaps = operation.gaps.filter((gap) => gap !== 'auth-unknown')
   }
 }
 

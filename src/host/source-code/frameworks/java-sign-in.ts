@@ -1,0 +1,39 @@
+import type { SignIn } from '../program/contract'
+import type { Tracing } from '../program/natives'
+import { guardSources } from './java-filters'
+import { signInBy, signInIn, signInWithCookie, strongest } from './sign-ins'
+
+// How people show who they are to a program in Java. Its controllers only say that they have to.
+
+/** One file has all of these words. */
+const bySettings: [RegExp[], SignIn][] = [
+  [[/\bmicronaut\b/, /^\s*authentication:\s*cookie\b/m], signInWithCookie('JWT')],
+  [[/\bmicronaut\b/, /^\s*authentication:\s*session\b/m], signInWithCookie('SESSION')],
+  [[/\bmicronaut\b/, /\bsecurity\b/, /\bjwt\b/], signInBy('bearerAuth')],
+  [[/\bresourceserver\b|\bmp\.jwt\.verify\b|\bquarkus\.oidc\./], signInBy('bearerAuth')],
+  [[/\bquarkus\.http\.auth\.basic\s*=\s*true\b|<auth-method>\s*BASIC/], signInBy('basicAuth')],
+  [[/<auth-method>\s*FORM/], signInWithCookie('JSESSIONID')],
+]
+const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)web\.xml$/
+
+const heard = 'java sign-ins'
+
+/** `http.httpBasic()`, as far as somebody has followed that. */
+export function noteWay({ found }: Tracing, signIn: SignIn): void {
+  found.set(heard, [...((found.get(heard) as SignIn[] | undefined) ?? []), signIn])
+}
+
+/** What the code of the program calls says most, then its settings, then what looks at requests in its own way. */
+export function signInOf(tracer: Tracing): SignIn | undefined {
+  const { found, program } = tracer
+  const said = found.get(heard) as SignIn[] | undefined
+  if (said) return strongest(said)
+  const settings = [...program.settings].flatMap(([path, text]) =>
+    isSettings.test(path) && !/(?:^|\/)test\//.test(path) ? [text] : [],
+  )
+  const [, set] =
+    bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
+  const read = set ? [set] : [...guardSources(tracer)].flatMap((source) => signInIn(source) ?? [])
+  found.set(heard, read)
+  return strongest(read)
+}

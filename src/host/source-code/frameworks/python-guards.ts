@@ -1,0 +1,92 @@
+import type { FunctionCode, Mark } from '../code'
+import type { SignIn } from '../program/contract'
+import type { Tracing } from '../program/natives'
+import { allOf, type Located, type Module, oneOf } from '../program/values'
+import { signInIn, signInWithCookie, signInWithHeader } from './sign-ins'
+
+// What a handler depends on, or what a decorator puts around it, may let nobody pass who has not signed in.
+
+const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
+/** It answers 401 to whoever shows nothing, or leads to where people sign in. */
+const wantsSomebody =
+  /\b401\b|HTTP_401|unauthori[sz]ed|not_?authenticated|\bredirect\([^\n]*(?:log_?in|sign_?in)/i
+const isAboutPeople = /auth|user|log_?in|logged|signed|token|jwt|bearer|api_?key|admin|permission|role|scope/i
+/** These look who is there, and let others pass, too; or they ask only for some requests. */
+const isLenient =
+  /\breturn(?:[ \t]+None)?[ \t]*$|\breturn[ \t]+\w*Anonymous|->[^\n]*(?:Optional|None|Anonymous)|\b(?:request|req)\.(?:method|path|url|endpoint|blueprint)\b/im
+const soundsLenient = /optional|maybe|anonymous|or_none|guest|public|required_if|^try_|^is_|^has_/i
+const isChoice = /^(?:optional|required|mandatory|auto_error|allow_\w+|anonymous\w*)$/i
+
+/**
+ * How people have to sign in to pass this function, if all of them have to. One that asks a session means the cookie of
+ * this name.
+ */
+export function signInOf(
+  tracer: Tracing,
+  { code, scope }: Located<'function'>,
+  cookie?: string,
+  depth = 0,
+): SignIn | undefined {
+  const { program } = tracer
+  const { path } = scope.module
+  const source = program.excerpt(path, code.line, code.lastLine).replace(wordsAside, '')
+  const first = firstCalled(tracer, { code, scope })
+  const before = first && depth < 3 ? signInOf(tracer, first, cookie, depth + 1) : undefined
+  if (before) return before
+  if (!wantsSomebody.test(source) || !isAboutPeople.test(source)) return undefined
+  if (isLenient.test(source) || soundsLenient.test(code.name)) return undefined
+  if (code.parameters.some(({ name }) => isChoice.test(name))) return undefined
+  const own = keyIn(code) ?? signInIn(source)
+  if (own) return own
+  if (cookie && /\bsession\b|current_user|\bg\.user\b|is_authenticated|log_?in/i.test(source))
+    return signInWithCookie(cookie)
+  return signInIn(program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(wordsAside, ''))
+}
+
+/** `x_api_key: str = Header()` */
+function keyIn({ parameters }: FunctionCode): SignIn | undefined {
+  const key = parameters.find(
+    ({ name, value }) =>
+      /key|token|secret/i.test(name) &&
+      value?.is === 'call' &&
+      value.to.is === 'name' &&
+      value.to.name === 'Header',
+  )
+  return key && signInWithHeader(key.name.replaceAll('_', '-'))
+}
+
+/** `user = await get_signed_in(request)` at its beginning sends away whomever that does. */
+function firstCalled(
+  tracer: Tracing,
+  { code, scope }: Pick<Located<'function'>, 'code' | 'scope'>,
+): Located<'function'> | undefined {
+  for (const one of code.body) {
+    if (one.is === 'ways') return undefined
+    const value = one.is === 'let' || one.is === 'set' || one.is === 'return' ? one.value : undefined
+    if (value?.is !== 'call' || value.to.is !== 'name') continue
+    const found = oneOf(tracer.names.find(scope.module, value.to.name, 'value'))
+    return found.is === 'function' ? found : undefined
+  }
+  return undefined
+}
+
+/** What one of these decorators of the program's own wants. */
+export function signInOfMarks(
+  tracer: Tracing,
+  marks: readonly Mark[],
+  module: Module,
+  cookie?: string,
+): SignIn | undefined {
+  for (const { name } of marks) {
+    const [first = '', ...rest] = name.split('.')
+    const start = tracer.names.find(module, first, 'value')
+    const value = start && rest.reduce((of, part) => tracer.member(of, part, module), start)
+    const one = oneOf(value)
+    if (cookie && one.is === 'outside' && /^flask_login\.\w*login_required$/.test(one.path))
+      return signInWithCookie(cookie)
+    const found =
+      one.is === 'function' && allOf(value).length === 1 ? signInOf(tracer, one, cookie) : undefined
+    if (found) return found
+  }
+  return undefined
+}

@@ -1,0 +1,37 @@
+import { type SignIn, signIns } from '../program/contract'
+
+// How people show who they are, in words that programs in all languages have for it.
+
+export const signInBy = (name: keyof typeof signIns): SignIn => ({ name, scheme: signIns[name] })
+export const signInWithHeader = (header: string): SignIn => ({
+  name: 'apiKey',
+  scheme: { type: 'apiKey', in: 'header', name: header },
+})
+export const signInWithCookie = (cookie: string): SignIn => ({
+  name: 'cookieAuth',
+  scheme: { type: 'apiKey', in: 'cookie', name: cookie },
+})
+
+/** What comes first says most of how programs call it, as pages have cookies besides. */
+const order = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
+
+export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
+  signIns.toSorted((one, other) => order.indexOf(one.name) - order.indexOf(other.name))[0]
+
+/** `request.getHeader("X-Shop-Key")`, `Request.Headers["token"]` */
+const headers = /headers?(?:\.\w+)?\s*[([]\s*["']([\w-]+)["']/gi
+const named = /["']((?:\w+-)+(?:key|token)|api-?key)["']/i
+
+/** The same as the code says that looks at what they send. */
+export function signInIn(source: string): SignIn | undefined {
+  const read = [...source.matchAll(headers)].map(([, name]) => name!)
+  const key = read.find(
+    (name) => /key|token|session|^auth(?!ori[sz]ation$)/i.test(name) && !/[cx]srf/i.test(name),
+  )
+  // A token of that form may come in a header of its own.
+  if (key && !read.some((name) => /^authori[sz]ation$/i.test(name))) return signInWithHeader(key)
+  if (/bearer|jwt/i.test(source)) return signInBy('bearerAuth')
+  if (/["']Basic\b|\bbasic_?(?:http_?)?auth/i.test(source)) return signInBy('basicAuth')
+  const name = named.exec(source)?.[1]
+  return name ? signInWithHeader(name) : undefined
+}
