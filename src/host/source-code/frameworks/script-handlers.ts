@@ -30,6 +30,10 @@ const isLenient = (name: string) =>
 /** `NoLogin` sends those away who have signed in. */
 const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
 
+/** Who is called like this sends others away, though we may not see how. */
+const leavesNoDoubt =
+  /authenticat|authori[sz]|(?:require|ensure)_?(?:auth|user|log|sign|session|admin|role|perm)|(?:logged|signed)_?in|protect|(?:verify|check|is)_?(?:access|user|auth|session|jwt)/i
+
 /** `login_required`, `token_required`: what stands above a handler, or before it, and lets nobody else pass. */
 export const demandsSomebody =
   /(?:log_?in|sign_?in|permission|user|member|admin\w*|account|auth\w*|jwt|token|roles?|scopes?|session|key)_required\b/i
@@ -167,6 +171,7 @@ export function followHandlers(
         // Somebody before it has found out who that is.
         if (contract.lookedAt) noteGuard(reading, one)
         else contract.gaps.add('auth-unknown')
+        contract.isClosed ||= leavesNoDoubt.test(nameOf(handler))
       } else if (leads) contract.gaps.add('auth-unknown')
     }
     if (

@@ -8,7 +8,10 @@ const cookies: Record<string, [usual: string, setting?: string]> = {
   'express-session': ['connect.sid', 'name'],
   'cookie-session': ['session', 'name'],
   ...each('@fastify/session fastify-session', ['sessionId', 'cookieName'] as [string, string]),
-  '@fastify/secure-session': ['session', 'cookieName'],
+  ...each('@fastify/secure-session @fastify/secure-session.fastifySecureSession', [
+    'session',
+    'cookieName',
+  ] as [string, string]),
   'koa-session': ['koa.sess', 'key'],
   'koa-generic-session': ['koa.sid', 'key'],
   'iron-session.getIronSession': ['session', 'cookieName'],
