@@ -100,7 +100,10 @@ function colonForms(path: string): PathForm[] {
       ([, name, one, two, three, repeated, rest, alone]) =>
         name === undefined
           ? // `/v([1-9]\\d*)/users` gives its variable no name.
-            { name: rest || (count++ ? `rest${count}` : 'rest'), condition: alone }
+            {
+              name: rest || `${alone === undefined ? 'rest' : 'part'}${count++ ? count : ''}`,
+              condition: alone,
+            }
           : {
               name: name.replace(unnamed, ''),
               condition: one ?? two ?? three,

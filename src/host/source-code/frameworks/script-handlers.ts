@@ -159,7 +159,9 @@ export function followHandlers(
       const asks = asksForSignIn(nameOf(handler)) || asksForSignIn(homeOf(handler))
       // Whoever may answer 401 asks who is there, whatever it is called.
       const isStrict =
-        one.is !== 'function' || refuses.includes('403') || (leads && !isLenient(nameOf(handler)))
+        (one.is !== 'function' && !/optional|maybe|anonymous/i.test(nameOf(handler))) ||
+        refuses.includes('403') ||
+        (leads && !isLenient(nameOf(handler)))
       const isAsked = isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one)))
       if (isForStrangers.test(nameOf(handler))) {
         contract.gaps.add('auth-unknown')
@@ -187,8 +189,9 @@ export function followHandlers(
 
 /** Who lets everybody pass asks nobody, though somebody after it may ask for what it has read. */
 function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
-  contract.replies.splice(replies)
   contract.endStatus()
+  contract.replies.splice(replies)
+  if (!/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
   for (const name of [...contract.header.members.keys()])
     if (isAuthorization(name)) contract.header.members.delete(name)
   contract.lookedAt += tracer.program.excerpt(scope.module.path, 1, Number.POSITIVE_INFINITY)
