@@ -92,7 +92,7 @@ export interface Surroundings {
 
 /** `AllowAnonymous`, `->withoutMiddleware('auth')` */
 const saysOpen =
-  /\b(?:allow_?any(?:one)?|allow_?anonymous|permit_?all|public_?access|(?:skip|no|without)_?(?:auth\w*|login|middleware)|login_not_required)\b/i
+  /\b(?:allow_?any(?:one)?|allow_?anonymous|permit_?all|public_?access|(?:skip|no|without)_?(?:auth\w*|login|middleware(?!\([^)]*csrf))|login_not_required)\b/i
 
 /** So few operations lie open before us; in a larger program, who asks may stand where we don't look. */
 const mostSeenWhole = 30
