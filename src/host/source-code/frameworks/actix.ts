@@ -18,6 +18,7 @@ import type { Framework } from './framework'
 import { braces } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { readHandler, replyOf, rustReplies } from './rust-handlers'
+import { noteLayers } from './rust-sign-in'
 import { signIn } from './script-handlers'
 import { statusOf } from './status'
 
@@ -28,12 +29,7 @@ const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head']
 
 const read = (reading: Reading) => {
   const handler = oneOf(reading.route.handlers[0])
-  for (const guard of reading.guards) {
-    const one = oneOf(guard)
-    if (one.is !== 'outside') continue
-    if (one.path === 'sign-in') reading.contract.signedIn(one.data as 'bearerAuth' | 'basicAuth')
-    else if (/jwt/i.test(one.path)) reading.contract.signedIn('bearerAuth')
-  }
+  noteLayers(reading)
   if (handler.is === 'function') readHandler(reading, handler as Located<'function'>)
 }
 
@@ -167,6 +163,7 @@ export const actix: Framework = {
     ...rustReplies.calls,
     'actix_web_httpauth.middleware.HttpAuthentication.bearer': () => signIn('bearerAuth'),
     'actix_web_httpauth.middleware.HttpAuthentication.basic': () => signIn('basicAuth'),
+    'actix_web.middleware.from_fn': ({ args }) => args[0],
     'actix_web.App.new': ({ tracer }) => routerValue('actix.App', Routers.of(tracer).make(style, true)),
     // What describes a program comes beside it.
     'actix.App.split_for_parts': ({ self }) => list([self ?? unknown, unknown]),

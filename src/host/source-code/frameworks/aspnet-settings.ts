@@ -63,7 +63,6 @@ const holders = [
   'ConfigurationManager',
   'WebApplication.Configuration',
   'WebApplicationBuilder.Configuration',
-  'WebApplication.CreateBuilder().Configuration',
   section,
 ]
 

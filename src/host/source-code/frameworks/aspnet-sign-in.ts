@@ -1,8 +1,8 @@
 import type { SignIn } from '../program/contract'
 import type { Call, Native, Tracing } from '../program/natives'
-import { outside, plainTextOf, unknown } from '../program/values'
+import { membersOf, oneOf, outside, plainTextOf, unknown } from '../program/values'
 import type { Reading } from './routes'
-import { signInBy, signInIn, signInWithCookie, strongest } from './sign-ins'
+import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from './sign-ins'
 
 // Who has to sign in to a program of ASP.NET, and how it knows them.
 
@@ -43,6 +43,19 @@ const byCookie =
     if (change) tracer.call(change, [outside('CookieAuthenticationOptions')], module)
   }
 
+/** `AddSecurityDefinition("Key", new OpenApiSecurityScheme { In = ParameterLocation.Header, Name = "X-Key", … })` */
+const byDescription: Look = ({ tracer, args }) => {
+  const about = membersOf(args[1])
+  const said = (name: string) => {
+    const one = oneOf(about.get(name))
+    return plainTextOf(one) ?? (one.is === 'outside' ? one.path.slice(one.path.lastIndexOf('.') + 1) : '')
+  }
+  const [type, place, name] = [said('Type'), said('In'), said('Name')]
+  if (/^basic$/i.test(said('Scheme'))) remember(tracer, signInBy('basicAuth'))
+  else if (type !== 'ApiKey' || /^authorization$/i.test(name)) remember(tracer, signInBy('bearerAuth'))
+  else if (name) remember(tracer, place === 'Cookie' ? signInWithCookie(name) : signInWithHeader(name))
+}
+
 /** A program may have a method of the same name, which does more. */
 const each = (names: string, look: Look): Record<string, Native> =>
   Object.fromEntries(
@@ -79,6 +92,7 @@ export const signingIn: Record<string, Native> = {
   ),
   ...each('AddBasic AddBasicAuthentication', by(signInBy('basicAuth'))),
   ...each('AddScheme', byClass),
+  ...each('AddSecurityDefinition', byDescription),
   ...each('AddCookie AddOpenIdConnect AddMicrosoftIdentityWebApp', byCookie('Cookies')),
   ...each(
     'AddIdentity AddDefaultIdentity AddIdentityCookies ConfigureApplicationCookie',

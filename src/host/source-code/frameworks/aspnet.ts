@@ -322,10 +322,11 @@ export const aspnet: Framework = {
   calls: {
     'any.UsePathBase': usePathBase,
     CarterModule: ({ args }) => outside('CarterModule', { args }),
-    ...each('WebApplication.CreateBuilder().Build WebApplicationBuilder.Build', ({ tracer }: Call) =>
-      routerValue('WebApplication', Routers.of(tracer).make(style, true)),
+    ...each(
+      'WebApplication.CreateBuilder WebApplication.CreateSlimBuilder WebApplication.CreateEmptyBuilder',
+      () => outside('WebApplicationBuilder'),
     ),
-    ...each('WebApplication.Create', ({ tracer }: Call) =>
+    ...each('WebApplicationBuilder.Build WebApplication.Create', ({ tracer }: Call) =>
       routerValue('WebApplication', Routers.of(tracer).make(style, true)),
     ),
     ...methodsOf(routers, {

@@ -16,6 +16,7 @@ import type { Framework } from './framework'
 import { braces, colons, type PathStyle } from './path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
 import { readHandler, rustReplies } from './rust-handlers'
+import { noteLayers } from './rust-sign-in'
 
 /** `/users/{id}`; before version 0.8 `/users/:id`. */
 const [curly, colon] = [braces(), colons()]
@@ -46,19 +47,8 @@ const answers =
 
 const read = (reading: Reading) => {
   const handler = oneOf(reading.route.handlers[0])
-  noteGuards(reading)
+  noteLayers(reading)
   if (handler.is === 'function') readHandler(reading, handler as Located<'function'>)
-}
-
-/** A layer that is made from a function of the project runs before what it lies around. */
-function noteGuards({ guards, contract, tracer }: Reading): void {
-  for (const guard of guards) {
-    const one = oneOf(guard)
-    if (one.is !== 'function' || !/auth|jwt|token|session|login/i.test(one.code.name)) continue
-    const source = tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine)
-    if (/bearer|jwt/i.test(source)) contract.signedIn('bearerAuth')
-    else contract.gaps.add('auth-unknown')
-  }
 }
 
 /** `#[utoipa::path(get, path = "/users", context_path = "/api")]` */
@@ -162,7 +152,7 @@ export const axum: Framework = {
   calls: {
     ...rustReplies.calls,
     ...each(
-      `${router}.new utoipa_axum.router.OpenApiRouter.new utoipa_axum.router.OpenApiRouter.with_openapi aide.axum.ApiRouter.new`,
+      `${router}.new axum.routing.Router.new utoipa_axum.router.OpenApiRouter.new utoipa_axum.router.OpenApiRouter.with_openapi aide.axum.ApiRouter.new`,
       (({ tracer }) => routerValue(router, Routers.of(tracer).make(style, true))) as Native,
     ),
     ...each('routes! utoipa_axum.routes!', (({ args }) => list(args)) as Native),

@@ -1,12 +1,23 @@
 import { recordOf } from '../../../base/record'
 import { readInto } from '../libraries/go'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { itemsOf, list, object, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
+import {
+  itemsOf,
+  list,
+  type Outside,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
-import { mounts } from './go-served'
+import { guardMade, mounts } from './go-served'
 import { type PathStyle, segments } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { answerToError, followHandlers, handlersIn } from './script-handlers'
@@ -17,7 +28,13 @@ const routers = ['echo.Echo', 'echo.Group']
 const context = 'echo.Context'
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
 
-const read = (reading: Reading) => followHandlers(reading, () => [outside(context)], answerToError(reading))
+const read = (reading: Reading) => {
+  const { route } = reading
+  const made = (guard: Value) => guardMade(reading, guard)
+  const handlers = route.handlers.map((one, at) => (at < route.handlers.length - 1 ? made(one) : one))
+  const whole = { ...reading, guards: reading.guards.map(made), route: { ...route, handlers } }
+  followHandlers(whole, () => [outside(context)], answerToError(reading))
+}
 
 /** All that it is filled with comes with the address. */
 function isNothing(schemas: Schemas, into: Value | undefined): boolean {
@@ -79,7 +96,11 @@ export const echo: Framework = {
         return routerValue('echo.Group', router)
       },
       ...each('Use Pre', ((call) => {
-        routerOf(call).add({ is: 'guards', guards: handlersIn(call.args) })
+        const guards = handlersIn(call.args)
+        // What stands before the whole program does so whenever it is said.
+        if (oneOf(call.self).is === 'outside' && (oneOf(call.self) as Outside).path === 'echo.Echo')
+          routerOf(call).guard(guards)
+        else routerOf(call).add({ is: 'guards', guards })
         return unknown
       }) as Native),
     }),

@@ -1,3 +1,4 @@
+import { sessionAsked } from '../libraries/script-sessions'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
@@ -17,6 +18,7 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { notePassed, personAsked } from './anonymous-requests'
 import { decoratedCalls, readDecorated } from './decorated'
 import { pathsBelow } from './described-paths'
 import { filePlaces, readFileRoutes } from './file-routes'
@@ -324,7 +326,10 @@ export const express: Framework = {
     }),
     ...methodsOf(['express.Route'], eachMethod(chained)),
     ...methodsOf(['express.Response'], reply),
-    ...methodsOf(['express.Request'], { ...each('get header', readHeader) }),
+    ...methodsOf(['express.Request'], {
+      ...each('get header', readHeader),
+      isAuthenticated: ({ tracer }) => personAsked(tracer),
+    }),
     ...each('passport.authenticate passport.default.authenticate', (({ tracer, args }) => {
       const strategies = args[0]?.is === 'list' ? args[0].items.map(plainTextOf) : [plainTextOf(args[0])]
       const how = strategies.some((one) => /jwt|bearer/i.test(one ?? ''))
@@ -339,6 +344,7 @@ export const express: Framework = {
     }) as Native),
     'express.NextFunction': ({ tracer, args }) => {
       if (args[0]) tracer.thrown.push(args[0])
+      else notePassed(tracer)
       return unknown
     },
   },
@@ -349,6 +355,8 @@ export const express: Framework = {
       params: (_, { contract }) => ({ is: 'input', input: contract.path }),
       headers: (_, { contract }) => ({ is: 'input', input: contract.header }),
       method: (_, { contract }) => contract.methodAsked,
+      session: (_, tracer) => sessionAsked(tracer),
+      user: (_, tracer) => personAsked(tracer),
       originalUrl: (_, { contract }) => contract.addressSeen('whole'),
       ...each('path url', (_: Value, { contract }: Call['tracer']) => contract.addressSeen('below')),
       cookies: (_, { contract }) => ({ is: 'input', input: contract.cookie }),

@@ -153,6 +153,14 @@ const methodNames = Object.fromEntries(
   }),
 )
 
+/** `echo.HeaderAuthorization`, `fiber.HeaderXRequestID` */
+const headerNames = Object.fromEntries(
+  'Authorization Cookie Accept Content-Type Origin'.split(' ').flatMap((name) => {
+    const header = () => text(name)
+    return ['echo', 'fiber'].map((one) => [`${one}.Header${name.replace('-', '')}`, header])
+  }),
+)
+
 /** `net/http`, which all the others stand on. */
 export const httpKnowledge: Knowledge = {
   calls: {
@@ -225,6 +233,7 @@ export const httpKnowledge: Knowledge = {
   },
   members: {
     ...methodNames,
+    ...headerNames,
     ...methodsOf([request], {
       Body: (_: Value, { contract }: Call['tracer']) => ({
         is: 'input' as const,

@@ -22,6 +22,17 @@ import { followHandlers } from './script-handlers'
 export const writer = 'http.ResponseWriter'
 export const request = 'http.Request'
 
+/** `func(next http.Handler) http.Handler` makes what stands before the others. */
+export function guardMade({ tracer, route }: Reading, guard: Value): Value {
+  const one = oneOf(guard)
+  const returns = one.is === 'function' ? JSON.stringify(one.code.returns ?? '') : ''
+  const [, next] = /"((?:http|echo)\.Handler(?:Func)?)"/.exec(returns) ?? []
+  const made = next ? oneOf(tracer.call(one, [outside(next)], route.module)) : one
+  // What it makes has no name of its own.
+  const name = one.is === 'function' ? one.code.name : undefined
+  return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
+}
+
 /** A handler may be a function, or a value whose type serves requests. */
 export function readHandler(reading: Reading): void {
   const { route, tracer } = reading
@@ -30,15 +41,7 @@ export function readHandler(reading: Reading): void {
     const served = one.is === 'outside' ? one : tracer.member(one, 'ServeHTTP', route.module)
     return served.is === 'function' ? served : handler
   })
-  // `func(next http.Handler) http.Handler` makes what stands before the others.
-  const guards = reading.guards.map((guard) => {
-    const one = oneOf(guard)
-    const isMaker = one.is === 'function' && /"http\.Handler"/.test(JSON.stringify(one.code.returns ?? ''))
-    const made = isMaker ? oneOf(tracer.call(one, [outside('http.Handler')], route.module)) : one
-    // What it makes has no name of its own.
-    const name = one.is === 'function' ? one.code.name : undefined
-    return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
-  })
+  const guards = reading.guards.map((guard) => guardMade(reading, guard))
   const args = () => [outside(writer), outside(request)]
   followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
 }

@@ -117,7 +117,7 @@ export const gorillamux: Framework = {
         ]),
       ),
       Use: (call) => {
-        routerOf(call).add({ is: 'guards', guards: handlersIn(call.args) })
+        routerOf(call).guard(handlersIn(call.args))
         return unknown
       },
       ...each('StrictSlash SkipClean UseEncodedPath', ({ self }: Call) => self),

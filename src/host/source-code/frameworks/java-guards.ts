@@ -12,10 +12,18 @@ const asksForMark =
   /\b(?:getMethodAnnotation|hasMethodAnnotation|getAnnotation|isAnnotationPresent|findAnnotation)\(\s*(?:\w+,\s*)?(\w+)\.class/g
 const asksForPath = /\bget(?:RequestUR[IL]|ServletPath|PathInfo|Path|AbsolutePath|UriInfo)\(\)|\bSaRouter\b/
 
-/** Whether it lets nobody through but who has signed in, and whom a mark of a method lets in. */
-function isStrict(source: string): boolean {
+/**
+ * Whether it lets nobody through but who has signed in, and whom a mark of a method lets in.
+ * @param passes whether it seems to let people through who show nothing; one that looks for such a mark means all others
+ */
+function isStrict(source: string, passes = false): boolean {
   const names = [...source.matchAll(asksForMark)].map(([, name]) => ({ name: name!, args: [], line: 0 }))
-  return refuses.test(source) && !asksForPath.test(source) && names.every(opensToAll)
+  return (
+    refuses.test(source) &&
+    !asksForPath.test(source) &&
+    names.every(opensToAll) &&
+    (names.length > 0 || !passes)
+  )
 }
 
 const sourceOf = ({ program }: Tracing, { path }: Module, { line, lastLine }: TypeCode | FunctionCode) =>
@@ -98,8 +106,7 @@ export function closesAll(tracer: Tracing): boolean {
       return (
         filter !== undefined &&
         refuses.test(sourceOf(tracer, module, filter)) &&
-        !letsPass.test(sourceOf(tracer, module, filter)) &&
-        isStrict(sourceOf(tracer, module, code)) &&
+        isStrict(sourceOf(tracer, module, code), letsPass.test(sourceOf(tracer, module, filter))) &&
         !isBound(code, module)
       )
     }),

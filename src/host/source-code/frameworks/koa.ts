@@ -1,3 +1,4 @@
+import { sessionAsked } from '../libraries/script-sessions'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import {
   isPath,
@@ -10,6 +11,7 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { notePassed } from './anonymous-requests'
 import { readDecorated } from './decorated'
 import { egg, named, readEgg } from './egg'
 import type { Framework } from './framework'
@@ -139,6 +141,7 @@ export const koa: Framework = {
       allowedMethods: () => unknown,
       ...each('param on', ({ self }: Call) => self),
     }),
+    'koa.Next': ({ tracer }) => notePassed(tracer),
     [`${context}.body=`]: setBody,
     [`${context}.response.body=`]: setBody,
     [`${context}.status=`]: setStatus,
@@ -190,5 +193,6 @@ export const koa: Framework = {
       return { is: 'input', input: parts }
     },
     [`${context}.state`]: () => unknown,
+    [`${context}.session`]: (_, tracer) => sessionAsked(tracer),
   },
 }

@@ -1,6 +1,16 @@
-import type { Mark } from '../code'
+import type { Mark, Type } from '../code'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { itemsOf, type Located, list, oneOf, outside, pathIn, unknown, type Value } from '../program/values'
+import {
+  itemsOf,
+  type Located,
+  list,
+  type Module,
+  oneOf,
+  outside,
+  pathIn,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
@@ -95,17 +105,26 @@ function read(reading: Reading, handler: Located<'function'>, mark: Mark): void 
   }
   // What is left guards the request.
   const code = { ...handler.code, parameters: rest }
+  readHandler(reading, { ...handler, code })
   noteGuards(
     reading,
-    rest.map(({ type }) => shortName(type)),
+    rest.flatMap(({ type }) => type ?? []),
+    module,
   )
-  readHandler(reading, { ...handler, code })
 }
 
-const noteGuards = ({ contract }: Reading, names: readonly string[]): void => {
-  if (names.some((name) => /ApiKey/.test(name)) && contract.security.size === 0)
-    contract.gaps.add('auth-unknown')
+/** A guard of a package lets nobody pass without what it is. */
+function noteGuards({ contract, tracer }: Reading, types: readonly Type[], module: Module): void {
+  if (contract.security.size > 0) return
+  const isAsked = types.some((type) => {
+    const name = shortName(type)
+    return whoAsks.test(name) && tracer.meanings.of({ type, module }).is !== 'defined'
+  })
+  if (!isAsked) return
+  contract.isClosed = true
+  contract.gaps.add('auth-unknown')
 }
+const whoAsks = /ApiKey|Session|User|Admin|Claims|Token|Auth(?!or|ifier)/
 
 const body =
   (mediaType: string): Extract =>

@@ -64,6 +64,12 @@ export class Router {
   add(...entries: Entry[]): void {
     this.entries.push(...entries)
   }
+
+  /** They stand before all that it has, and will have. */
+  guard(guards: Value[]): void {
+    const first = this.entries.findIndex((one) => one.is !== 'guards')
+    this.entries.splice(first < 0 ? this.entries.length : first, 0, { is: 'guards', guards })
+  }
 }
 
 export interface FoundRoute {

@@ -16,6 +16,7 @@ import {
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Reading } from './routes'
+import { noteReaders, readersOf } from './rust-sign-in'
 import { statusNamed, statusOf } from './status'
 
 // Handlers in Rust: the types of their parameters say what a request brings, and the type of their result what it gets.
@@ -102,31 +103,22 @@ export const extractors: Record<string, Extract> = {
 
 /** A type of the project that reads itself from a request: one around a body, or one that looks who sends it. */
 function noteOwnExtractor(reading: Reading, type: Type, module: Module): void {
-  const { tracer, contract } = reading
+  const { tracer } = reading
   const found = type.is === 'named' ? tracer.meanings.find(module, type.name) : undefined
   // Who may sign in need not.
   if (found?.is !== 'type' || /^(?:Maybe|Opt)/.test(found.code.name)) return
-  const source = tracer.program.excerpt(found.module.path, 1, Number.POSITIVE_INFINITY)
-  const reads = new RegExp(`FromRequest(?:Parts)?(?:<[^>]*>)?\\s+for\\s+${found.code.name}\\b`).test(source)
-  if (!reads) return
+  const readers = readersOf(tracer, found)
+  const [first] = readers
+  if (!first) return
   const held = heldIn(type)
+  const source = tracer.program.excerpt(first.scope.module.path, 1, Number.POSITIVE_INFINITY)
   const inner = held && /\b(Json|Form|Query)(?:::<\w+>)?(?:::from_request|\()/.exec(source)?.[1]
   if (inner) {
     extractors[inner]!(reading, { name: '', marks: [], type: named(inner, [held]) }, module)
     return
   }
-  const self = tracer.instance({ type, module })
-  for (const name of ['from_request_parts', 'from_request']) {
-    const method = tracer.member(self, name, module)
-    if (method.is === 'function') tracer.call(method, [], module)
-  }
-  const key = /\bget(?:_one)?\(\s*"([\w-]*(?:key|token)[\w-]*)"/i.exec(source)?.[1]
-  if (/bearer|jwt/i.test(source)) contract.signedIn('bearerAuth')
-  else if (/\bbasic\b/i.test(source)) contract.signedIn('basicAuth')
-  else if (key) {
-    contract.security.set('apiKey', { scheme: { type: 'apiKey', in: 'header', name: key }, scopes: [] })
-    contract.gaps.delete('auth-unknown')
-  } else if (/auth|session|cookie/i.test(source)) contract.gaps.add('auth-unknown')
+  tracer.call(first, [], module)
+  noteReaders(reading, found.code.name, readers)
 }
 
 export function readHandler(

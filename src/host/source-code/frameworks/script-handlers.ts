@@ -13,18 +13,22 @@ import {
   plainTextOf,
   type Value,
 } from '../program/values'
+import { anonymousAt } from './anonymous-requests'
 import type { Reading, Route } from './routes'
-import { statusNamed, statusOf } from './status'
+import { statusOfError } from './status'
 
 /** What frameworks whose handlers are plain functions have in common. */
 
-const asks = /auth|login|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
+const asks = /auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These stand before the same operations, and ask for nothing. */
-export const prepares = /limit|initialize|cors|helmet|log(?!in)|validat|parse|session|cookie/i
+export const prepares = /limit|[cx]srf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
 const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 /** These look who is there, and let others pass, too. */
 const isLenient = (name: string) =>
   /optional|maybe|try|load|attach|\bset|\bif|anonymous|guest|public/i.test(name)
+
+/** `NoLogin` sends those away who have signed in. */
+const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
 
 /** `login_required`, `token_required`: what stands above a handler, or before it, and lets nobody else pass. */
 export const demandsSomebody =
@@ -32,12 +36,22 @@ export const demandsSomebody =
 
 /** What stands before a handler must leave enough for it. */
 const guardSteps = 2000
+const answerSteps = 5000
 
 const nameOf = (value: Value): string => {
   const one = oneOf(value)
-  if (one.is === 'function') return one.name ?? one.code.name
+  if (one.is === 'function') return one.name || one.code.name || makerOf(one)
   if (one.is === 'outside') return one.maker ? `${one.path} ${one.maker}` : one.path
   return one.is === 'type' ? one.code.name : ''
+}
+
+/** In Go, guards are mostly made by functions that are called for what they do: `RequireRole("admin")`. */
+function makerOf({ code, scope: { module } }: Located<'function'>): string {
+  if (module.language !== 'go') return ''
+  const around = module.code.body.find(
+    (one) => one.is === 'function' && one.code.line <= code.line && one.code.lastLine >= code.lastLine,
+  )
+  return around?.is === 'function' ? around.code.name : ''
 }
 
 /** `auth.Middleware` is called by the file that it stands in. */
@@ -95,7 +109,28 @@ export function followHandlers(
         contract.isHandedOn ||=
           contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
       }
-      noteSignIn(reading, one)
+      // In Go, an error is a result like any other.
+      if (!isLast && route.module.language === 'go') tracer.thrown.push(...allOf(value))
+      const refuses = [
+        ...contract.replies.slice(replies).map(({ status }) => status),
+        ...tracer.thrown.map(statusOfError),
+      ].includes('401')
+      const isScript = route.module.language === 'javascript' && contract.security.size === signedIn
+      if (isLast && refuses && isScript && signedIn === 0) {
+        const key = keyParameter(contract)
+        if (anonymousAt(reading, one, args(), answerSteps) === 'refused')
+          signInAs(reading, (key ? '' : contract.lookedAt) + sourceOf(tracer, one), key)
+      } else if (
+        !isLast &&
+        isScript &&
+        (refuses || readsWho(contract.header)) &&
+        anonymousAt(reading, one, args(), guardSteps) === 'passed'
+      ) {
+        letPass(reading, one, replies)
+        continue
+      }
+      if (!isForStrangers.test(nameOf(handler)) && !(isLast && isOpenToMost(reading)))
+        noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
     if (!isLast && contract.security.size > signedIn) {
@@ -116,15 +151,23 @@ export function followHandlers(
         ...contract.replies.slice(replies).map(({ status }) => status),
         ...tracer.thrown.map(statusOfError),
       ]
+      const leads = refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one)
       const asks = asksForSignIn(nameOf(handler)) || asksForSignIn(homeOf(handler))
       // Whoever may answer 401 asks who is there, whatever it is called.
-      const isStrict = one.is !== 'function' || refuses.includes('403')
-      if (refuses.includes('401') || (isStrict && asks)) noteGuard(reading, one)
+      const isStrict =
+        one.is !== 'function' || refuses.includes('403') || (leads && !isLenient(nameOf(handler)))
+      const isAsked = isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one)))
+      if (isForStrangers.test(nameOf(handler))) {
+        contract.gaps.add('auth-unknown')
+        contract.header.members.clear()
+      } else if (refuses.includes('401') || isAsked) noteGuard(reading, one)
       else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args()))
         contract.isOpen = true
-      else if (asks && !isLenient(nameOf(handler))) contract.gaps.add('auth-unknown')
-      else if (refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one))
-        contract.gaps.add('auth-unknown')
+      else if (asks && !isLenient(nameOf(handler))) {
+        // Somebody before it has found out who that is.
+        if (contract.lookedAt) noteGuard(reading, one)
+        else contract.gaps.add('auth-unknown')
+      } else if (leads) contract.gaps.add('auth-unknown')
     }
     if (
       one.is === 'function' &&
@@ -136,6 +179,21 @@ export function followHandlers(
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
+
+/** Who lets everybody pass asks nobody, though somebody after it may ask for what it has read. */
+function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
+  contract.replies.splice(replies)
+  contract.endStatus()
+  for (const name of [...contract.header.members.keys()])
+    if (isAuthorization(name)) contract.header.members.delete(name)
+  contract.lookedAt += tracer.program.excerpt(scope.module.path, 1, Number.POSITIVE_INFINITY)
+}
+
+/** Handlers of Go may look who is there, and answer the others as well; whoever signs people in refuses some, too. */
+const isOpenToMost = ({ contract, route, path }: Reading): boolean =>
+  route.module.language === 'go' &&
+  (/\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path) ||
+    !contract.replies.some(({ status }) => status === '401'))
 
 const onItsOwn = (handler: Value): { handler: Value; below?: string } => ({ handler })
 
@@ -189,31 +247,61 @@ const leadsToSignIn = ({ tracer }: Reading, guard: Value): boolean =>
 const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
 
-/** Somebody has to sign in here: how, its code may say. */
+/** Who is sent away for what he may not do has signed in; what is public for some is another matter. */
+function looksAtPeople({ tracer }: Reading, guard: Value): boolean {
+  const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
+  return (
+    /user|session|role|claims|account|permission/i.test(source) && !/public|anonymous|guest/i.test(source)
+  )
+}
+
+/** A cookie that shows who sends a request. */
+const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
+
+/** Somebody has to sign in here: how, its code may say, or what was read before it. */
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (contract.security.size > 0) return
   const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
-  signInAs({ tracer, contract }, source + nameOf(guard))
+  const { header, cookie } = contract
+  const [kept] = [...cookie.members.keys()].filter((name) => isKept.test(name))
+  const hasKey = [...header.members.keys()].some((name) => keyHeader.test(name))
+  if (!kept || hasKey) signInAs({ tracer, contract }, contract.lookedAt + source + nameOf(guard))
+  if (contract.security.size > 0) return
+  if (kept) contract.signedInWith('cookie', kept)
+  else contract.isClosed = true
 }
 
 /** What a program shows itself with to another. */
 const keyHeader =
   /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!.*[cx]srf).*token|secret|^authorization$/i
 
-/** How somebody signs in, as the words of the code that looks at it say, or what it reads. */
-export function signInAs({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>, words: string): void {
+/** `?token=…` */
+const keyParameter = ({ query }: Contract): string | undefined =>
+  [...query.members.keys()].find((name) => /^(?:\w*token|\w*key|secret)$/i.test(name))
+
+/**
+ * How somebody signs in, as the words of the code that looks at it say, or what it reads.
+ * @param parameter one of the query that it wants
+ */
+export function signInAs(
+  { tracer, contract }: Pick<Reading, 'tracer' | 'contract'>,
+  words: string,
+  parameter?: string,
+): void {
   const key = [...contract.header.members.keys()].find((name) => keyHeader.test(name))
   const cookie = sessionCookie(tracer)
   if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
-  else if (cookie && /session|authenticated|req\w*\.user\b/i.test(words))
+  else if (cookie && (contract.asksSession || /session|authenticated|req\w*\.user\b/i.test(words)))
     contract.signedInWith('cookie', cookie)
   else if (key) contract.signedInWith('header', key)
+  else if (parameter) contract.signedInWith('query', parameter)
   else contract.gaps.add('auth-unknown')
 }
 
-const readsWho = ({ members }: Input): boolean =>
-  [...members.keys()].some((name) => name.toLowerCase() === 'authorization')
+const readsWho = ({ members }: Input): boolean => [...members.keys()].some(isAuthorization)
+
+const isAuthorization = (name: string) => name.toLowerCase() === 'authorization'
 
 /** Code that reads who sends a request says how: a bearer's token, or a name and a password. */
 export function noteSignIn(
@@ -233,18 +321,6 @@ export function replyToErrors({ tracer, contract }: Pick<Reading, 'tracer' | 'co
       contract.replies.push({ status })
   }
   tracer.thrown = []
-}
-
-export function statusOfError(error: Value): string | undefined {
-  const one = oneOf(error)
-  if (one.is === 'object') {
-    for (const [name, value] of one.members) {
-      const status = /^(?:http_?)?(?:status(?:_?code)?|code)$/i.test(name) ? statusOf(value) : undefined
-      if (status) return status
-    }
-    return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined
-  }
-  return one.is === 'outside' ? statusNamed(one.path.replace(/\(\)$/, '').split('.').at(-1) ?? '') : undefined
 }
 
 /** Where an error is a result like any other, one with a status is an answer. */

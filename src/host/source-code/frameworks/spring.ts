@@ -17,7 +17,7 @@ import { settingsGiven } from './java-beans'
 import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
 import { springInterceptors } from './java-guards'
-import { withMeanings, withMeaningsOf } from './java-marks'
+import { opensToAll, withMeanings, withMeaningsOf } from './java-marks'
 import { contextPath, javaServlets, nearestOf, readStart, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
 import { Marks, meantIn, methodsOfType } from './marks'
@@ -152,7 +152,8 @@ function readController(
                 handlers: [method],
                 read: (reading) => {
                   readMethod(reading, type, method, speaks)
-                  noteSecurity(reading)
+                  if (isSpared(tracer, method)) reading.contract.isWatched = false
+                  else noteSecurity(reading)
                 },
               },
             })
@@ -162,6 +163,12 @@ function readController(
     }
   }
 }
+
+/** Who has an annotation for that, `@AnonymousAccess`, gathers what it stands above and lets all in there. */
+const isSpared = (tracer: Tracing, { code, scope }: Located<'function'>): boolean =>
+  code.marks.some(
+    (mark) => opensToAll(mark) && tracer.names.find(scope.module, mark.name, 'type')?.is === 'type',
+  )
 
 /** `void download(HttpServletResponse response)` */
 const writesItself = ({ returns, parameters }: FunctionCode): boolean =>

@@ -1,5 +1,5 @@
 import type { Knowledge, Native, Tracing } from '../program/natives'
-import { membersOf, outside, textOf } from '../program/values'
+import { Input, membersOf, outside, textOf, type Value } from '../program/values'
 import { each } from '../types/basics'
 
 // Who has signed in is known by a cookie, whose name packages have a word for unless the program says another.
@@ -27,6 +27,34 @@ const noted =
     return outside(`${path}()`, { args })
   }
 
+/** These tell who has signed in, if anybody has. */
+const asked =
+  'next-auth.getServerSession next-auth/next.getServerSession next-auth/jwt.getToken next-auth().auth next-auth.NextAuth().auth better-auth.betterAuth().api.getSession'.split(
+    ' ',
+  )
+
+/** Who asks for the session of a visitor gets nothing where somebody has none. */
+export function sessionAsked({ contract }: Tracing, other?: Value): Value | undefined {
+  contract.asksSession = true
+  const session = new Input()
+  session.isBare = true
+  return contract.isAnonymous ? { is: 'input', input: session } : other
+}
+
 export const sessionLibrary: Knowledge = {
-  calls: Object.fromEntries(Object.entries(cookies).map(([path, cookie]) => [path, noted(path, cookie)])),
+  calls: {
+    ...Object.fromEntries(Object.entries(cookies).map(([path, cookie]) => [path, noted(path, cookie)])),
+    ...Object.fromEntries(
+      asked.map((path): [string, Native] => [
+        path,
+        ({ tracer, args }) => {
+          if (path.startsWith('next-auth') && !sessionCookie(tracer))
+            tracer.found.set('session cookie', 'next-auth.session-token')
+          const session = sessionAsked(tracer, outside(`${path}()`, { args }))
+          if (session?.is === 'input') session.input.isAbsent = true
+          return session
+        },
+      ]),
+    ),
+  },
 }

@@ -224,6 +224,9 @@ export class Calls {
     // A wrapper mostly gives back what it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
     if (call.args.length === 1 && isWhole) return first
+    // `openapi.NewRouter(router, title)`: what a package puts around a part of the framework can do the same.
+    const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
+    if (isAround && first?.is === 'outside' && first.data !== undefined) return first
     return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
   }
 
@@ -353,7 +356,7 @@ export class Calls {
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
     // What a function makes is known by that function.
-    if (value.is === 'function' && !value.code.name) value.name ??= code.name
+    if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
     return typed ? this.tracer.typed(value, typed) : value
   }
 

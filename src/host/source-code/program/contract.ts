@@ -57,6 +57,9 @@ export class Contract {
   /** The program says that nobody has to sign in here. */
   isOpen = false
 
+  /** Somebody surely has to, though nobody says how. */
+  isClosed = false
+
   constructor(readonly method = 'GET') {}
 
   /** Two texts are compared; one of them may be the method. */
@@ -101,6 +104,28 @@ export class Contract {
   seen: { whole: string; below: string } | undefined
   /** They looked at it: some let a few addresses pass. */
   isSeen = false
+
+  /** Somebody who shows nothing of who they are sends this request. */
+  isAnonymous = false
+  /** The code asked for something that such a request lacks. */
+  isMissed = false
+  /** Who stands before the answer has surely handed it on. */
+  isPassed = false
+  /** The code looks for the session of its visitor. */
+  asksSession = false
+  /** The files of those who only looked who sends it, and let everybody pass. */
+  lookedAt = ''
+
+  /** The same request as somebody sends it who has not signed in. */
+  anonymous(): Contract {
+    const other = new Contract(this.method)
+    Object.assign(other, { isAnswering: true, isAnonymous: true, seen: this.seen })
+    other.header.isBare = true
+    other.cookie.isBare = true
+    other.query.lacksKeys = true
+    for (const name of this.handed) other.handed.add(name)
+    return other
+  }
 
   addressSeen(part: 'whole' | 'below'): Value | undefined {
     this.isSeen = true
@@ -183,8 +208,8 @@ export class Contract {
     this.security.set(name, { scheme, scopes: [] })
   }
 
-  /** Somebody shows who they are with a header, or a cookie, of this name. */
-  signedInWith(place: 'header' | 'cookie', name: string): void {
+  /** Somebody shows who they are with a header, a cookie or a parameter of this name. */
+  signedInWith(place: 'header' | 'cookie' | 'query', name: string): void {
     const scheme = { type: 'apiKey', in: place, name }
     this.security.set(place === 'cookie' ? 'cookieAuth' : 'apiKey', { scheme, scopes: [] })
   }

@@ -36,7 +36,7 @@ export class Program {
   readonly #defined = new Map<string, string[]>()
   readonly #brackets = new Map<string, Set<number>>()
   readonly #definers = new Map<string, readonly Module[]>()
-  readonly #macros = new RustMacros((name, from) => this.#macro(name, from))
+  readonly #macros = new RustMacros((name, from) => this.macro(name, from))
   #open: { path: string; lines: readonly string[] } | undefined
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
   readonly settings = new Map<string, string>()
@@ -104,7 +104,7 @@ export class Program {
   }
 
   /** Where a macro is defined; of several of its name, the nearest is meant. */
-  #macro(name: string, from: string) {
+  macro(name: string, from: string) {
     const near = (path: string) => [...path].findIndex((letter, at) => letter !== from[at]) >>> 0
     const [path] = (this.#defined.get(`rust ${name}!`) ?? []).toSorted(
       (one, other) => near(other) - near(one),

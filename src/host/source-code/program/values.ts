@@ -55,6 +55,12 @@ export class Input {
   isWhole = false
   /** A member of another one. */
   isPart = false
+  /** Nobody has sent it. */
+  isAbsent = false
+  /** It has no members. */
+  isBare = false
+  /** It has none that anybody could show who they are with. */
+  lacksKeys = false
 
   /** @param usual what a part of it is unless the code says more: a query has texts, a body anything */
   constructor(public usual?: JsonObject) {}
@@ -64,6 +70,7 @@ export class Input {
     if (!member) {
       member = new Input()
       member.isPart = true
+      member.isAbsent = this.isBare || this.isAbsent || (this.lacksKeys && isKey.test(name))
       if (this.usual) member.schema = this.usual
       this.members.set(name, member)
     }
@@ -72,6 +79,7 @@ export class Input {
 
   get any(): Input {
     this.item ??= new Input()
+    this.item.isAbsent = this.isBare || this.isAbsent
     return this.item
   }
 
@@ -92,6 +100,8 @@ export class Input {
     return this.members.size > 0 || Boolean(this.schema ?? this.typed ?? this.item) || this.isPassedOn
   }
 }
+
+const isKey = /^(?:\w*token|api_?key|key|secret)$/i
 
 /** What we know of a value without running the program. */
 export type Value =

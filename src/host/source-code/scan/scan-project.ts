@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { canonicalJson } from '../../../base/canonical-json'
 import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
 import { type FrameworkId, frameworkIds, serverFrameworks } from '../../../codescan/model/frameworks'
@@ -294,8 +295,14 @@ class Findings {
   /** Files that add routes of which none was found, and those whose place nobody in sight says. */
   #tellLeft(modules: ReadonlySet<Module>, found: readonly FoundRoute[]): void {
     const read = new Set(found.flatMap((one) => [one.route.module.path, this.#origin(one)?.file]))
-    const lost = [...modules].flatMap(({ path }) => {
-      if (read.has(path) || isAside.test(path)) return []
+    // What an interface promises is found where somebody keeps it.
+    const isKept = ({ language, types }: Module) =>
+      [...types.keys()].some((name) =>
+        this.program.building(language, name).some(({ path }) => read.has(path)),
+      )
+    const lost = [...modules].flatMap((module) => {
+      const { path } = module
+      if (read.has(path) || isAside.test(path) || isKept(module)) return []
       const source = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
       const at = isOfClient.test(source) ? -1 : source.search(addsRoute)
       return at < 0 ? [] : [{ file: path, line: source.slice(0, at).split('\n').length }]
@@ -375,6 +382,7 @@ class Findings {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
         if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
+        this.#nameSignIns(contract)
         const operation = operationOf(found, known, contract, schemas)
         this.#operation(
           {
@@ -386,8 +394,21 @@ class Findings {
           contract,
           tracer,
         )
-        for (const [name, { scheme }] of contract.security) this.#signIns[name] = scheme
       }
+    }
+  }
+
+  /** Keys that are sent in other ways are others, though both are called `apiKey`. */
+  #nameSignIns({ security }: Contract): void {
+    for (const [name, one] of [...security]) {
+      const isOther = (free: string) =>
+        Object.hasOwn(this.#signIns, free) && canonicalJson(this.#signIns[free]) !== canonicalJson(one.scheme)
+      let free = name
+      for (let at = 2; isOther(free); at++) free = `${name}${at}`
+      this.#signIns[free] = one.scheme
+      if (free === name) continue
+      security.delete(name)
+      security.set(free, one)
     }
   }
 
@@ -427,6 +448,7 @@ class Findings {
       isHidden: isHidden(found, contract),
       isAhead: () => found.later.some((one) => asksPeople(tracer, one)),
       isOpen: contract.isOpen,
+      isClosed: contract.isClosed,
     })
   }
 
@@ -555,13 +577,8 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
-  // `app.all('*', notFound)`
-  if (
-    /^\/?\{\w+\}$/.test(path) &&
-    first.replies.length > 0 &&
-    first.replies.every(({ status }) => status === '404')
-  )
-    return []
+  // `app.all('/admin/*', notFound)`
+  if (first.replies.length > 0 && first.replies.every(({ status }) => status === '404')) return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)

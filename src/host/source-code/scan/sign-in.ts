@@ -1,4 +1,5 @@
 import type { ScanOperation } from '../../../codescan/model/records'
+import { groupBy } from '../../../openapi/import/group-by'
 import type { FoundRoute } from '../frameworks/routes'
 import { demandsSomebody, prepares } from '../frameworks/script-handlers'
 import type { Contract } from '../program/contract'
@@ -86,6 +87,8 @@ export interface Surroundings {
   isHidden: boolean
   /** The program says that it is open to all. */
   isOpen: boolean
+  /** Somebody surely has to sign in, though nobody says how. */
+  isClosed: boolean
   /** Somebody who asks others was put behind it. */
   isAhead(): boolean
 }
@@ -108,6 +111,7 @@ export function openSignIns(
   around: (operation: ScanOperation) => Surroundings,
   peopleSignIn: boolean,
 ): void {
+  shareSignIn(operations, around)
   const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
   const isUnderstood = operations.some(isSettled)
   const isSeenWhole = operations.length <= mostSeenWhole
@@ -123,6 +127,22 @@ export function openSignIns(
     if (isSettled(operation) || (isUnderstood && isPublic(operation))) continue
     operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
     if (operation.confidence === 'high') operation.confidence = 'medium'
+  }
+}
+
+/** Whoever asks without saying how asks as the rest of the program does, where that is known of most. */
+function shareSignIn(
+  operations: readonly ScanOperation[],
+  around: (operation: ScanOperation) => Surroundings,
+): void {
+  const known = operations.flatMap(({ security }) => (security ? [security] : []))
+  const closed = operations.filter((one) => !one.security && around(one).isClosed)
+  const usual = groupBy(known, (one) => JSON.stringify(one))
+  const [most] = [...usual.values()].sort((one, other) => other.length - one.length)
+  if (!most || most.length < 0.8 * known.length || most.length < closed.length) return
+  for (const operation of closed) {
+    operation.security = most[0]!
+    operation.gaps = operation.gaps.filter((gap) => gap !== 'auth-unknown')
   }
 }
 

@@ -15,7 +15,8 @@ const pythonImports = /^[ \t]*(?:from[ \t]+([.\w]+)[ \t]+import[ \t]+([\w, \t(]+
 const mains: Partial<Record<LanguageId, RegExp>> = {
   go: /^func main\(\)|\b(?:cobra\.Command|cli\.App|cli\.Command)\{/m,
   rust: /\bfn main\(\)/,
-  csharp: /\bWebApplication\.CreateBuilder\b|\bstatic\s+(?:async\s+)?\w+\s+Main\s*\(/,
+  csharp:
+    /\bWebApplication\.Create\w*Builder\b|\bstatic\s+(?:async\s+)?\w+\s+Main\s*\(|^(?:await\s+)?\w+\.Run(?:Async)?\(/m,
 }
 
 /** Programs below these show how to use the main one, or try it out. */
