@@ -95,7 +95,7 @@ export interface Surroundings {
 
 /** `AllowAnonymous`, `->withoutMiddleware('auth')` */
 const saysOpen =
-  /\b(?:allow_?any(?:one)?|allow_?anonymous|permit_?all|public_?access|(?:skip|no|without)_?(?:auth\w*|login|middleware)|login_not_required)\b/i
+  /\b(?:allow_?any(?:one)?|allow_?anonymous|permit_?all|public_?access|(?:skip|no|without)_?(?:auth\w*|login|middleware(?!\([^)]*csrf))|login_not_required)\b/i
 
 /** How somebody signs in, by the name of that. */
 type SignIn = Record<string, string[]>
