@@ -25,7 +25,7 @@ export function readCode(
 ): (SourceCode & { language: LanguageId }) | undefined {
   const language = languageOf(path)
   if (!language) return undefined
-  const root = parse(language.grammar, text)
+  const root = parse(language.grammar, language.prepare?.(text) ?? text)
   const whole = language.id === 'rust' && macros ? macros.expanded(root, path) : root
   return { ...language.read(whole), language: language.id }
 }
@@ -42,7 +42,7 @@ export function readOutline(
 ): Outline | undefined {
   const language = languageOf(path)
   if (!language) return undefined
-  const root = parse(language.grammar, text)
+  const root = parse(language.grammar, language.prepare?.(text) ?? text)
   const { imports, exports = [], body } = language.read(root)
   const names = new Set(exports.flatMap(({ value }) => (value?.is === 'name' ? [value.name] : [])))
   // Languages without a list of exports say it at the definition, or by its name.

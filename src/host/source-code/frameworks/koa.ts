@@ -1,3 +1,4 @@
+import { sessionAsked } from '../libraries/script-sessions'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import {
   isPath,
@@ -10,6 +11,7 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { foundOut, notePassed } from './anonymous-requests'
 import { readDecorated } from './decorated'
 import { egg, named, readEgg } from './egg'
 import type { Framework } from './framework'
@@ -115,6 +117,8 @@ export const koa: Framework = {
       }
       return call.self
     },
+    // One handler of several: they stand in their order.
+    'koa-compose': ({ args }) => args[0],
     // `mount('/admin', app)`
     'koa-mount': ({ tracer, args }) => {
       const outer = Routers.of(tracer).make(style)
@@ -139,6 +143,7 @@ export const koa: Framework = {
       allowedMethods: () => unknown,
       ...each('param on', ({ self }: Call) => self),
     }),
+    'koa.Next': ({ tracer }) => notePassed(tracer),
     [`${context}.body=`]: setBody,
     [`${context}.response.body=`]: setBody,
     [`${context}.status=`]: setStatus,
@@ -189,6 +194,7 @@ export const koa: Framework = {
       parts.usual = binary
       return { is: 'input', input: parts }
     },
-    [`${context}.state`]: () => unknown,
+    [`${context}.state`]: (_, tracer) => foundOut(tracer),
+    [`${context}.session`]: (_, tracer) => sessionAsked(tracer),
   },
 }

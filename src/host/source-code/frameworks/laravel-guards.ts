@@ -40,7 +40,12 @@ function sourcesOf(tracing: Tracing, name: string): string[] {
     new RegExp(
       `['"]${name.replace(/:.*$/s, '').replace(/\W/g, '\\$&')}['"]\\s*(?:=>|,)\\s*[\\w\\\\]*?(\\w+)::class`,
     ).exec(kernelOf(tracing)) ?? []
-  const short = alias ?? name
+  // `use Depot\Http\Gate as DepotGate`
+  const [, renamed] =
+    alias === undefined
+      ? []
+      : (new RegExp(`\\buse\\s[\\w\\\\]*?(\\w+)\\s+as\\s+${alias};`).exec(kernelOf(tracing)) ?? [])
+  const short = renamed ?? alias ?? name
   return tracing.program.defining('php', short).flatMap(({ path, types }) => {
     const code = types.get(short)?.code
     return code ? tracing.program.excerpt(path, code.line, code.lastLine) : []
@@ -57,6 +62,10 @@ const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
 const isFrameworks = /^(?:auth(?::([\w-]+)[\w,-]*)?|Authenticate)$/
 /** It answers 401 to whoever shows nothing. */
 const wantsSomebody = /\b401\b|unauthori[sz]ed|unauthenticated/i
+
+/** `if (!Auth::check() || …) return redirect('/')` */
+const sendsNobodyOn =
+  /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|auth\(\)->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|auth\(\)->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]*)?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
 
 /** Said of a route that is free from what stands before its neighbours. */
 export const without = (name: string) => `without ${name}`
@@ -101,6 +110,10 @@ function signsInBy({ contract, tracer }: Reading, name: string): boolean {
     contract.signedInBy(schemeOf(tracer, guard))
     return true
   }
+  if (sources.some((one) => sendsNobodyOn.test(one))) {
+    contract.signedInBy(schemeOf(tracer, undefined))
+    return true
+  }
   const said = sources.filter((one) => wantsSomebody.test(one)).map(signInIn)
   if (said[0]) contract.signedInBy(said[0])
   return said[0] !== undefined
@@ -134,12 +147,11 @@ const configured = (tracer: Tracing, name: string): Value => {
 const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
   program.excerpt(scope.module.path, code.line, code.lastLine).replace(comments, '')
 
-/** The class that a handler is a method of, with all that it inherits. */
-function methodsBeside(tracer: Tracing, { code, scope }: Located<'function'>): Located<'function'>[] {
-  const owner = [...scope.module.types.values()].find(
-    (type) => type.code.line <= code.line && code.lastLine <= type.code.lastLine,
-  )
-  return owner ? allMethods(tracer, owner) : []
+/** The methods of the class that a handler belongs to, with all that it inherits. */
+function methodsBeside(tracer: Tracing, { self }: Located<'function'>): Located<'function'>[] {
+  const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
+  const owner = typed && tracer.meanings.of(typed)
+  return owner?.is === 'defined' ? allMethods(tracer, owner) : []
 }
 
 /** `$this->middleware('auth')->except('index')` in a constructor, or `new Middleware('auth', only: ['store'])`. */

@@ -48,3 +48,22 @@ export const statusesOf = (value: Value | undefined): string[] => [
 ]
 
 export const phraseOf = (status: string): string => STATUS_CODES[status] ?? 'Response'
+
+/** Of an error that has one, or is called like it. */
+export function statusOfError(error: Value): string | undefined {
+  const one = oneOf(error)
+  if (one.is === 'object') {
+    for (const [name, value] of one.members) {
+      const status = /^(?:http_?)?(?:status(?:_?code)?|code)$/i.test(name) ? statusOf(value) : undefined
+      if (status) return status
+    }
+    return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined
+  }
+  if (one.is !== 'outside') return undefined
+  // `new Problem(401, …)`
+  const said = one.args?.flatMap((arg) => (arg.is === 'constant' ? (statusOf(arg) ?? []) : []))
+  return (
+    said?.find((status) => /^[45]/.test(status)) ??
+    statusNamed(one.path.replace(/\(\)$/, '').split('.').at(-1) ?? '')
+  )
+}

@@ -1,6 +1,7 @@
 import type { SourceCode } from '../code'
 import type { Syntax } from '../syntax'
 import { readCSharp } from './csharp'
+import { withoutDoubledQuotes } from './csharp-quotes'
 import { readGo } from './go'
 import { readJava } from './java'
 import { readJavaScript } from './javascript'
@@ -14,6 +15,8 @@ interface Language {
   id: LanguageId
   grammar: string
   read: (root: Syntax) => SourceCode
+  /** Writes what its grammar can't read in another way, of the same length. */
+  prepare?: (text: string) => string
 }
 
 const language = (id: LanguageId, read: Language['read'], grammar: string = id): Language => ({
@@ -36,7 +39,7 @@ const byExtension: Record<string, Language> = {
   py: language('python', readPython),
   go: language('go', readGo),
   java: language('java', readJava),
-  cs: language('csharp', readCSharp, 'c-sharp'),
+  cs: { ...language('csharp', readCSharp, 'c-sharp'), prepare: withoutDoubledQuotes },
   rs: language('rust', readRust),
   php: language('php', readPhp),
 }
