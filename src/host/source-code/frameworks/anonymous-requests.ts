@@ -1,5 +1,5 @@
 import type { Tracing } from '../program/natives'
-import { Input, type Located, type Value } from '../program/values'
+import { Input, type Located, unknown, type Value } from '../program/values'
 import type { Reading } from './routes'
 import { statusOfError } from './status'
 
@@ -35,6 +35,14 @@ export function anonymousAt(
 /** Somebody who stands before the answer hands the request on. */
 export function notePassed({ contract, isCertain }: Tracing): undefined {
   contract.isPassed ||= isCertain
+}
+
+/** What guards have found out of somebody is not there where nobody has signed in. */
+export function foundOut({ contract }: Tracing): Value {
+  if (!contract.isAnonymous) return unknown
+  const found = new Input()
+  found.lacks = /auth|jwt|token|user|uid|session|payload|account|member|identity/i
+  return { is: 'input', input: found }
 }
 
 /** `req.user`, `req.isAuthenticated()`: nobody, where nobody has signed in. */

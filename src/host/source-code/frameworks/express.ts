@@ -18,7 +18,7 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
-import { notePassed, personAsked } from './anonymous-requests'
+import { foundOut, notePassed, personAsked } from './anonymous-requests'
 import { decoratedCalls, readDecorated } from './decorated'
 import { pathsBelow } from './described-paths'
 import { filePlaces, readFileRoutes } from './file-routes'
@@ -26,7 +26,7 @@ import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { readTables } from './route-tables'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { followHandlers, handlersIn, signIn } from './script-handlers'
+import { followHandlers, handlersIn } from './script-handlers'
 import { statusesOf, statusOf } from './status'
 import { contractCalls } from './ts-rest'
 
@@ -330,18 +330,6 @@ export const express: Framework = {
       ...each('get header', readHeader),
       isAuthenticated: ({ tracer }) => personAsked(tracer),
     }),
-    ...each('passport.authenticate passport.default.authenticate', (({ tracer, args }) => {
-      const strategies = args[0]?.is === 'list' ? args[0].items.map(plainTextOf) : [plainTextOf(args[0])]
-      const how = strategies.some((one) => /jwt|bearer/i.test(one ?? ''))
-        ? 'bearerAuth'
-        : strategies.includes('basic')
-          ? 'basicAuth'
-          : undefined
-      if (!how) return unknown
-      // It may be called while a request is answered, or stand before a handler.
-      tracer.contract.signedIn(how)
-      return signIn(how)
-    }) as Native),
     'express.NextFunction': ({ tracer, args }) => {
       if (args[0]) tracer.thrown.push(args[0])
       else notePassed(tracer)
@@ -368,7 +356,7 @@ export const express: Framework = {
     }),
     ...each('WebApp.handlers meteor/webapp.WebApp.handlers', shared),
     // What a guard has put there is no part of the request.
-    'express.Response.locals': () => unknown,
+    'express.Response.locals': (_, tracer) => foundOut(tracer),
     'express.Response.statusCode': () => text('200'),
   },
 }

@@ -11,7 +11,7 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
-import { notePassed } from './anonymous-requests'
+import { foundOut, notePassed } from './anonymous-requests'
 import { readDecorated } from './decorated'
 import { egg, named, readEgg } from './egg'
 import type { Framework } from './framework'
@@ -117,6 +117,8 @@ export const koa: Framework = {
       }
       return call.self
     },
+    // One handler of several: they stand in their order.
+    'koa-compose': ({ args }) => args[0],
     // `mount('/admin', app)`
     'koa-mount': ({ tracer, args }) => {
       const outer = Routers.of(tracer).make(style)
@@ -192,7 +194,7 @@ export const koa: Framework = {
       parts.usual = binary
       return { is: 'input', input: parts }
     },
-    [`${context}.state`]: () => unknown,
+    [`${context}.state`]: (_, tracer) => foundOut(tracer),
     [`${context}.session`]: (_, tracer) => sessionAsked(tracer),
   },
 }

@@ -30,6 +30,10 @@ const isLenient = (name: string) =>
 /** `NoLogin` sends those away who have signed in. */
 const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
 
+/** Who is called like this sends others away, though we may not see how. */
+const leavesNoDoubt =
+  /authenticat|authori[sz]|(?:require|ensure)_?(?:auth|user|log|sign|session|admin|role|perm)|(?:logged|signed)_?in|protect|(?:verify|check|is)_?(?:access|user|auth|session|jwt)/i
+
 /** `login_required`, `token_required`: what stands above a handler, or before it, and lets nobody else pass. */
 export const demandsSomebody =
   /(?:log_?in|sign_?in|permission|user|member|admin\w*|account|auth\w*|jwt|token|roles?|scopes?|session|key)_required\b/i
@@ -155,7 +159,9 @@ export function followHandlers(
       const asks = asksForSignIn(nameOf(handler)) || asksForSignIn(homeOf(handler))
       // Whoever may answer 401 asks who is there, whatever it is called.
       const isStrict =
-        one.is !== 'function' || refuses.includes('403') || (leads && !isLenient(nameOf(handler)))
+        (one.is !== 'function' && !/optional|maybe|anonymous/i.test(nameOf(handler))) ||
+        refuses.includes('403') ||
+        (leads && !isLenient(nameOf(handler)))
       const isAsked = isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one)))
       if (isForStrangers.test(nameOf(handler))) {
         contract.gaps.add('auth-unknown')
@@ -167,6 +173,7 @@ export function followHandlers(
         // Somebody before it has found out who that is.
         if (contract.lookedAt) noteGuard(reading, one)
         else contract.gaps.add('auth-unknown')
+        contract.isClosed ||= leavesNoDoubt.test(nameOf(handler))
       } else if (leads) contract.gaps.add('auth-unknown')
     }
     if (
@@ -182,8 +189,9 @@ export function followHandlers(
 
 /** Who lets everybody pass asks nobody, though somebody after it may ask for what it has read. */
 function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
-  contract.replies.splice(replies)
   contract.endStatus()
+  contract.replies.splice(replies)
+  if (!/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
   for (const name of [...contract.header.members.keys()])
     if (isAuthorization(name)) contract.header.members.delete(name)
   contract.lookedAt += tracer.program.excerpt(scope.module.path, 1, Number.POSITIVE_INFINITY)

@@ -31,6 +31,8 @@ const isText = (value: Value | undefined) =>
 
 export const isMethod = (name: string) => /^(?:get|head|post|put|patch|delete|options)$/i.test(name)
 
+const anything = /^/
+
 /** What the code says of one operation, noted while it is followed. */
 export class Contract {
   /** Whether the code looks at how a request is made: then it may answer each method in its own way. */
@@ -120,9 +122,10 @@ export class Contract {
   anonymous(): Contract {
     const other = new Contract(this.method)
     Object.assign(other, { isAnswering: true, isAnonymous: true, seen: this.seen })
-    other.header.isBare = true
-    other.cookie.isBare = true
-    other.query.lacksKeys = true
+    other.header.lacks = anything
+    other.cookie.lacks = anything
+    other.query.lacks = /^(?:\w*token|api_?key|key|secret)$/i
+    other.body.lacks = /^(?:auth|access)_?token$|^api_?key$/i
     for (const name of this.handed) other.handed.add(name)
     return other
   }

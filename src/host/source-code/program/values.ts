@@ -57,10 +57,8 @@ export class Input {
   isPart = false
   /** Nobody has sent it. */
   isAbsent = false
-  /** It has no members. */
-  isBare = false
-  /** It has none that anybody could show who they are with. */
-  lacksKeys = false
+  /** It has no members of these names. */
+  lacks: RegExp | undefined
 
   /** @param usual what a part of it is unless the code says more: a query has texts, a body anything */
   constructor(public usual?: JsonObject) {}
@@ -70,7 +68,7 @@ export class Input {
     if (!member) {
       member = new Input()
       member.isPart = true
-      member.isAbsent = this.isBare || this.isAbsent || (this.lacksKeys && isKey.test(name))
+      member.isAbsent = this.isAbsent || this.lacks?.test(name) === true
       if (this.usual) member.schema = this.usual
       this.members.set(name, member)
     }
@@ -79,7 +77,7 @@ export class Input {
 
   get any(): Input {
     this.item ??= new Input()
-    this.item.isAbsent = this.isBare || this.isAbsent
+    this.item.isAbsent = this.isAbsent
     return this.item
   }
 
@@ -100,8 +98,6 @@ export class Input {
     return this.members.size > 0 || Boolean(this.schema ?? this.typed ?? this.item) || this.isPassedOn
   }
 }
-
-const isKey = /^(?:\w*token|api_?key|key|secret)$/i
 
 /** What we know of a value without running the program. */
 export type Value =

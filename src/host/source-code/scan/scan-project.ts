@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { canonicalJson } from '../../../base/canonical-json'
 import { errorText } from '../../../base/error-text'
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, listOf } from '../../../base/record'
 import { type FrameworkId, frameworkIds, serverFrameworks } from '../../../codescan/model/frameworks'
 import type {
   CodePlace,
@@ -23,6 +23,7 @@ import { asksPeople, codeOf } from '../frameworks/script-handlers'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { docText } from '../languages/reading'
 import { librariesFor } from '../libraries/libraries'
+import { sessionCookie } from '../libraries/script-sessions'
 import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
 import { folderOf, foldersAbove } from '../program/links/paths'
@@ -258,7 +259,12 @@ class Findings {
     const added = [...this.#operations.values()].slice(before)
     // One program may be closed, and its neighbour open to all.
     const programs = groupBy(added, ({ origin }) => programAround(this.program, origin!.file))
-    for (const own of programs.values()) openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
+    const cookie = sessionCookie(tracer)
+    const session = cookie === undefined ? undefined : { cookieAuth: [] }
+    for (const own of programs.values())
+      openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn, session)
+    if (cookie && added.some(({ security }) => listOf(security).includes(session)))
+      this.#signIns.cookieAuth ??= { type: 'apiKey', in: 'cookie', name: cookie }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
