@@ -60,12 +60,14 @@ const asks = /\bauth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^
 const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
 /** The framework's own guard, which lets nobody pass who has not signed in. */
 const isFrameworks = /^(?:auth(?::([\w-]+)[\w,-]*)?|Authenticate)$/
+/** Guards of well-known packages: nobody has a role before he has signed in. */
+const ofSomebody = /^(?:role|permission|role_or_permission|ability):/
 /** It answers 401 to whoever shows nothing. */
 const wantsSomebody = /\b401\b|unauthori[sz]ed|unauthenticated/i
 
 /** `if (!Auth::check() || …) return redirect('/')` */
 const sendsNobodyOn =
-  /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|auth\(\)->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|auth\(\)->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]*)?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
+  /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]*)?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
 
 /** Said of a route that is free from what stands before its neighbours. */
 export const without = (name: string) => `without ${name}`
@@ -86,8 +88,10 @@ export function noteGuards(reading: Reading, own: readonly string[]): void {
   })
   if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
   else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
-  else if (!names.some((name) => signsInBy(reading, name)) && names.some((name) => mayRefuse(tracer, name)))
-    contract.gaps.add('auth-unknown')
+  else if (names.some((name) => signsInBy(reading, name))) return
+  else if (names.some((name) => ofSomebody.test(name) && sourcesOf(tracer, name).length === 0))
+    contract.signedInBy(schemeOf(tracer, undefined))
+  else if (names.some((name) => mayRefuse(tracer, name))) contract.gaps.add('auth-unknown')
   // A guard that nobody here can read may refuse whoever wants to sign in, too.
   else if (standing.some((name) => !letsAllPass.test(name.split('\\').at(-1)!) && !isRead(tracer, name)))
     contract.gaps.add('auth-unknown')
