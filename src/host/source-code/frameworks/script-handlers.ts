@@ -305,7 +305,7 @@ function noteGuard({ tracer, contract }: Reading, guard: Value): void {
 
 /** What a program shows itself with to another. */
 const keyHeader =
-  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!.*[cx]srf).*token|secret|^authorization$/i
+  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^x-[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
 
 /** `?token=…` */
 const keyParameter = ({ query }: Contract): string | undefined =>
