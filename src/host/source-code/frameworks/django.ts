@@ -1,6 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, TypeCode } from '../code'
-import type { Contract } from '../program/contract'
+import type { Contract, SignIn } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
 import {
@@ -40,10 +40,12 @@ import {
 } from './django-urls'
 import type { Framework } from './framework'
 import { allMethods } from './marks'
+import { signInOf, signInOfMarks } from './python-guards'
 import { type MadeResponse, responseIn } from './python-responses'
 import { classRefuses, marksRefuse, mayRefuse } from './refusing'
 import { joinPaths, type Reading, type Router, Routers, routerIn } from './routes'
 import { demandsSomebody, followHandlers, replyToErrors } from './script-handlers'
+import { signInWithCookie } from './sign-ins'
 import { statusOf } from './status'
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
@@ -542,19 +544,18 @@ function readPermissions(
     askForSession(contract)
     return
   }
+  const own = signInOfView(tracer, module, code, view)
+  if (own) {
+    contract.signedInBy(own)
+    return
+  }
   if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
   const isRest = isOfFramework(tracer, code, view)
   const names = namesIn(said ?? (isRest ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined))
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
     contract.gaps.add('auth-unknown')
-  // `class Orders(LoginRequiredMixin, ListView)`
-  if (
-    view &&
-    basesOf(tracer, view).some((name) =>
-      /^(?:Access|LoginRequired|PermissionRequired|UserPassesTest)Mixin$/.test(name),
-    )
-  )
+  if (view && basesOf(tracer, view).some((name) => /^(?:Access|UserPassesTest)Mixin$/.test(name)))
     contract.gaps.add('auth-unknown')
   // One of several rules that are joined is not all that is asked.
   const isJoined = permissions.includes('&') || (names.length > 0 && !permissions)
@@ -578,6 +579,23 @@ function readPermissions(
   } else if (/Basic/.test(how)) contract.signedIn('basicAuth')
   else if (/Session/.test(how)) askForSession(contract)
   else contract.gaps.add('auth-unknown')
+}
+
+/** What decorators of the program's own want, what stands above all of a class, or what that does first. */
+function signInOfView(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): SignIn | undefined {
+  const cookie = 'sessionid'
+  // `class Orders(LoginRequiredMixin, ListView)`
+  if (view && basesOf(tracer, view).some((name) => /^(?:Login|Permission)RequiredMixin$/.test(name)))
+    return signInWithCookie(cookie)
+  const first = view && methodNamed(tracer, view, 'dispatch')
+  return (
+    signInOfMarks(tracer, code?.marks ?? [], module, cookie) ?? (first && signInOf(tracer, first, cookie))
+  )
 }
 
 /** Views of Django itself know nothing of the rules for all others, and those that hand out tokens ask nobody. */
@@ -746,6 +764,9 @@ export const djangoRest: Framework = {
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
     ),
     'django.apps.apps.get_app_configs': installed,
+    // What it is handed is a test, and no view.
+    'django.contrib.auth.decorators.user_passes_test': ({ args }) =>
+      outside('django.contrib.auth.decorators.user_passes_test()', { data: args }),
     ...each(
       'django.utils.translation.gettext_lazy django.utils.translation.gettext',
       (({ args }) => args[0]) as Native,

@@ -1,3 +1,4 @@
+import { sessionAsked } from '../libraries/script-sessions'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
@@ -17,14 +18,16 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { foundOut, notePassed, personAsked } from './anonymous-requests'
 import { decoratedCalls, readDecorated } from './decorated'
 import { pathsBelow } from './described-paths'
 import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
+import { readOwnRouters } from './own-routers'
 import { colons } from './path-styles'
 import { readTables } from './route-tables'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { followHandlers, handlersIn, signIn } from './script-handlers'
+import { followHandlers, handlersIn } from './script-handlers'
 import { statusesOf, statusOf } from './status'
 import { contractCalls } from './ts-rest'
 
@@ -291,6 +294,10 @@ export const express: Framework = {
     readDecorated(style)(tracer, modules)
     readTables(tracer, modules, style, read)
     readFileRoutes(tracer, modules, style, read)
+    readOwnRouters(tracer, style, {
+      ...each('req request', 'express.Request'),
+      ...each('res response', 'express.Response'),
+    })
   },
   calls: {
     ...decoratedCalls(style),
@@ -324,21 +331,13 @@ export const express: Framework = {
     }),
     ...methodsOf(['express.Route'], eachMethod(chained)),
     ...methodsOf(['express.Response'], reply),
-    ...methodsOf(['express.Request'], { ...each('get header', readHeader) }),
-    ...each('passport.authenticate passport.default.authenticate', (({ tracer, args }) => {
-      const strategies = args[0]?.is === 'list' ? args[0].items.map(plainTextOf) : [plainTextOf(args[0])]
-      const how = strategies.some((one) => /jwt|bearer/i.test(one ?? ''))
-        ? 'bearerAuth'
-        : strategies.includes('basic')
-          ? 'basicAuth'
-          : undefined
-      if (!how) return unknown
-      // It may be called while a request is answered, or stand before a handler.
-      tracer.contract.signedIn(how)
-      return signIn(how)
-    }) as Native),
+    ...methodsOf(['express.Request'], {
+      ...each('get header', readHeader),
+      isAuthenticated: ({ tracer }) => personAsked(tracer),
+    }),
     'express.NextFunction': ({ tracer, args }) => {
       if (args[0]) tracer.thrown.push(args[0])
+      else notePassed(tracer)
       return unknown
     },
   },
@@ -349,6 +348,8 @@ export const express: Framework = {
       params: (_, { contract }) => ({ is: 'input', input: contract.path }),
       headers: (_, { contract }) => ({ is: 'input', input: contract.header }),
       method: (_, { contract }) => contract.methodAsked,
+      session: (_, tracer) => sessionAsked(tracer),
+      user: (_, tracer) => personAsked(tracer),
       originalUrl: (_, { contract }) => contract.addressSeen('whole'),
       ...each('path url', (_: Value, { contract }: Call['tracer']) => contract.addressSeen('below')),
       cookies: (_, { contract }) => ({ is: 'input', input: contract.cookie }),
@@ -360,7 +361,7 @@ export const express: Framework = {
     }),
     ...each('WebApp.handlers meteor/webapp.WebApp.handlers', shared),
     // What a guard has put there is no part of the request.
-    'express.Response.locals': () => unknown,
+    'express.Response.locals': (_, tracer) => foundOut(tracer),
     'express.Response.statusCode': () => text('200'),
   },
 }

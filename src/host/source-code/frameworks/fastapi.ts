@@ -50,7 +50,11 @@ const make =
     router.prefix = pathIn(named.get('prefix'))
     router.tags = tagsIn(named)
     router.add({ is: 'guards', guards: [...middlewareIn(call), ...itemsOf(named.get('dependencies'))] })
-    return routerValue(isApp ? routers[0]! : routers[1]!, router)
+    const value = routerValue(isApp ? routers[0]! : routers[1]!, router)
+    // What runs when the application starts may add routes to it.
+    const first = oneOf(named.get('lifespan'))
+    if (first.is === 'function') tracer.call(first, [value], call.module)
+    return value
   }
 
 const tagsIn = (named: Named) => itemsOf(named.get('tags')).flatMap((one) => plainTextOf(one) ?? [])

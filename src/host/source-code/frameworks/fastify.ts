@@ -276,7 +276,10 @@ export const fastify: Framework = {
       },
       decorate: ({ tracer, self, args }) => {
         const [name, value] = args
-        if (value) decorations(tracer).set(`${instance}.${textOf(name)}`, value)
+        const path = `${instance}.${textOf(name)}`
+        if (value) decorations(tracer).set(path, value)
+        // Guards call what others have brought.
+        if (oneOf(value).is === 'function') tracer.added.set(path, oneOf(value))
         return self
       },
       ...each('after ready', ({ tracer, self, args, module }: Call) => {

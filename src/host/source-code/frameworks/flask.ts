@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../base/record'
+import type { Mark } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
@@ -18,7 +19,7 @@ import { builderCalls } from './flask-appbuilder'
 import { configCalls, configMembers } from './flask-config'
 import type { Framework } from './framework'
 import { angles } from './path-styles'
-import { signInOfMarks } from './python-guards'
+import { asksForToken, signInOfMarks } from './python-guards'
 import { type MadeResponse, responseIn } from './python-responses'
 import { classRefuses, marksRefuse, mayRefuse } from './refusing'
 import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
@@ -98,8 +99,9 @@ const nameOf = (one: Value): string =>
 /** What a view does with a request before it reaches its method. */
 const first = /^(?:dispatch_request|prepare|before_request)$/
 
-/** `@jwt_required()`, `@jwt.requires_auth` */
-const asksForToken = /jwt_required|token_required|token_auth|jwt\w*\.(?:requires?|has)_\w+/i
+/** `@jwt_required(optional=True)` */
+const isOptional = ({ args }: Mark) =>
+  args.some(({ name, value }) => name === 'optional' && value.is === 'constant' && value.value === true)
 
 /** What stands above a handler may ask who sends the request. */
 function noteSignIn(reading: Reading, owner?: Value): void {
@@ -113,7 +115,9 @@ function noteSignIn(reading: Reading, owner?: Value): void {
     ...route.handlers.slice(0, -1).map(oneOf),
   ]
   const marks = [
-    ...marked.flatMap((one) => (one.is === 'function' ? one.code.marks.map(({ name }) => name) : [])),
+    ...marked.flatMap((one) =>
+      one.is === 'function' ? one.code.marks.flatMap((mark) => (isOptional(mark) ? [] : mark.name)) : [],
+    ),
     ...before.map(nameOf),
   ]
   const own = marked.flatMap((one) =>
@@ -247,7 +251,8 @@ const register: Native = (call) => {
   const { args, named } = call
   const router = routerIn(args[0])
   if (!router) return unknown
-  const said = named.get('url_prefix') ?? named.get('path') ?? args[1]
+  const given = named.get('url_prefix') ?? named.get('path') ?? args[1]
+  const said = given?.is === 'constant' ? undefined : given
   // A prefix that is given here takes the place of the blueprint's own.
   routerOf(call).add({ is: 'router', path: pathIn(said), router, isPlaced: said !== undefined })
   return unknown

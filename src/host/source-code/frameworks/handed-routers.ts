@@ -17,8 +17,9 @@ const routers: Partial<Record<FrameworkId, { path: string; word: RegExp }>> = {
 }
 
 const names = 'app application router server api route routes fastify blueprint bp'.split(' ')
+const isRouterName = new RegExp(`^\\$?(?:${names.join('|')}|\\w+(?:Router|App))$`)
 const adds = new RegExp(
-  `\\b(?:${names.join('|')})\\.(?:get|post|put|patch|delete|all|route|add_url_rule|add_api_route)\\(\\s*f?["'\`]/`,
+  `\\b(?:${names.join('|')}|\\w+(?:Router|App))\\.(?:get|post|put|patch|delete|all|route|add_url_rule|add_api_route)\\(\\s*f?["'\`]/`,
 )
 
 /** Whether code may add routes to something that it is given. */
@@ -50,7 +51,7 @@ export function followHanded(tracer: Tracing, module: Module, ids: readonly Fram
   const value = routerValue(path, router)
   const named = object(names.map((name) => [name, value]))
   const given = ({ parameters }: FunctionCode) =>
-    parameters.map((one) => (names.includes(one.name) ? value : one.to ? named : unknown))
+    parameters.map((one) => (isRouterName.test(one.name) ? value : one.to ? named : unknown))
   const follow = (one: Value, code: FunctionCode) => {
     const text = tracer.program.excerpt(module.path, code.line, code.lastLine)
     if (adds.test(text)) tracer.limited(20_000, () => tracer.call(one, given(code), module))

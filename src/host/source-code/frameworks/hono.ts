@@ -17,6 +17,7 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { notePassed } from './anonymous-requests'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
@@ -263,6 +264,7 @@ export const hono: Framework = {
     'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),
     'hono/jwt.jwt': () => signIn('bearerAuth'),
     'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
+    'hono.Next': ({ tracer }) => notePassed(tracer),
     ...methodsOf(['hono.Context'], {
       json: reply('application/json'),
       text: reply('text/plain'),

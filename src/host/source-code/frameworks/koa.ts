@@ -1,3 +1,4 @@
+import { sessionAsked } from '../libraries/script-sessions'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import {
   isPath,
@@ -10,9 +11,11 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { foundOut, notePassed } from './anonymous-requests'
 import { readDecorated } from './decorated'
 import { egg, named, readEgg } from './egg'
 import type { Framework } from './framework'
+import { readOwnRouters } from './own-routers'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn } from './script-handlers'
@@ -93,6 +96,7 @@ export const koa: Framework = {
   readAll: (tracer, modules) => {
     readEgg(tracer, modules)
     readDecorated(style, true)(tracer, modules)
+    readOwnRouters(tracer, style, { ctx: context, context })
   },
   calls: {
     ...inFolders.calls,
@@ -115,6 +119,8 @@ export const koa: Framework = {
       }
       return call.self
     },
+    // One handler of several: they stand in their order.
+    'koa-compose': ({ args }) => args[0],
     // `mount('/admin', app)`
     'koa-mount': ({ tracer, args }) => {
       const outer = Routers.of(tracer).make(style)
@@ -139,6 +145,7 @@ export const koa: Framework = {
       allowedMethods: () => unknown,
       ...each('param on', ({ self }: Call) => self),
     }),
+    'koa.Next': ({ tracer }) => notePassed(tracer),
     [`${context}.body=`]: setBody,
     [`${context}.response.body=`]: setBody,
     [`${context}.status=`]: setStatus,
@@ -189,6 +196,7 @@ export const koa: Framework = {
       parts.usual = binary
       return { is: 'input', input: parts }
     },
-    [`${context}.state`]: () => unknown,
+    [`${context}.state`]: (_, tracer) => foundOut(tracer),
+    [`${context}.session`]: (_, tracer) => sessionAsked(tracer),
   },
 }

@@ -40,7 +40,12 @@ function sourcesOf(tracing: Tracing, name: string): string[] {
     new RegExp(
       `['"]${name.replace(/:.*$/s, '').replace(/\W/g, '\\$&')}['"]\\s*(?:=>|,)\\s*[\\w\\\\]*?(\\w+)::class`,
     ).exec(kernelOf(tracing)) ?? []
-  const short = alias ?? name
+  // `use Depot\Http\Gate as DepotGate`
+  const [, renamed] =
+    alias === undefined
+      ? []
+      : (new RegExp(`\\buse\\s[\\w\\\\]*?(\\w+)\\s+as\\s+${alias};`).exec(kernelOf(tracing)) ?? [])
+  const short = renamed ?? alias ?? name
   return tracing.program.defining('php', short).flatMap(({ path, types }) => {
     const code = types.get(short)?.code
     return code ? tracing.program.excerpt(path, code.line, code.lastLine) : []
@@ -55,8 +60,14 @@ const asks = /\bauth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^
 const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
 /** The framework's own guard, which lets nobody pass who has not signed in. */
 const isFrameworks = /^(?:auth(?::([\w-]+)[\w,-]*)?|Authenticate)$/
+/** Guards of well-known packages: nobody has a role before he has signed in. */
+const ofSomebody = /^(?:role|permission|role_or_permission|ability):/
 /** It answers 401 to whoever shows nothing. */
 const wantsSomebody = /\b401\b|unauthori[sz]ed|unauthenticated/i
+
+/** `if (!Auth::check() || …) return redirect('/')` */
+const sendsNobodyOn =
+  /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]*)?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
 
 /** Said of a route that is free from what stands before its neighbours. */
 export const without = (name: string) => `without ${name}`
@@ -77,8 +88,10 @@ export function noteGuards(reading: Reading, own: readonly string[]): void {
   })
   if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
   else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
-  else if (!names.some((name) => signsInBy(reading, name)) && names.some((name) => mayRefuse(tracer, name)))
-    contract.gaps.add('auth-unknown')
+  else if (names.some((name) => signsInBy(reading, name))) return
+  else if (names.some((name) => ofSomebody.test(name) && sourcesOf(tracer, name).length === 0))
+    contract.signedInBy(schemeOf(tracer, undefined))
+  else if (names.some((name) => mayRefuse(tracer, name))) contract.gaps.add('auth-unknown')
   // A guard that nobody here can read may refuse whoever wants to sign in, too.
   else if (standing.some((name) => !letsAllPass.test(name.split('\\').at(-1)!) && !isRead(tracer, name)))
     contract.gaps.add('auth-unknown')
@@ -99,6 +112,10 @@ function signsInBy({ contract, tracer }: Reading, name: string): boolean {
   const isOwn = sources.length > 0 && !sources.some((one) => /\bclass\s+\w+\s+extends\b/.test(one))
   if (isFrameworks.test(name) && !isOwn) {
     contract.signedInBy(schemeOf(tracer, guard))
+    return true
+  }
+  if (sources.some((one) => sendsNobodyOn.test(one))) {
+    contract.signedInBy(schemeOf(tracer, undefined))
     return true
   }
   const said = sources.filter((one) => wantsSomebody.test(one)).map(signInIn)
@@ -134,12 +151,11 @@ const configured = (tracer: Tracing, name: string): Value => {
 const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
   program.excerpt(scope.module.path, code.line, code.lastLine).replace(comments, '')
 
-/** The class that a handler is a method of, with all that it inherits. */
-function methodsBeside(tracer: Tracing, { code, scope }: Located<'function'>): Located<'function'>[] {
-  const owner = [...scope.module.types.values()].find(
-    (type) => type.code.line <= code.line && code.lastLine <= type.code.lastLine,
-  )
-  return owner ? allMethods(tracer, owner) : []
+/** The methods of the class that a handler belongs to, with all that it inherits. */
+function methodsBeside(tracer: Tracing, { self }: Located<'function'>): Located<'function'>[] {
+  const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
+  const owner = typed && tracer.meanings.of(typed)
+  return owner?.is === 'defined' ? allMethods(tracer, owner) : []
 }
 
 /** `$this->middleware('auth')->except('index')` in a constructor, or `new Middleware('auth', only: ['store'])`. */

@@ -409,6 +409,9 @@ const groupCalls: Record<string, Native> = {
   group,
   prefix: gather(({ prefix }, { args }) => ({ prefix: joinPaths(prefix, pathIn(args[0])) })),
   middleware: gather(({ guards }, { args }) => ({ guards: [...guards, ...middlewareIn(args)] })),
+  withoutMiddleware: gather(({ guards }, { args }) => ({
+    guards: [...guards, ...middlewareIn(args).map(without)],
+  })),
   controller: gather((_, { args }) => (args[0] ? { controller: args[0] } : {})),
   namespace: gather(({ space }, { args }) => {
     const own = plainTextOf(args[0])?.replace(/^\\/, '')
@@ -416,7 +419,7 @@ const groupCalls: Record<string, Native> = {
   }),
   can: gather(({ guards }) => ({ guards: [...guards, 'can:'] })),
   ...each(
-    'name domain withoutMiddleware scopeBindings as where',
+    'name domain scopeBindings as where',
     gather(() => ({})),
   ),
   // Pages, and what leads to them.

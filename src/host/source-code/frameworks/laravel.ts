@@ -48,14 +48,20 @@ export const laravel: Framework = {
       )
       return text(`/${within(root ?? '', textOf(args[0]) ?? '')}`)
     },
-    // `config('api.prefix')` is what config/api.php says.
+    // `config('api.prefix')` is what config/api.php says, or config/api/prefix.php as a whole.
     config: ({ tracer, args }) => {
-      const [file, ...names] = plainTextOf(args[0])?.split('.') ?? []
-      const path = tracer.program.paths.find((one) => one.endsWith(`config/${file}.php`))
-      const module = path && names.length > 0 ? tracer.program.module(path) : undefined
-      if (module) tracer.run(module)
-      const said = names.reduce<Value | undefined>((of, name) => membersOf(of).get(name), module?.result)
-      return said && isKnown(said) ? said : (args[1] ?? text(hole(names.at(-1) ?? 'config')))
+      const parts = plainTextOf(args[0])?.split('.') ?? []
+      for (let size = 1; size <= Math.min(parts.length, 4); size++) {
+        const file = `config/${parts.slice(0, size).join('/')}.php`
+        const path = tracer.program.paths.find((one) => one.endsWith(file))
+        const module = path ? tracer.program.module(path) : undefined
+        if (module) tracer.run(module)
+        const said = parts
+          .slice(size)
+          .reduce<Value | undefined>((of, name) => membersOf(of).get(name), module?.result)
+        if (said && isKnown(said)) return said
+      }
+      return args[1] ?? text(hole(parts.at(-1) ?? 'config'))
     },
     ...each('File.allFiles File.files', (({ tracer, args, ...call }) => {
       const folder = textOf(args[0])?.replace(/\/$/, '')

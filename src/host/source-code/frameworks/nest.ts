@@ -272,8 +272,15 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: Marked, c
     contract.signedIn('basicAuth')
   else if (/jwt|bearer/i.test(names + sources.join())) contract.signedIn('bearerAuth')
   else if (/basic/i.test(names)) contract.signedIn('basicAuth')
-  else if (guards.length > 0 || /auth|guard/i.test(names)) contract.gaps.add('auth-unknown')
+  else if (guards.length > 0 || /auth|guard/i.test(names)) {
+    contract.gaps.add('auth-unknown')
+    contract.isClosed = (names.match(/\w+Guard\b/g) ?? []).some((name) => asksPeople.test(name))
+  }
 }
+
+/** `RolesGuard`, but no `OptionalAuthGuard` */
+const asksPeople =
+  /^(?!\w*(?:optional|maybe|anonymous|throttl|rate_?limit|api_?key|public|guest))\w*(?:auth|log|role|admin|permission|user|session|access|member|owner)/i
 
 const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
 const knowsPrograms = /api_?key/i

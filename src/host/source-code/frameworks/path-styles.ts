@@ -96,10 +96,14 @@ function colonForms(path: string): PathForm[] {
   return formsOf(
     split(
       path,
-      /:((?:\w|[\u0003\u0004])+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{((?:[^{}]|\{[^{}]*\})*)\}|<([^>]*)>)?(\?|\*\??|\+)?|\*(\w*)|\(\.\*\)/g,
-      ([, name, one, two, three, repeated, rest]) =>
+      /:((?:\w|[\u0003\u0004])+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{((?:[^{}]|\{[^{}]*\})*)\}|<([^>]*)>)?(\?|\*\??|\+)?|\*(\w*)|\(\.\*\)|\(((?:[^()/]|\([^()]*\))+)\)(?=\/|$)/g,
+      ([, name, one, two, three, repeated, rest, alone]) =>
         name === undefined
-          ? { name: rest || (count++ ? `rest${count}` : 'rest') }
+          ? // `/v([1-9]\\d*)/users` gives its variable no name.
+            {
+              name: rest || `${alone === undefined ? 'rest' : 'part'}${count++ ? count : ''}`,
+              condition: alone,
+            }
           : {
               name: name.replace(unnamed, ''),
               condition: one ?? two ?? three,

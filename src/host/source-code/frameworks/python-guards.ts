@@ -2,18 +2,21 @@ import type { FunctionCode, Mark } from '../code'
 import type { SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import { allOf, type Located, type Module, oneOf } from '../program/values'
-import { signInIn, signInWithCookie, signInWithHeader } from './sign-ins'
+import { signInBy, signInIn, signInWithCookie, signInWithHeader } from './sign-ins'
 
 // What a handler depends on, or what a decorator puts around it, may let nobody pass who has not signed in.
 
 const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 /** It answers 401 to whoever shows nothing, or leads to where people sign in. */
 const wantsSomebody =
-  /\b401\b|HTTP_401|unauthori[sz]ed|not_?authenticated|\bredirect\([^\n]*(?:log_?in|sign_?in)/i
+  /\b401\b|HTTP_401|unauthori[sz]ed|not_?authenticated|redirect\([^\n]*(?:log_?in|sign_?in)|\bnot (?:\w+\.)*user\.is_(?:authenticated|staff|superuser|admin)\b/i
+/** `@jwt_required()`, `@jwt.requires_auth` */
+export const asksForToken = /(?:jwt|token)_required|token_auth|jwt\w*\.(?:requires?|has)_\w+/i
+const asksInside = new RegExp(`^[ \\t]*@[\\w.]*(?:${asksForToken.source})\\b(?!\\([^)]*optional=True)`, 'im')
 const isAboutPeople = /auth|user|log_?in|logged|signed|token|jwt|bearer|api_?key|admin|permission|role|scope/i
 /** These look who is there, and let others pass, too; or they ask only for some requests. */
 const isLenient =
-  /\breturn(?:[ \t]+None)?[ \t]*$|\breturn[ \t]+\w*Anonymous|->[^\n]*(?:Optional|None|Anonymous)|\b(?:request|req)\.(?:method|path|url|endpoint|blueprint)\b/im
+  /\breturn(?:[ \t]+None)?[ \t]*$|\breturn[ \t]+\w*Anonymous|->[^\n]*(?:Optional|None|Anonymous)|\bif\b[^\n]*\breq(?:uest)?\.(?:method|path|url|endpoint|blueprint)\b/im
 const soundsLenient = /optional|maybe|anonymous|or_none|guest|public|required_if|^try_|^is_|^has_/i
 const isChoice = /^(?:optional|required|mandatory|auto_error|allow_\w+|anonymous\w*)$/i
 
@@ -30,6 +33,8 @@ export function signInOf(
   const { program } = tracer
   const { path } = scope.module
   const source = program.excerpt(path, code.line, code.lastLine).replace(wordsAside, '')
+  // What it puts around a handler has somebody around itself.
+  if (asksInside.test(source)) return signInBy('bearerAuth')
   const first = firstCalled(tracer, { code, scope })
   const before = first && depth < 3 ? signInOf(tracer, first, cookie, depth + 1) : undefined
   if (before) return before
@@ -70,6 +75,9 @@ function firstCalled(
   return undefined
 }
 
+/** `is_staff = user_passes_test(lambda user: user.is_staff)` */
+const isOfPages = /^flask_login\.\w*login_required$|\.user_passes_test\(\)$/
+
 /** What one of these decorators of the program's own wants. */
 export function signInOfMarks(
   tracer: Tracing,
@@ -82,8 +90,7 @@ export function signInOfMarks(
     const start = tracer.names.find(module, first, 'value')
     const value = start && rest.reduce((of, part) => tracer.member(of, part, module), start)
     const one = oneOf(value)
-    if (cookie && one.is === 'outside' && /^flask_login\.\w*login_required$/.test(one.path))
-      return signInWithCookie(cookie)
+    if (cookie && one.is === 'outside' && isOfPages.test(one.path)) return signInWithCookie(cookie)
     const found =
       one.is === 'function' && allOf(value).length === 1 ? signInOf(tracer, one, cookie) : undefined
     if (found) return found

@@ -1,6 +1,6 @@
 import type { FunctionCode } from '../code'
 import { sessionCookie } from '../libraries/script-sessions'
-import { Contract, type signIns } from '../program/contract'
+import { Contract, type Reply, type signIns } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import {
   allOf,
@@ -13,21 +13,32 @@ import {
   plainTextOf,
   type Value,
 } from '../program/values'
+import { anonymousAt } from './anonymous-requests'
+import { sendsAway } from './refusing'
 import type { Reading, Route } from './routes'
-import { statusNamed, statusOf } from './status'
+import { statusOfError } from './status'
 
 /** What frameworks whose handlers are plain functions have in common. */
 
 const asks = /auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These stand before the same operations, and ask for nothing. */
 export const prepares = /limit|[cx]srf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
+const namesWho = (name: string) => asks.test(name)
 const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 /** These look who is there, and let others pass, too. */
 const isLenient = (name: string) =>
   /optional|maybe|try|load|attach|\bset|\bif|anonymous|guest|public/i.test(name)
 
+/** `LoginRequired`, `requireAuth`: whatever it answers, and however. */
+const demands =
+  /(?:log_?in|auth\w*|user|admin|session)_?required|(?:require|must|ensure)s?_?(?:auth|log_?in|logged|user|admin|session)/i
+
 /** `NoLogin` sends those away who have signed in. */
 const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
+
+/** Who is called like this sends others away, though we may not see how. */
+const leavesNoDoubt =
+  /authenticat|authori[sz]|(?:require|ensure)_?(?:auth|user|log|sign|session|admin|role|perm)|(?:logged|signed)_?in|protect|(?:verify|check|is)_?(?:access|user|auth|session|jwt)/i
 
 /** `login_required`, `token_required`: what stands above a handler, or before it, and lets nobody else pass. */
 export const demandsSomebody =
@@ -35,6 +46,7 @@ export const demandsSomebody =
 
 /** What stands before a handler must leave enough for it. */
 const guardSteps = 2000
+const answerSteps = 5000
 
 const nameOf = (value: Value): string => {
   const one = oneOf(value)
@@ -85,6 +97,7 @@ export function followHandlers(
   answer?: (value: Value) => void,
 ): void {
   const { tracer, contract, route, path } = reading
+  const isGo = route.module.language === 'go'
   for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
   const guards = reading.guards.flatMap((guard, index) => {
     const left = guardFor(guard, path)
@@ -95,6 +108,7 @@ export function followHandlers(
     contract.isSeen = false
     const replies = contract.replies.length
     const signedIn = contract.security.size
+    const called = contract.called.size
     const one = oneOf(handler)
     const isLast = handler === route.handlers.at(-1)
     tracer.thrown = []
@@ -108,9 +122,29 @@ export function followHandlers(
           contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
       }
       // In Go, an error is a result like any other.
-      if (!isLast && route.module.language === 'go') tracer.thrown.push(...allOf(value))
-      if (!isForStrangers.test(nameOf(handler)) && !(isLast && isOpenToMost(reading)))
-        noteSignIn(reading, one)
+      if (!isLast && isGo) tracer.thrown.push(...allOf(value))
+      const refuses = [
+        ...contract.replies.slice(replies).map(({ status }) => status),
+        ...tracer.thrown.map(statusOfError),
+      ].includes('401')
+      const isScript = route.module.language === 'javascript' && contract.security.size === signedIn
+      if (isLast && refuses && isScript && signedIn === 0) {
+        const key = keyParameter(contract)
+        if (anonymousAt(reading, one, args(), answerSteps) === 'refused')
+          signInAs(reading, (key ? '' : contract.lookedAt) + sourceOf(tracer, one), key)
+      } else if (
+        !isLast &&
+        isScript &&
+        (refuses || readsWho(contract.header)) &&
+        anonymousAt(reading, one, args(), guardSteps) === 'passed'
+      ) {
+        letPass(reading, one, replies)
+        continue
+      }
+      const isVague = isGo
+        ? !isLast || isOpenToMost(path, contract.replies.slice(replies), [...contract.called].slice(called))
+        : isForStrangers.test(nameOf(handler))
+      if (!isVague) noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
     if (!isLast && contract.security.size > signedIn) {
@@ -121,7 +155,7 @@ export function followHandlers(
     if (!isLast) contract.isHandedOn = false
     // What looks at the body of every request does not mean that this one has any.
     // In Go, what checks a body is no handler of its own.
-    const mayCheck = /^(?:POST|PUT|PATCH)$/.test(contract.method) && route.module.language !== 'go'
+    const mayCheck = /^(?:POST|PUT|PATCH)$/.test(contract.method) && !isGo
     if (!isLast && !mayCheck) contract.bodyTypes.clear()
     contract.endStatus()
     if (isLast) {
@@ -135,16 +169,31 @@ export function followHandlers(
       const asks = asksForSignIn(nameOf(handler)) || asksForSignIn(homeOf(handler))
       // Whoever may answer 401 asks who is there, whatever it is called.
       const isStrict =
-        one.is !== 'function' || refuses.includes('403') || (leads && !isLenient(nameOf(handler)))
-      const isAsked = isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one)))
+        (one.is !== 'function' && !/optional|maybe|anonymous/i.test(nameOf(handler))) ||
+        refuses.includes('403') ||
+        (leads && !isLenient(nameOf(handler)))
+      const isAsked =
+        demands.test(nameOf(handler)) ||
+        (isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one))))
+      const words = isGo && one.is === 'function' ? sourceOf(tracer, one) : ''
       if (isForStrangers.test(nameOf(handler))) {
         contract.gaps.add('auth-unknown')
         contract.header.members.clear()
-      } else if (refuses.includes('401') || isAsked) noteGuard(reading, one)
+      } else if (letsStrangersPass.test(words)) contract.gaps.add('auth-unknown')
+      else if (
+        refuses.includes('401') ||
+        isAsked ||
+        (sendsAway.test(words) && (asks || namesWho(nameOf(handler))))
+      )
+        noteGuard(reading, one)
       else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args()))
         contract.isOpen = true
-      else if (asks && !isLenient(nameOf(handler))) contract.gaps.add('auth-unknown')
-      else if (leads) contract.gaps.add('auth-unknown')
+      else if (asks && !isLenient(nameOf(handler))) {
+        // Somebody before it has found out who that is.
+        if (contract.lookedAt) noteGuard(reading, one)
+        else contract.gaps.add('auth-unknown')
+        contract.isClosed ||= leavesNoDoubt.test(nameOf(handler))
+      } else if (leads) contract.gaps.add('auth-unknown')
     }
     if (
       one.is === 'function' &&
@@ -157,11 +206,25 @@ export function followHandlers(
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 
+/** `if token == "" { c.Next(); return }`: this one only looks who is there, or only some programs ask for it. */
+const letsStrangersPass =
+  /(?:==\s*(?:""|0|nil)|!\w*(?:must|enabled?|require|private)\w*)\s*\{\s*(?:return\s+)?(?:\w+\.Next\(\)|next\.ServeHTTP\([^)]*\)|next\(\w+\))/i
+
+/** Who lets everybody pass asks nobody, though somebody after it may ask for what it has read. */
+function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
+  contract.endStatus()
+  contract.replies.splice(replies)
+  if (!/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
+  for (const name of [...contract.header.members.keys()])
+    if (isAuthorization(name)) contract.header.members.delete(name)
+  contract.lookedAt += tracer.program.excerpt(scope.module.path, 1, Number.POSITIVE_INFINITY)
+}
+
 /** Handlers of Go may look who is there, and answer the others as well; whoever signs people in refuses some, too. */
-const isOpenToMost = ({ contract, route, path }: Reading): boolean =>
-  route.module.language === 'go' &&
-  (/\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path) ||
-    !contract.replies.some(({ status }) => status === '401'))
+const isOpenToMost = (path: string, replies: readonly Reply[], called: readonly string[]): boolean =>
+  /\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path) ||
+  !(replies.some(({ status }) => status === '401') || called.some((one) => asksNow.test(one)))
+const asksNow = /(?:require|must|need|ensure)\w*(?:auth|user|log_?in|session)|token_?auth|authenticate$/i
 
 const onItsOwn = (handler: Value): { handler: Value; below?: string } => ({ handler })
 
@@ -228,12 +291,13 @@ const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
 
 /** Somebody has to sign in here: how, its code may say, or what was read before it. */
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
+  if (guard.is === 'function') noteSignIn({ tracer, contract }, guard)
   if (contract.security.size > 0) return
   const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
   const { header, cookie } = contract
   const [kept] = [...cookie.members.keys()].filter((name) => isKept.test(name))
   const hasKey = [...header.members.keys()].some((name) => keyHeader.test(name))
-  if (!kept || hasKey) signInAs({ tracer, contract }, source + nameOf(guard))
+  if (!kept || hasKey) signInAs({ tracer, contract }, contract.lookedAt + source + nameOf(guard))
   if (contract.security.size > 0) return
   if (kept) contract.signedInWith('cookie', kept)
   else contract.isClosed = true
@@ -241,22 +305,35 @@ function noteGuard({ tracer, contract }: Reading, guard: Value): void {
 
 /** What a program shows itself with to another. */
 const keyHeader =
-  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!.*[cx]srf).*token|secret|^authorization$/i
+  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^x-[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
 
-/** How somebody signs in, as the words of the code that looks at it say, or what it reads. */
-export function signInAs({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>, words: string): void {
+/** `?token=…` */
+const keyParameter = ({ query }: Contract): string | undefined =>
+  [...query.members.keys()].find((name) => /^(?:\w*token|\w*key|secret)$/i.test(name))
+
+/**
+ * How somebody signs in, as the words of the code that looks at it say, or what it reads.
+ * @param parameter one of the query that it wants
+ */
+export function signInAs(
+  { tracer, contract }: Pick<Reading, 'tracer' | 'contract'>,
+  words: string,
+  parameter?: string,
+): void {
   const key = [...contract.header.members.keys()].find((name) => keyHeader.test(name))
   const cookie = sessionCookie(tracer)
   if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
-  else if (cookie && /session|authenticated|req\w*\.user\b/i.test(words))
+  else if (cookie && (contract.asksSession || /session|authenticated|req\w*\.user\b/i.test(words)))
     contract.signedInWith('cookie', cookie)
   else if (key) contract.signedInWith('header', key)
+  else if (parameter) contract.signedInWith('query', parameter)
   else contract.gaps.add('auth-unknown')
 }
 
-const readsWho = ({ members }: Input): boolean =>
-  [...members.keys()].some((name) => name.toLowerCase() === 'authorization')
+const readsWho = ({ members }: Input): boolean => [...members.keys()].some(isAuthorization)
+
+const isAuthorization = (name: string) => name.toLowerCase() === 'authorization'
 
 /** Code that reads who sends a request says how: a bearer's token, or a name and a password. */
 export function noteSignIn(
@@ -276,18 +353,6 @@ export function replyToErrors({ tracer, contract }: Pick<Reading, 'tracer' | 'co
       contract.replies.push({ status })
   }
   tracer.thrown = []
-}
-
-export function statusOfError(error: Value): string | undefined {
-  const one = oneOf(error)
-  if (one.is === 'object') {
-    for (const [name, value] of one.members) {
-      const status = /^(?:http_?)?(?:status(?:_?code)?|code)$/i.test(name) ? statusOf(value) : undefined
-      if (status) return status
-    }
-    return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined
-  }
-  return one.is === 'outside' ? statusNamed(one.path.replace(/\(\)$/, '').split('.').at(-1) ?? '') : undefined
 }
 
 /** Where an error is a result like any other, one with a status is an answer. */

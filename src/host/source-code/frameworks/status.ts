@@ -1,5 +1,5 @@
 import { STATUS_CODES } from 'node:http'
-import { allOf, oneOf, textOf, type Value } from '../program/values'
+import { allOf, oneOf, plainTextOf, textOf, type Value } from '../program/values'
 
 const plain = (name: string) => name.replace(/[^a-z]/gi, '').toUpperCase()
 
@@ -48,3 +48,26 @@ export const statusesOf = (value: Value | undefined): string[] => [
 ]
 
 export const phraseOf = (status: string): string => STATUS_CODES[status] ?? 'Response'
+
+/** Of an error that has one, or is called like it. */
+export function statusOfError(error: Value): string | undefined {
+  const one = oneOf(error)
+  if (one.is === 'object') {
+    for (const [name, value] of one.members) {
+      const status = /^(?:http_?)?(?:status(?:_?code)?|code)$/i.test(name)
+        ? (statusOf(value) ?? statusNamed(plainTextOf(value) ?? ''))
+        : undefined
+      if (status) return status
+    }
+    return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined
+  }
+  if (one.is !== 'outside') return undefined
+  // `new Problem(401, …)`
+  const said = one.args?.flatMap((arg) =>
+    arg.is === 'constant' || arg.is === 'outside' ? (statusOf(arg) ?? []) : [],
+  )
+  return (
+    said?.find((status) => /^[45]/.test(status)) ??
+    statusNamed(one.path.replace(/\(\)$/, '').split('.').at(-1) ?? '')
+  )
+}

@@ -1,5 +1,5 @@
 import type { Knowledge, Native, Tracing } from '../program/natives'
-import { membersOf, outside, textOf } from '../program/values'
+import { Input, membersOf, outside, plainTextOf, textOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 
 // Who has signed in is known by a cookie, whose name packages have a word for unless the program says another.
@@ -8,11 +8,15 @@ const cookies: Record<string, [usual: string, setting?: string]> = {
   'express-session': ['connect.sid', 'name'],
   'cookie-session': ['session', 'name'],
   ...each('@fastify/session fastify-session', ['sessionId', 'cookieName'] as [string, string]),
-  '@fastify/secure-session': ['session', 'cookieName'],
+  ...each('@fastify/secure-session @fastify/secure-session.fastifySecureSession', [
+    'session',
+    'cookieName',
+  ] as [string, string]),
   'koa-session': ['koa.sess', 'key'],
   'koa-generic-session': ['koa.sid', 'key'],
   'iron-session.getIronSession': ['session', 'cookieName'],
   'better-auth.betterAuth': ['better-auth.session_token'],
+  'lucia.Lucia': ['auth_session'],
   ...each('next-auth next-auth.NextAuth', ['next-auth.session-token'] as [string]),
 }
 
@@ -27,6 +31,54 @@ const noted =
     return outside(`${path}()`, { args })
   }
 
+/** These tell who has signed in, if anybody has. */
+const asked =
+  'next-auth.getServerSession next-auth/next.getServerSession next-auth/jwt.getToken next-auth().auth next-auth.NextAuth().auth better-auth.betterAuth().api.getSession'.split(
+    ' ',
+  )
+
+const passports = ['passport', '@fastify/passport', 'koa-passport']
+  .flatMap((name) => [`${name}.authenticate`, `${name}.default.authenticate`])
+  .join(' ')
+
+/** Who asks for the session of a visitor gets nothing where somebody has none. */
+export function sessionAsked({ contract }: Tracing, other?: Value): Value | undefined {
+  contract.asksSession = true
+  const session = new Input()
+  session.lacks = /^/
+  return contract.isAnonymous ? { is: 'input', input: session } : other
+}
+
 export const sessionLibrary: Knowledge = {
-  calls: Object.fromEntries(Object.entries(cookies).map(([path, cookie]) => [path, noted(path, cookie)])),
+  calls: {
+    ...each(passports, (({ tracer, args }) => {
+      const strategies = args[0]?.is === 'list' ? args[0].items.map(plainTextOf) : [plainTextOf(args[0])]
+      // That strategy lets everybody pass.
+      if (strategies.includes('session')) return outside('passport.session', { data: args })
+      if (strategies.some((one) => /session/i.test(one ?? '')))
+        return outside('passport.authenticate()', { args })
+      const how = strategies.some((one) => /jwt|bearer/i.test(one ?? ''))
+        ? 'bearerAuth'
+        : strategies.includes('basic')
+          ? 'basicAuth'
+          : undefined
+      if (!how) return unknown
+      // It may be called while a request is answered, or stand before a handler.
+      tracer.contract.signedIn(how)
+      return outside('sign-in', { data: how })
+    }) as Native),
+    ...Object.fromEntries(Object.entries(cookies).map(([path, cookie]) => [path, noted(path, cookie)])),
+    ...Object.fromEntries(
+      asked.map((path): [string, Native] => [
+        path,
+        ({ tracer, args }) => {
+          if (path.startsWith('next-auth') && !sessionCookie(tracer))
+            tracer.found.set('session cookie', 'next-auth.session-token')
+          const session = sessionAsked(tracer, outside(`${path}()`, { args }))
+          if (session?.is === 'input') session.input.isAbsent = true
+          return session
+        },
+      ]),
+    ),
+  },
 }

@@ -356,7 +356,7 @@ export class Calls {
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
     // What a function makes is known by that function.
-    if (value.is === 'function' && !value.code.name) value.name ??= code.name
+    if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
     return typed ? this.tracer.typed(value, typed) : value
   }
 

@@ -31,6 +31,8 @@ const isText = (value: Value | undefined) =>
 
 export const isMethod = (name: string) => /^(?:get|head|post|put|patch|delete|options)$/i.test(name)
 
+const anything = /^/
+
 /** What the code says of one operation, noted while it is followed. */
 export class Contract {
   /** Whether the code looks at how a request is made: then it may answer each method in its own way. */
@@ -104,6 +106,29 @@ export class Contract {
   seen: { whole: string; below: string } | undefined
   /** They looked at it: some let a few addresses pass. */
   isSeen = false
+
+  /** Somebody who shows nothing of who they are sends this request. */
+  isAnonymous = false
+  /** The code asked for something that such a request lacks. */
+  isMissed = false
+  /** Who stands before the answer has surely handed it on. */
+  isPassed = false
+  /** The code looks for the session of its visitor. */
+  asksSession = false
+  /** The files of those who only looked who sends it, and let everybody pass. */
+  lookedAt = ''
+
+  /** The same request as somebody sends it who has not signed in. */
+  anonymous(): Contract {
+    const other = new Contract(this.method)
+    Object.assign(other, { isAnswering: true, isAnonymous: true, seen: this.seen })
+    other.header.lacks = anything
+    other.cookie.lacks = anything
+    other.query.lacks = /^(?:\w*token|api_?key|key|secret)$/i
+    other.body.lacks = /^(?:auth|access)_?token$|^api_?key$/i
+    for (const name of this.handed) other.handed.add(name)
+    return other
+  }
 
   addressSeen(part: 'whole' | 'below'): Value | undefined {
     this.isSeen = true
@@ -186,8 +211,8 @@ export class Contract {
     this.security.set(name, { scheme, scopes: [] })
   }
 
-  /** Somebody shows who they are with a header, or a cookie, of this name. */
-  signedInWith(place: 'header' | 'cookie', name: string): void {
+  /** Somebody shows who they are with a header, a cookie or a parameter of this name. */
+  signedInWith(place: 'header' | 'cookie' | 'query', name: string): void {
     const scheme = { type: 'apiKey', in: place, name }
     this.security.set(place === 'cookie' ? 'cookieAuth' : 'apiKey', { scheme, scopes: [] })
   }

@@ -140,6 +140,8 @@ export class Expressions {
         const parts = [one.left, one.right]
         const sides = parts.map((part) => this.#compared(part, scope))
         if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
+        const isMissing = this.#isMissing(sides)
+        if (isMissing !== undefined) return decided(isMissing !== Boolean(one.not))
         const mode = sides.find((part) => part.is === 'outside' && part.path === 'process.env.NODE_ENV')
         const said = mode && sides.map(plainTextOf).find(Boolean)
         // Those who install a program run it for good.
@@ -235,6 +237,17 @@ export class Expressions {
     const other = sides[1 - nothing]
     const isThere = isPartOfFramework(other) || (scope.module.language === 'javascript' && isMade(other))
     return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
+  }
+
+  /** `token === undefined`, `token !== process.env.TOKEN`, where nobody has sent one. */
+  #isMissing(sides: readonly Value[]): boolean | undefined {
+    const [other, another] = sides.filter((part) => part.is !== 'input' || !part.input.isAbsent)
+    if (!other || another) return undefined
+    const isNothing = other.is === 'constant' && other.value === null
+    const isSetting = other.is === 'outside' && other.path.startsWith('process.env.')
+    if (!isNothing && !isSetting && other.is !== 'text') return undefined
+    this.tracer.contract.isMissed = true
+    return isNothing
   }
 
   #compared(one: Expression, scope: Scope): Value {

@@ -12,7 +12,6 @@ export interface Frame {
 export interface Following extends Tracing {
   /** Counts a step; false when the allowance is used up. */
   goesOn(): boolean
-  readonly isSpent: boolean
   /** Notes that we could not follow something there. */
   fail(module: Module, error: unknown): void
   /** Follows a call with a part of what is left, and with less patience where its file does not matter now. */

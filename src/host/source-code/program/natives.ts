@@ -24,6 +24,8 @@ export interface Tracing {
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
   /** Whether all that led here surely happens. */
   readonly isCertain: boolean
+  /** Whether the allowance is used up. */
+  readonly isSpent: boolean
   run(module: Module): void
   /** Follows code with an allowance of its own: so many steps. */
   limited<Result>(steps: number, follow: () => Result): Result

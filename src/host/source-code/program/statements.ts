@@ -148,6 +148,10 @@ export class Statements {
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
+    if (one.is === 'input' && one.input.isAbsent) {
+      this.tracer.contract.isMissed = true
+      return false
+    }
     if (scope.module.language === 'javascript' && value.is === 'text' && this.tracer.isSettled(test, scope))
       return hasHole(value.text) ? undefined : value.text !== ''
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'

@@ -55,6 +55,10 @@ export class Input {
   isWhole = false
   /** A member of another one. */
   isPart = false
+  /** Nobody has sent it. */
+  isAbsent = false
+  /** It has no members of these names. */
+  lacks: RegExp | undefined
 
   /** @param usual what a part of it is unless the code says more: a query has texts, a body anything */
   constructor(public usual?: JsonObject) {}
@@ -64,6 +68,7 @@ export class Input {
     if (!member) {
       member = new Input()
       member.isPart = true
+      member.isAbsent = this.isAbsent || this.lacks?.test(name) === true
       if (this.usual) member.schema = this.usual
       this.members.set(name, member)
     }
@@ -72,6 +77,7 @@ export class Input {
 
   get any(): Input {
     this.item ??= new Input()
+    this.item.isAbsent = this.isAbsent
     return this.item
   }
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { canonicalJson } from '../../../base/canonical-json'
 import { errorText } from '../../../base/error-text'
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, listOf } from '../../../base/record'
 import { type FrameworkId, frameworkIds, serverFrameworks } from '../../../codescan/model/frameworks'
 import type {
   CodePlace,
@@ -23,6 +23,7 @@ import { asksPeople, codeOf } from '../frameworks/script-handlers'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { docText } from '../languages/reading'
 import { librariesFor } from '../libraries/libraries'
+import { sessionCookie } from '../libraries/script-sessions'
 import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
 import { folderOf, foldersAbove } from '../program/links/paths'
@@ -42,6 +43,7 @@ import {
   shareServers,
   whereCalled,
   withoutBase,
+  withoutRepeated,
   withoutTwins,
 } from './base-path'
 import {
@@ -237,7 +239,7 @@ class Findings {
     const places = placed(routes, (module) =>
       using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers.deployed)).find(Boolean),
     )
-    const found = whereCalled(withoutBase(places), this.callers, language, own)
+    const found = withoutRepeated(whereCalled(withoutBase(places), this.callers, language, own))
     this.#tellLeft(modules, found)
     this.#tellCut(tracer, modules, found)
     this.#failOnce(
@@ -258,7 +260,12 @@ class Findings {
     const added = [...this.#operations.values()].slice(before)
     // One program may be closed, and its neighbour open to all.
     const programs = groupBy(added, ({ origin }) => programAround(this.program, origin!.file))
-    for (const own of programs.values()) openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
+    const cookie = sessionCookie(tracer)
+    const session = cookie === undefined ? undefined : { cookieAuth: [] }
+    for (const own of programs.values())
+      openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn, session)
+    if (cookie && added.some(({ security }) => listOf(security).includes(session)))
+      this.#signIns.cookieAuth ??= { type: 'apiKey', in: 'cookie', name: cookie }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
@@ -577,13 +584,8 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
-  // `app.all('*', notFound)`
-  if (
-    /^\/?\{\w+\}$/.test(path) &&
-    first.replies.length > 0 &&
-    first.replies.every(({ status }) => status === '404')
-  )
-    return []
+  // `app.all('/admin/*', notFound)`
+  if (first.replies.length > 0 && first.replies.every(({ status }) => status === '404')) return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)

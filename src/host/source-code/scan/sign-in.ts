@@ -95,7 +95,10 @@ export interface Surroundings {
 
 /** `AllowAnonymous`, `->withoutMiddleware('auth')` */
 const saysOpen =
-  /\b(?:allow_?any(?:one)?|allow_?anonymous|permit_?all|public_?access|(?:skip|no|without)_?(?:auth\w*|login|middleware)|login_not_required)\b/i
+  /\b(?:allow_?any(?:one)?|allow_?anonymous|permit_?all|public_?access|(?:skip|no|without)_?(?:auth\w*|login|middleware(?!\([^)]*csrf))|login_not_required)\b/i
+
+/** How somebody signs in, by the name of that. */
+type SignIn = Record<string, string[]>
 
 /** So few operations lie open before us; in a larger program, who asks may stand where we don't look. */
 const mostSeenWhole = 30
@@ -105,13 +108,15 @@ const mostSeenWhole = 30
  * to sign in, and where a small program has nobody on the way whom we don't know.
  * @param operations those of one program
  * @param peopleSignIn whether its language speaks of it somewhere in the project
+ * @param session how the program knows who has signed in, where that is all it has for it
  */
 export function openSignIns(
   operations: readonly ScanOperation[],
   around: (operation: ScanOperation) => Surroundings,
   peopleSignIn: boolean,
+  session?: SignIn,
 ): void {
-  shareSignIn(operations, around)
+  shareSignIn(operations, around, session)
   const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
   const isUnderstood = operations.some(isSettled)
   const isSeenWhole = operations.length <= mostSeenWhole
@@ -134,14 +139,17 @@ export function openSignIns(
 function shareSignIn(
   operations: readonly ScanOperation[],
   around: (operation: ScanOperation) => Surroundings,
+  session: SignIn | undefined,
 ): void {
   const known = operations.flatMap(({ security }) => (security ? [security] : []))
   const closed = operations.filter((one) => !one.security && around(one).isClosed)
   const usual = groupBy(known, (one) => JSON.stringify(one))
   const [most] = [...usual.values()].sort((one, other) => other.length - one.length)
-  if (!most || most.length < 0.8 * known.length || most.length < closed.length) return
+  const isUsual = most && most.length >= 0.8 * known.length && most.length >= closed.length
+  const shared = isUsual ? most[0] : session && known.length < 0.1 * closed.length ? [session] : undefined
+  if (!shared) return
   for (const operation of closed) {
-    operation.security = most[0]!
+    operation.security = shared
     operation.gaps = operation.gaps.filter((gap) => gap !== 'auth-unknown')
   }
 }

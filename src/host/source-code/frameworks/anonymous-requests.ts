@@ -1,0 +1,54 @@
+import type { Tracing } from '../program/natives'
+import { Input, type Located, unknown, type Value } from '../program/values'
+import type { Reading } from './routes'
+import { statusOfError } from './status'
+
+// Who asks for a sign-in sends a request away that shows nothing of who sends it; others only look whether it does.
+
+/** What becomes of such a request where this function gets it, if that is sure. */
+export function anonymousAt(
+  { tracer, route }: Reading,
+  to: Located<'function'>,
+  args: Value[],
+  steps: number,
+): 'passed' | 'refused' | undefined {
+  const { contract, thrown } = tracer
+  const own = contract.anonymous()
+  tracer.contract = own
+  tracer.thrown = []
+  try {
+    const [value, isCut] = tracer.limited(steps, () => [tracer.call(to, args, route.module), tracer.isSpent])
+    own.endStatus()
+    const statuses = [...own.replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
+    const refusals = statuses.filter((one) => /^40[13]$/.test(one ?? '')).length
+    if (!own.isMissed || isCut) return undefined
+    if (own.isPassed) return refusals === 0 ? 'passed' : undefined
+    const isAnswer = /^(?:object|list|text|input|shaped)$/.test(value.is)
+    const isRefused = statuses.includes('401') && refusals === statuses.length
+    return isRefused && !isAnswer && !own.isHandedOn ? 'refused' : undefined
+  } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
+}
+
+/** Somebody who stands before the answer hands the request on. */
+export function notePassed({ contract, isCertain }: Tracing): undefined {
+  contract.isPassed ||= isCertain
+}
+
+/** What guards have found out of somebody is not there where nobody has signed in. */
+export function foundOut({ contract }: Tracing): Value {
+  if (!contract.isAnonymous) return unknown
+  const found = new Input()
+  found.lacks = /auth|jwt|token|user|uid|session|payload|account|member|identity/i
+  return { is: 'input', input: found }
+}
+
+/** `req.user`, `req.isAuthenticated()`: nobody, where nobody has signed in. */
+export function personAsked({ contract }: Tracing): Value | undefined {
+  if (!contract.isAnonymous) return undefined
+  const person = new Input()
+  person.isAbsent = true
+  return { is: 'input', input: person }
+}
