@@ -23,6 +23,7 @@ import { decoratedCalls, readDecorated } from './decorated'
 import { pathsBelow } from './described-paths'
 import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
+import { readOwnRouters } from './own-routers'
 import { colons } from './path-styles'
 import { readTables } from './route-tables'
 import { type Reading, Router, Routers, routerValue } from './routes'
@@ -293,6 +294,10 @@ export const express: Framework = {
     readDecorated(style)(tracer, modules)
     readTables(tracer, modules, style, read)
     readFileRoutes(tracer, modules, style, read)
+    readOwnRouters(tracer, style, {
+      ...each('req request', 'express.Request'),
+      ...each('res response', 'express.Response'),
+    })
   },
   calls: {
     ...decoratedCalls(style),

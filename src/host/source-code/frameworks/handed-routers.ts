@@ -17,7 +17,7 @@ const routers: Partial<Record<FrameworkId, { path: string; word: RegExp }>> = {
 }
 
 const names = 'app application router server api route routes fastify blueprint bp'.split(' ')
-const isRouterName = new RegExp(`^(?:${names.join('|')}|\\w+(?:Router|App))$`)
+const isRouterName = new RegExp(`^\\$?(?:${names.join('|')}|\\w+(?:Router|App))$`)
 const adds = new RegExp(
   `\\b(?:${names.join('|')}|\\w+(?:Router|App))\\.(?:get|post|put|patch|delete|all|route|add_url_rule|add_api_route)\\(\\s*f?["'\`]/`,
 )

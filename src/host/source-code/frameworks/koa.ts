@@ -15,6 +15,7 @@ import { foundOut, notePassed } from './anonymous-requests'
 import { readDecorated } from './decorated'
 import { egg, named, readEgg } from './egg'
 import type { Framework } from './framework'
+import { readOwnRouters } from './own-routers'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn } from './script-handlers'
@@ -95,6 +96,7 @@ export const koa: Framework = {
   readAll: (tracer, modules) => {
     readEgg(tracer, modules)
     readDecorated(style, true)(tracer, modules)
+    readOwnRouters(tracer, style, { ctx: context, context })
   },
   calls: {
     ...inFolders.calls,

@@ -1,6 +1,6 @@
 import type { FunctionCode } from '../code'
 import { sessionCookie } from '../libraries/script-sessions'
-import { Contract, type signIns } from '../program/contract'
+import { Contract, type Reply, type signIns } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import {
   allOf,
@@ -14,6 +14,7 @@ import {
   type Value,
 } from '../program/values'
 import { anonymousAt } from './anonymous-requests'
+import { sendsAway } from './refusing'
 import type { Reading, Route } from './routes'
 import { statusOfError } from './status'
 
@@ -22,10 +23,15 @@ import { statusOfError } from './status'
 const asks = /auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These stand before the same operations, and ask for nothing. */
 export const prepares = /limit|[cx]srf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
+const namesWho = (name: string) => asks.test(name)
 const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 /** These look who is there, and let others pass, too. */
 const isLenient = (name: string) =>
   /optional|maybe|try|load|attach|\bset|\bif|anonymous|guest|public/i.test(name)
+
+/** `LoginRequired`, `requireAuth`: whatever it answers, and however. */
+const demands =
+  /(?:log_?in|auth\w*|user|admin|session)_?required|(?:require|must|ensure)s?_?(?:auth|log_?in|logged|user|admin|session)/i
 
 /** `NoLogin` sends those away who have signed in. */
 const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
@@ -91,6 +97,7 @@ export function followHandlers(
   answer?: (value: Value) => void,
 ): void {
   const { tracer, contract, route, path } = reading
+  const isGo = route.module.language === 'go'
   for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
   const guards = reading.guards.flatMap((guard, index) => {
     const left = guardFor(guard, path)
@@ -101,6 +108,7 @@ export function followHandlers(
     contract.isSeen = false
     const replies = contract.replies.length
     const signedIn = contract.security.size
+    const called = contract.called.size
     const one = oneOf(handler)
     const isLast = handler === route.handlers.at(-1)
     tracer.thrown = []
@@ -114,7 +122,7 @@ export function followHandlers(
           contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
       }
       // In Go, an error is a result like any other.
-      if (!isLast && route.module.language === 'go') tracer.thrown.push(...allOf(value))
+      if (!isLast && isGo) tracer.thrown.push(...allOf(value))
       const refuses = [
         ...contract.replies.slice(replies).map(({ status }) => status),
         ...tracer.thrown.map(statusOfError),
@@ -133,8 +141,10 @@ export function followHandlers(
         letPass(reading, one, replies)
         continue
       }
-      if (!isForStrangers.test(nameOf(handler)) && !(isLast && isOpenToMost(reading)))
-        noteSignIn(reading, one)
+      const isVague = isGo
+        ? !isLast || isOpenToMost(path, contract.replies.slice(replies), [...contract.called].slice(called))
+        : isForStrangers.test(nameOf(handler))
+      if (!isVague) noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
     if (!isLast && contract.security.size > signedIn) {
@@ -145,7 +155,7 @@ export function followHandlers(
     if (!isLast) contract.isHandedOn = false
     // What looks at the body of every request does not mean that this one has any.
     // In Go, what checks a body is no handler of its own.
-    const mayCheck = /^(?:POST|PUT|PATCH)$/.test(contract.method) && route.module.language !== 'go'
+    const mayCheck = /^(?:POST|PUT|PATCH)$/.test(contract.method) && !isGo
     if (!isLast && !mayCheck) contract.bodyTypes.clear()
     contract.endStatus()
     if (isLast) {
@@ -162,11 +172,20 @@ export function followHandlers(
         (one.is !== 'function' && !/optional|maybe|anonymous/i.test(nameOf(handler))) ||
         refuses.includes('403') ||
         (leads && !isLenient(nameOf(handler)))
-      const isAsked = isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one)))
+      const isAsked =
+        demands.test(nameOf(handler)) ||
+        (isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one))))
+      const words = isGo && one.is === 'function' ? sourceOf(tracer, one) : ''
       if (isForStrangers.test(nameOf(handler))) {
         contract.gaps.add('auth-unknown')
         contract.header.members.clear()
-      } else if (refuses.includes('401') || isAsked) noteGuard(reading, one)
+      } else if (letsStrangersPass.test(words)) contract.gaps.add('auth-unknown')
+      else if (
+        refuses.includes('401') ||
+        isAsked ||
+        (sendsAway.test(words) && (asks || namesWho(nameOf(handler))))
+      )
+        noteGuard(reading, one)
       else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args()))
         contract.isOpen = true
       else if (asks && !isLenient(nameOf(handler))) {
@@ -187,6 +206,10 @@ export function followHandlers(
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 
+/** `if token == "" { c.Next(); return }`: this one only looks who is there, or only some programs ask for it. */
+const letsStrangersPass =
+  /(?:==\s*(?:""|0|nil)|!\w*(?:must|enabled?|require|private)\w*)\s*\{\s*(?:return\s+)?(?:\w+\.Next\(\)|next\.ServeHTTP\([^)]*\)|next\(\w+\))/i
+
 /** Who lets everybody pass asks nobody, though somebody after it may ask for what it has read. */
 function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
   contract.endStatus()
@@ -198,10 +221,10 @@ function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, 
 }
 
 /** Handlers of Go may look who is there, and answer the others as well; whoever signs people in refuses some, too. */
-const isOpenToMost = ({ contract, route, path }: Reading): boolean =>
-  route.module.language === 'go' &&
-  (/\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path) ||
-    !contract.replies.some(({ status }) => status === '401'))
+const isOpenToMost = (path: string, replies: readonly Reply[], called: readonly string[]): boolean =>
+  /\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path) ||
+  !(replies.some(({ status }) => status === '401') || called.some((one) => asksNow.test(one)))
+const asksNow = /(?:require|must|need|ensure)\w*(?:auth|user|log_?in|session)|token_?auth|authenticate$/i
 
 const onItsOwn = (handler: Value): { handler: Value; below?: string } => ({ handler })
 
@@ -268,6 +291,7 @@ const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
 
 /** Somebody has to sign in here: how, its code may say, or what was read before it. */
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
+  if (guard.is === 'function') noteSignIn({ tracer, contract }, guard)
   if (contract.security.size > 0) return
   const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
   const { header, cookie } = contract
@@ -281,7 +305,7 @@ function noteGuard({ tracer, contract }: Reading, guard: Value): void {
 
 /** What a program shows itself with to another. */
 const keyHeader =
-  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!.*[cx]srf).*token|secret|^authorization$/i
+  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^x-[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
 
 /** `?token=…` */
 const keyParameter = ({ query }: Contract): string | undefined =>

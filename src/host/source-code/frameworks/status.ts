@@ -1,5 +1,5 @@
 import { STATUS_CODES } from 'node:http'
-import { allOf, oneOf, textOf, type Value } from '../program/values'
+import { allOf, oneOf, plainTextOf, textOf, type Value } from '../program/values'
 
 const plain = (name: string) => name.replace(/[^a-z]/gi, '').toUpperCase()
 
@@ -54,14 +54,18 @@ export function statusOfError(error: Value): string | undefined {
   const one = oneOf(error)
   if (one.is === 'object') {
     for (const [name, value] of one.members) {
-      const status = /^(?:http_?)?(?:status(?:_?code)?|code)$/i.test(name) ? statusOf(value) : undefined
+      const status = /^(?:http_?)?(?:status(?:_?code)?|code)$/i.test(name)
+        ? (statusOf(value) ?? statusNamed(plainTextOf(value) ?? ''))
+        : undefined
       if (status) return status
     }
     return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined
   }
   if (one.is !== 'outside') return undefined
   // `new Problem(401, …)`
-  const said = one.args?.flatMap((arg) => (arg.is === 'constant' ? (statusOf(arg) ?? []) : []))
+  const said = one.args?.flatMap((arg) =>
+    arg.is === 'constant' || arg.is === 'outside' ? (statusOf(arg) ?? []) : [],
+  )
   return (
     said?.find((status) => /^[45]/.test(status)) ??
     statusNamed(one.path.replace(/\(\)$/, '').split('.').at(-1) ?? '')

@@ -16,6 +16,7 @@ const cookies: Record<string, [usual: string, setting?: string]> = {
   'koa-generic-session': ['koa.sid', 'key'],
   'iron-session.getIronSession': ['session', 'cookieName'],
   'better-auth.betterAuth': ['better-auth.session_token'],
+  'lucia.Lucia': ['auth_session'],
   ...each('next-auth next-auth.NextAuth', ['next-auth.session-token'] as [string]),
 }
 

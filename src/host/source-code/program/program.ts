@@ -10,6 +10,8 @@ import type { Located, Module } from './values'
 import { Scope } from './values'
 
 const definitions: Partial<Record<LanguageId, RegExp>> = {
+  // Names of scripts are looked up in their files; only who makes routers is looked for.
+  javascript: /\bclass\s+((?:Http|Api|Web)?Router)\b/g,
   java: /\b(?:class|interface|enum|record)\s+(\w+)/g,
   csharp:
     /\b(?:class|interface|enum|record(?:\s+struct)?|struct)\s+(\w+)|\bstatic\s+[\w<>[\],.? ]+\s(\w+)(?:<\w+>)?\s*\(\s*this\b/g,

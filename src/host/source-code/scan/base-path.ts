@@ -2,6 +2,7 @@ import { canonicalJson } from '../../../base/canonical-json'
 import type { JsonObject } from '../../../base/record'
 import type { ScanOperation } from '../../../codescan/model/records'
 import type { Server } from '../../../openapi/document'
+import { groupBy } from '../../../openapi/import/group-by'
 import { beginnings } from '../callers/beginnings'
 import type { CalledRoute } from '../callers/called-routes'
 import type { Callers } from '../callers/callers'
@@ -26,13 +27,14 @@ const leading = /^\/?\^?\u0001([^\u0002]*)\u0002(?:\/?\u0001\1\u0002)*(\/?[^\u00
  * other, whose beginning is open, says nothing new.
  */
 export function withoutTwins(routes: readonly FoundRoute[]): readonly FoundRoute[] {
-  const known = new Map<unknown, string[]>()
-  for (const { route, path } of routes) {
-    if (!hasHole(path)) known.set(route, [...(known.get(route) ?? []), path])
-  }
-  return routes.filter(({ route, path }) => {
-    const rest = leading.exec(path)?.[2]
-    return rest === undefined || !known.get(route)?.some((one) => one.endsWith(rest))
+  const placeOf = ({ route }: FoundRoute) => `${route.method} ${route.line} ${route.module.path}`
+  const known = groupBy(
+    routes.filter(({ path }) => !hasHole(path)),
+    placeOf,
+  )
+  return routes.filter((route) => {
+    const rest = leading.exec(route.path)?.[2]
+    return rest === undefined || !known.get(placeOf(route))?.some(({ path }) => path.endsWith(rest))
   })
 }
 
@@ -133,6 +135,15 @@ export function whereCalled(
       ? { ...rest, path, base, usual: found.start }
       : { ...rest, path: joinPaths(found.start, path) }
   })
+}
+
+/** What stands below a setting may turn out to be an address that another route says as a whole. */
+export function withoutRepeated(routes: readonly BasedRoute[]): readonly BasedRoute[] {
+  const nameOf = (method: string, path: string) => `${method} ${path.replace(/(?<=.)\/+$/, '')}`
+  const whole = new Set(routes.flatMap((one) => (one.base ? [] : [nameOf(one.route.method, one.path)])))
+  return routes.filter(
+    ({ base, usual = '', path, route }) => !base || !whole.has(nameOf(route.method, joinPaths(usual, path))),
+  )
 }
 
 /** Nothing stands before these. */

@@ -43,6 +43,7 @@ import {
   shareServers,
   whereCalled,
   withoutBase,
+  withoutRepeated,
   withoutTwins,
 } from './base-path'
 import {
@@ -238,7 +239,7 @@ class Findings {
     const places = placed(routes, (module) =>
       using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers.deployed)).find(Boolean),
     )
-    const found = whereCalled(withoutBase(places), this.callers, language, own)
+    const found = withoutRepeated(whereCalled(withoutBase(places), this.callers, language, own))
     this.#tellLeft(modules, found)
     this.#tellCut(tracer, modules, found)
     this.#failOnce(
