@@ -311,7 +311,7 @@ class Findings {
     const lost = [...modules].flatMap((module) => {
       const { path } = module
       if (read.has(path) || isAside.test(path) || isKept(module)) return []
-      const source = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+      const source = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(comments, blank)
       const at = isOfClient.test(source) ? -1 : source.search(addsRoute)
       return at < 0 ? [] : [{ file: path, line: source.slice(0, at).split('\n').length }]
     })
@@ -523,6 +523,9 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
   /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
+/** Examples in documentation add nothing. */
+const comments = /(?<![\w'"`/])\/\*[\s\S]*?(?:\*\/|(?![\s\S]))|"""[\s\S]*?"""|^[ \t]*(?:\/\/|#(?!\[)|\*).*$/gm
+const blank = (text: string) => text.replace(/[^\n]/g, ' ')
 const quotedPath = /["'`]\/[\w{:-]/
 /** Who calls others writes their addresses in the same way. */
 const isOfClient = /FeignClient|HttpExchange|supertest|axios\.create/
