@@ -24,7 +24,11 @@ const inOrder = (constraints: readonly Constraint[]): Constraint[] => {
 
 /** `/users/*` has all below `/users`, `*.do` all of that name, `/` what nobody else has. */
 const patternOf = (said: string): string =>
-  said === '/' ? '/**' : said.startsWith('*.') ? `/**/${said}` : said.replace(/^(?!\/)/, '/').replace(/\/\*$/, '/**')
+  said === '/'
+    ? '/**'
+    : said.startsWith('*.')
+      ? `/**/${said}`
+      : said.replace(/^(?!\/)/, '/').replace(/\/\*$/, '/**')
 
 const valuesOf = (text: string, name: string): string[] =>
   [...text.matchAll(new RegExp(`<${name}>\\s*([^<]*[^<\\s])`, 'g'))].map(([, value]) => value!)

@@ -150,7 +150,8 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
   }
   const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])
-  contract.isOpen = /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) || code.marks.some((mark) => letsIn(reading.tracer, mark))
+  contract.isOpen =
+    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) || code.marks.some((mark) => letsIn(reading.tracer, mark))
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
 

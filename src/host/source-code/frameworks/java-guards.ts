@@ -26,8 +26,11 @@ export function isStrict(source: string, passes = false): boolean {
   )
 }
 
-export const sourceOf = ({ program }: Tracing, { path }: Module, { line, lastLine }: TypeCode | FunctionCode) =>
-  program.excerpt(path, line, lastLine)
+export const sourceOf = (
+  { program }: Tracing,
+  { path }: Module,
+  { line, lastLine }: TypeCode | FunctionCode,
+) => program.excerpt(path, line, lastLine)
 
 // ---- Interceptors of Spring
 
