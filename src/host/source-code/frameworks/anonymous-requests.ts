@@ -24,7 +24,7 @@ export function anonymousAt(
     if (!own.isMissed || isCut) return undefined
     if (own.isPassed) return refusals === 0 ? 'passed' : undefined
     const isAnswer = /^(?:object|list|text|input|shaped)$/.test(value.is)
-    const isRefused = statuses.includes('401') && refusals === statuses.length
+    const isRefused = refusals > 0 && refusals === statuses.length
     return isRefused && !isAnswer && !own.isHandedOn ? 'refused' : undefined
   } finally {
     tracer.contract = contract

@@ -126,7 +126,7 @@ export function followHandlers(
       const refuses = [
         ...contract.replies.slice(replies).map(({ status }) => status),
         ...tracer.thrown.map(statusOfError),
-      ].includes('401')
+      ].find((status) => /^40[13]$/.test(status ?? ''))
       const isScript = route.module.language === 'javascript' && contract.security.size === signedIn
       if (isLast && refuses && isScript && signedIn === 0) {
         const key = keyParameter(contract)
@@ -135,7 +135,7 @@ export function followHandlers(
       } else if (
         !isLast &&
         isScript &&
-        (refuses || readsWho(contract.header)) &&
+        (refuses === '401' || readsWho(contract.header)) &&
         anonymousAt(reading, one, args(), guardSteps) === 'passed'
       ) {
         letPass(reading, one, replies)
