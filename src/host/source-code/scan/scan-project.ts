@@ -26,7 +26,7 @@ import { librariesFor } from '../libraries/libraries'
 import { sessionCookie } from '../libraries/script-sessions'
 import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
-import { folderOf, foldersAbove } from '../program/links/paths'
+import { folderOf } from '../program/links/paths'
 import { Program } from '../program/program'
 import { Tracer } from '../program/tracer'
 import { hasHole, holes, type Module } from '../program/values'
@@ -56,6 +56,7 @@ import {
 } from './complete-operations'
 import { importedBeside } from './imported-files'
 import { firstSentence, operationOf } from './operation-of'
+import { programAround } from './program-around'
 import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { type Leading, Starts } from './starts'
 import { titleOf } from './title'
@@ -556,17 +557,6 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
   const comment = /\/\*\*(?:(?!\*\/)[\s\S])*\*\/\s*$/.exec(above)?.[0]
   return comment && firstSentence(docText(comment.trimEnd()))
 }
-
-/** The folder of the program that a file belongs to, as its package says. */
-function programAround({ settings }: Program, file: string): string {
-  const folders = new Set(
-    [...settings.keys()].flatMap((path) => (isPackage.test(path) ? folderOf(path) : [])),
-  )
-  for (const folder of foldersAbove(file)) if (folders.has(folder)) return folder
-  return ''
-}
-const isPackage =
-  /(?:^|\/)(?:package\.json|go\.mod|Cargo\.toml|pom\.xml|pyproject\.toml|composer\.json|[\w.-]+\.csproj)$/
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
 function contractsOf(
