@@ -28,7 +28,7 @@ const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head']
 
 const read = (reading: Reading) => {
-  const handler = oneOf(reading.route.handlers[0])
+  const handler = oneOf(reading.route.handlers.at(-1))
   noteLayers(reading)
   if (handler.is === 'function') readHandler(reading, handler as Located<'function'>)
 }
@@ -40,7 +40,8 @@ const addRoute = (
   handler: Value,
   module: Module,
   line: number,
-) => router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
+  guards: readonly Value[] = [],
+) => router.add({ is: 'route', route: { method, path, module, line, handlers: [...guards, handler], read } })
 
 /** `#[get("/users")]` makes a service of the function below it; `service((list, show))` takes several. */
 function addMarked(router: Router, one: Value): void {
@@ -71,6 +72,7 @@ const methodsIn = ({ marks }: FunctionCode): string[] =>
 interface Answer {
   method: string
   handler: Value
+  guards?: readonly Value[]
   line: number
   module: Module
 }
@@ -95,8 +97,8 @@ const route: Native = (call) => {
     oneOf(call.self).is === 'outside' && (oneOf(call.self) as Outside).path === 'actix.Resource'
   const one = oneOf(isResource ? call.args[0] : call.args[1])
   if (one.is !== 'outside' || one.path !== 'actix.Route') return call.self
-  const { method, handler, line, module } = one.data as Answer
-  addRoute(routerOf(call), method, isResource ? '' : pathIn(call.args[0]), handler, module, line)
+  const { method, handler, line, module, guards } = one.data as Answer
+  addRoute(routerOf(call), method, isResource ? '' : pathIn(call.args[0]), handler, module, line, guards)
   return call.self
 }
 
@@ -190,6 +192,10 @@ export const actix: Framework = {
     'actix.Route.to': ({ self, args }) => {
       const one = self as Outside
       return outside('actix.Route', { data: { ...(one.data as Answer), handler: args[0] ?? unknown } })
+    },
+    'actix.Route.wrap': ({ self, args }) => {
+      const data = (self as Outside).data as Answer
+      return outside('actix.Route', { data: { ...data, guards: [...args, ...(data.guards ?? [])] } })
     },
     'actix.Route.guard': ({ self }) => self,
     // The program is made inside of a function that starts a worker.

@@ -1,7 +1,7 @@
-import { folderOf, foldersAbove, joined } from '../program/links/paths'
 import type { Native, Tracing } from '../program/natives'
 import type { Program } from '../program/program'
 import { type Module, oneOf, plainTextOf, type Value } from '../program/values'
+import { projectAround, projectsIn } from './csharp-projects'
 
 // `app.UsePathBase("/shop")`: a program answers below that path, too, and mostly whoever calls it finds it only there.
 
@@ -30,40 +30,15 @@ export const usePathBase: Native = ({ tracer, args, self }) => {
   return self
 }
 
-const known = new WeakMap<Program, ReadonlyMap<string, string[]>>()
-
-/** What each folder with a project is built with: `<ProjectReference Include="..\Shop.Core\Shop.Core.csproj" />`. */
-function projectsIn(program: Program): ReadonlyMap<string, string[]> {
-  const before = known.get(program)
-  if (before) return before
-  const projects = new Map<string, string[]>()
-  for (const [path, text] of program.settings) {
-    if (!path.endsWith('.csproj')) continue
-    const folder = folderOf(path)
-    const needed = [...text.matchAll(/<ProjectReference\s+Include="([^"]+)"/g)].flatMap(
-      ([, file]) => joined(folder, file!.replaceAll('\\', '/')) ?? [],
-    )
-    projects.set(folder, [...(projects.get(folder) ?? []), ...needed.map(folderOf)])
-  }
-  known.set(program, projects)
-  return projects
-}
-
-function projectAround(program: Program, { path }: Module): string {
-  const projects = projectsIn(program)
-  for (const folder of foldersAbove(path)) if (projects.has(folder)) return folder
-  return ''
-}
-
 function builtWith(program: Program, module: Module): ReadonlySet<string> {
-  const found = new Set([projectAround(program, module)])
+  const found = new Set([projectAround(program, module.path)])
   for (const one of found) for (const needed of projectsIn(program).get(one) ?? []) found.add(needed)
   return found
 }
 
 /** Where the program stands that a file is built into: its own place says more than that of another one. */
 export function pathBase(tracer: Tracing, module: Module): string | undefined {
-  const own = projectAround(tracer.program, module)
+  const own = projectAround(tracer.program, module.path)
   const places = placesOf(tracer)
   const isFirst = ({ folders: [first] }: Place) => first === own
   return (places.find(isFirst) ?? places.find(({ folders }) => folders.has(own)))?.start

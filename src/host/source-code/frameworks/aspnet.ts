@@ -61,7 +61,7 @@ function read(tracer: Tracing, module: Module): void {
       if (marks.find(method, 'NonAction')) continue
       const beside = said.flatMap(({ methods, paths }) => (methods.length === 0 ? paths : []))
       const isBare = starts.length === 0 && said.every(({ paths }) => paths.length === 0)
-      if (isBare) beside.push(...pagesOf(tracer, name, method.name.replace(/Async$/, '')))
+      if (isBare) beside.push(...pagesOf(tracer, name, method.name.replace(/Async$/, ''), area))
       const answered = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
       const unnamed = isOData && answered.length === 0 ? odataRoute(tracer, name, method) : undefined
       if (unnamed) answered.push({ verb: unnamed.verb, paths: [unnamed.path] })

@@ -31,6 +31,7 @@ const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 interface Answers {
   method: string
   handler: Value
+  guards?: readonly Value[]
   line: number
   module: Module
 }
@@ -46,7 +47,7 @@ const answers =
   }
 
 const read = (reading: Reading) => {
-  const handler = oneOf(reading.route.handlers[0])
+  const handler = oneOf(reading.route.handlers.at(-1))
   noteLayers(reading)
   if (handler.is === 'function') readHandler(reading, handler as Located<'function'>)
 }
@@ -84,10 +85,10 @@ const layersIn = (value: Value): Value[] =>
 const add: Native = (call) => {
   const one = oneOf(call.args[1])
   const all = one.is === 'outside' && one.path === 'axum.MethodRouter' ? (one.data as Answers[]) : []
-  for (const { method, handler, line, module } of all) {
+  for (const { method, handler, guards = [], line, module } of all) {
     routerOf(call).add({
       is: 'route',
-      route: { method, path: pathIn(call.args[0]), module, line, handlers: [handler], read },
+      route: { method, path: pathIn(call.args[0]), module, line, handlers: [...guards, handler], read },
     })
   }
   return call.self
@@ -210,10 +211,15 @@ export const axum: Framework = {
       const all = [self, ...args].flatMap((one) => (one?.is === 'outside' ? (one.data as Answers[]) : []))
       return outside('axum.MethodRouter', { data: all })
     },
-    ...each(
-      'axum.MethodRouter.layer axum.MethodRouter.route_layer axum.MethodRouter.with_state',
-      ({ self }: Call) => self,
-    ),
+    'axum.MethodRouter.with_state': ({ self }) => self,
+    // Around what it has so far.
+    ...each('axum.MethodRouter.layer axum.MethodRouter.route_layer', (({ self, args }) => {
+      const layers = args.flatMap(layersIn)
+      const all = (self as Outside).data as Answers[]
+      return outside('axum.MethodRouter', {
+        data: all.map((one) => ({ ...one, guards: [...layers, ...(one.guards ?? [])] })),
+      })
+    }) as Native),
     ...each('axum.middleware.from_fn', (({ args }) => args[0] ?? unknown) as Native),
     'axum.middleware.from_fn_with_state': ({ args }) => args[1] ?? unknown,
   },

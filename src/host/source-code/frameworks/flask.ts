@@ -19,7 +19,7 @@ import { builderCalls } from './flask-appbuilder'
 import { configCalls, configMembers } from './flask-config'
 import type { Framework } from './framework'
 import { angles } from './path-styles'
-import { asksForToken, signInOfMarks } from './python-guards'
+import { asksForToken, signInOf, signInOfMarks } from './python-guards'
 import { type MadeResponse, responseIn } from './python-responses'
 import { classRefuses, marksRefuse, mayRefuse } from './refusing'
 import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
@@ -66,7 +66,18 @@ const read = (reading: Reading, owner?: Value) => {
   const handler = oneOf(route.handlers.at(-1))
   const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : variables
   const args = () => names.map((name): Value => ({ is: 'input', input: contract.path.get(name) }))
-  followHandlers(reading, args, (value) => answer(reading, value))
+  const strict = reading.guards.filter((one) => !isLenient(reading, one))
+  followHandlers({ ...reading, guards: strict }, args, (value) => answer(reading, value))
+}
+
+/** Functions that run before requests often look at some of them alone: whom they refuse, nobody here can tell. */
+function isLenient({ tracer, contract }: Reading, guard: Value): boolean {
+  const one = oneOf(guard)
+  if (one.is !== 'function') return false
+  const how = signInOf(tracer, one, 'session')
+  if (how) contract.signedInBy(how)
+  else if (mayRefuse(tracer, one)) contract.gaps.add('auth-unknown')
+  return true
 }
 
 /** A body, or one with its status and perhaps its headers. */

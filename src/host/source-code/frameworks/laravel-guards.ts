@@ -46,9 +46,12 @@ function sourcesOf(tracing: Tracing, name: string): string[] {
       ? []
       : (new RegExp(`\\buse\\s[\\w\\\\]*?(\\w+)\\s+as\\s+${alias};`).exec(kernelOf(tracing)) ?? [])
   const short = renamed ?? alias ?? name
-  return tracing.program.defining('php', short).flatMap(({ path, types }) => {
+  return tracing.program.defining('php', short).flatMap(({ path, types, code: { space } }) => {
     const code = types.get(short)?.code
-    return code ? tracing.program.excerpt(path, code.line, code.lastLine) : []
+    // Some programs keep parts of the framework beside their own.
+    return code && !space.startsWith('Illuminate\\')
+      ? tracing.program.excerpt(path, code.line, code.lastLine)
+      : []
   })
 }
 
@@ -67,7 +70,7 @@ const wantsSomebody = /\b401\b|unauthori[sz]ed|unauthenticated/i
 
 /** `if (!Auth::check() || …) return redirect('/')` */
 const sendsNobodyOn =
-  /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]*)?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
+  /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]{0,300})?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
 
 /** Said of a route that is free from what stands before its neighbours. */
 export const without = (name: string) => `without ${name}`
@@ -87,7 +90,7 @@ export function noteGuards(reading: Reading, own: readonly string[]): void {
     return [name, ...namesIn(behind.slice(behind.indexOf('[')))]
   })
   if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
-  else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
+  else if (names.some((name) => /^auth\.basic\b/.test(name))) contract.signedIn('basicAuth')
   else if (names.some((name) => signsInBy(reading, name))) return
   else if (names.some((name) => ofSomebody.test(name) && sourcesOf(tracer, name).length === 0))
     contract.signedInBy(schemeOf(tracer, undefined))
@@ -160,7 +163,7 @@ function methodsBeside(tracer: Tracing, { self }: Located<'function'>): Located<
 
 /** `$this->middleware('auth')->except('index')` in a constructor, or `new Middleware('auth', only: ['store'])`. */
 const putInside =
-  /(?:->middleware|\bnew Middleware)\(\s*(\[[^\]]*\]|[^,()]*(?:::class)?)([^;]*?)(?=;|\bnew Middleware\b|$)/g
+  /(?:->middleware|\bnew Middleware)\(\s*(\[[^\]]{0,500}\]|[^,()]{0,200})([^;]*?)(?=;|\bnew Middleware\b|$)/g
 
 /** The guards that a controller puts before this one of its methods. */
 function ofController(tracer: Tracing, handler: Located<'function'>): string[] {

@@ -49,7 +49,7 @@ export const laravel: Framework = {
       return text(`/${within(root ?? '', textOf(args[0]) ?? '')}`)
     },
     // `config('api.prefix')` is what config/api.php says, or config/api/prefix.php as a whole.
-    config: ({ tracer, args }) => {
+    ...each('config Config.get', (({ tracer, args }) => {
       const parts = plainTextOf(args[0])?.split('.') ?? []
       for (let size = 1; size <= Math.min(parts.length, 4); size++) {
         const file = `config/${parts.slice(0, size).join('/')}.php`
@@ -62,7 +62,7 @@ export const laravel: Framework = {
         if (said && isKnown(said)) return said
       }
       return args[1] ?? text(hole(parts.at(-1) ?? 'config'))
-    },
+    }) as Native),
     ...each('File.allFiles File.files', (({ tracer, args, ...call }) => {
       const folder = textOf(args[0])?.replace(/\/$/, '')
       return tracer.invoke(outside('glob'), { ...call, tracer, args: [text(`${folder}/*.php`)] })

@@ -9,14 +9,17 @@ import { signInBy, signInIn, signInWithCookie, signInWithHeader } from './sign-i
 const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 /** It answers 401 to whoever shows nothing, or leads to where people sign in. */
 const wantsSomebody =
-  /\b401\b|HTTP_401|unauthori[sz]ed|not_?authenticated|redirect\([^\n]*(?:log_?in|sign_?in)|\bnot (?:\w+\.)*user\.is_(?:authenticated|staff|superuser|admin)\b/i
+  /\b401\b|HTTP_401|\braise \w*credentials?|unauthori[sz]ed|not_?authenticated|redirect\([^\n]{0,200}(?:log_?in|sign_?in)|\bnot (?:\w+\.)*user\.is_(?:authenticated|staff|superuser|admin)\b/i
 /** `@jwt_required()`, `@jwt.requires_auth` */
-export const asksForToken = /(?:jwt|token)_required|token_auth|jwt\w*\.(?:requires?|has)_\w+/i
-const asksInside = new RegExp(`^[ \\t]*@[\\w.]*(?:${asksForToken.source})\\b(?!\\([^)]*optional=True)`, 'im')
+export const asksForToken = /(?:jwt|token)_required|token_auth|jwt\w{0,20}\.(?:requires?|has)_\w+/i
+const asksInside = new RegExp(
+  `^[ \\t]*@[\\w.]{0,60}(?:${asksForToken.source})\\b(?!\\([^)]*optional=True)`,
+  'im',
+)
 const isAboutPeople = /auth|user|log_?in|logged|signed|token|jwt|bearer|api_?key|admin|permission|role|scope/i
 /** These look who is there, and let others pass, too; or they ask only for some requests. */
 const isLenient =
-  /\breturn(?:[ \t]+None)?[ \t]*$|\breturn[ \t]+\w*Anonymous|->[^\n]*(?:Optional|None|Anonymous)|\bif\b[^\n]*\breq(?:uest)?\.(?:method|path|url|endpoint|blueprint)\b/im
+  /\breturn(?:[ \t]+None)?[ \t]*$|\breturn[ \t]+\w*Anonymous|->[^\n]{0,200}(?:Optional|None|Anonymous)|\bif\b[^\n]{0,200}\breq(?:uest)?\.(?:method|path|url|endpoint|blueprint)\b/im
 const soundsLenient = /optional|maybe|anonymous|or_none|guest|public|required_if|^try_|^is_|^has_/i
 const isChoice = /^(?:optional|required|mandatory|auto_error|allow_\w+|anonymous\w*)$/i
 
@@ -38,7 +41,7 @@ export function signInOf(
   const first = firstCalled(tracer, { code, scope })
   const before = first && depth < 3 ? signInOf(tracer, first, cookie, depth + 1) : undefined
   if (before) return before
-  if (!wantsSomebody.test(source) || !isAboutPeople.test(source)) return undefined
+  if (!refusesStrangers(source) || !isAboutPeople.test(source)) return undefined
   if (isLenient.test(source) || soundsLenient.test(code.name)) return undefined
   if (code.parameters.some(({ name }) => isChoice.test(name))) return undefined
   const own = keyIn(code) ?? signInIn(source)
@@ -47,6 +50,30 @@ export function signInOf(
     return signInWithCookie(cookie)
   return signInIn(program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(wordsAside, ''))
 }
+
+/**
+ * Whether it sends somebody away who shows nothing. What stands below `if token:` refuses a wrong one, and below
+ * `if mode == PRIVATE:` only some.
+ */
+function refusesStrangers(source: string): boolean {
+  const around: { depth: number; isOther: boolean }[] = []
+  let others = 0
+  for (const line of source.split('\n')) {
+    const depth = line.search(/\S/)
+    // Where a condition ends that takes several lines, we are still within it.
+    if (depth < 0 || line[depth] === ')') continue
+    while (around.length > 0 && around.at(-1)!.depth >= depth) if (around.pop()!.isOther) others--
+    // What is only made here may be thrown at somebody else: `wrong = HTTPException(status_code=401)`
+    const isOther =
+      (/^\s*(?:el)?if\b/.test(line) && !isMissing.test(line)) ||
+      /^\s*\w+ = \w*(?:Exception|Error)\(/.test(line)
+    around.push({ depth, isOther })
+    if (isOther) others++
+    if (others === 0 && wantsSomebody.test(line)) return true
+  }
+  return false
+}
+const isMissing = /\bnot\b|\bNone\b|!=|<|\bFalse\b|anonymous|guest/i
 
 /** `x_api_key: str = Header()` */
 function keyIn({ parameters }: FunctionCode): SignIn | undefined {
@@ -67,7 +94,7 @@ function firstCalled(
 ): Located<'function'> | undefined {
   for (const one of code.body) {
     if (one.is === 'ways') return undefined
-    const value = one.is === 'let' || one.is === 'set' || one.is === 'return' ? one.value : undefined
+    const value = /^(?:let|set|return|do)$/.test(one.is) && 'value' in one ? one.value : undefined
     if (value?.is !== 'call' || value.to.is !== 'name') continue
     const found = oneOf(tracer.names.find(scope.module, value.to.name, 'value'))
     return found.is === 'function' ? found : undefined

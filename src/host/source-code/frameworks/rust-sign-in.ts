@@ -103,7 +103,7 @@ function* partsOf(tracer: Tracing, value: Value, module: Module, depth = 0): Gen
 
 /** What lies around handlers, and sends people away. */
 export function noteLayers({ tracer, contract, guards, route }: Reading): void {
-  for (const guard of guards) {
+  for (const guard of [...guards, ...route.handlers.slice(0, -1)]) {
     for (const part of partsOf(tracer, oneOf(guard), route.module)) noteLayer(tracer, contract, part)
   }
 }

@@ -1,7 +1,9 @@
 import { becomes, contains, mergedObject } from '../program/builtins'
 import { folderOf, joined } from '../program/links/paths'
 import type { Knowledge, Native } from '../program/natives'
+import type { Program } from '../program/program'
 import {
+  hasHole,
   hole,
   isKnown,
   itemsOf,
@@ -19,14 +21,29 @@ import {
 import { each, format, integer, number, string } from '../types/basics'
 import { orNull } from '../types/schemas'
 
+/** Where the program stands may be a setting: `require app_path() . '/routes/api.php'`. */
+const leadingHoles = /^\/?(?:\u0001[^\u0002]*\u0002)+\/*/
+
+/** `/var/www/shop/routes/api.php` means a file of the project, too. */
+function installed(program: Program, path: string): string {
+  if (program.has(path)) return path
+  const parts = path.split('/').slice(-8)
+  for (let at = 0; at < parts.length - 1; at++) {
+    const end = parts.slice(at).join('/')
+    if (program.has(end)) return end
+  }
+  return path
+}
+
 /** `require 'routes.php'` runs a file, and has what that returns. */
 const required: Native = ({ tracer, args, module, scope = module.scope }) => {
-  const said = plainTextOf(args[0])
+  const said = textOf(args[0])?.replace(leadingHoles, '/')
   const path =
-    said === undefined
+    said === undefined || hasHole(said)
       ? undefined
       : joined(said.startsWith('/') ? '' : folderOf(module.path), said.replace(/^\/+/, ''))
-  const other = path === undefined ? undefined : tracer.program.module(path)
+  const place = path === undefined ? undefined : installed(tracer.program, path)
+  const other = place === undefined ? undefined : tracer.program.module(place)
   if (!other) return unknown
   // It goes on with the variables of whoever asks for it.
   if (other.state === 'fresh') {

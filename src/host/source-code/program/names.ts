@@ -355,7 +355,10 @@ export class Names {
       case 'java':
       case 'csharp':
       case 'php':
-        return once(this.#types, `${module.path} ${name}`, () => this.#inSpaces(module, name))
+        return (
+          once(this.#types, `${module.path} ${name}`, () => this.#inSpaces(module, name)) ??
+          (module.language === 'php' && kind === 'value' ? this.#helper(name) : undefined)
+        )
       case 'rust': {
         // `shop_items::routes()` names another crate of the workspace without an import.
         const isOwn = /^(?:crate|super|self::)$/.test(name)
@@ -368,6 +371,16 @@ export class Names {
       default:
         return undefined
     }
+  }
+
+  /** A function of PHP that stands outside of any class, whichever file that is. */
+  #helper(name: string): Value | undefined {
+    for (const other of this.program.defining('php', `${name}()`)) {
+      this.run(other)
+      const found = other.scope.names.get(name)
+      if (found?.is === 'function') return found
+    }
+    return undefined
   }
 
   /** In languages that import by name: of the same space, or of one that the file opens. */

@@ -80,6 +80,10 @@ export class Program {
     const pattern = language && definitions[language]
     if (!pattern) return
     for (const [, name, other] of source.matchAll(pattern)) this.#note(`${language} ${name ?? other}`, path)
+    // Those outside of any class are known to all files.
+    if (language === 'php') {
+      for (const [, name] of source.matchAll(/^[ \t]*function\s+(\w+)/gm)) this.#note(`php ${name}()`, path)
+    }
     if (language === 'rust') {
       for (const [, name] of source.matchAll(/\bmacro_rules!\s*(\w+)/g)) this.#note(`rust ${name}!`, path)
     }

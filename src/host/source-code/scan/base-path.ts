@@ -137,6 +137,15 @@ export function whereCalled(
   })
 }
 
+/** What stands below a setting may turn out to be an address that another route says as a whole. */
+export function withoutRepeated(routes: readonly BasedRoute[]): readonly BasedRoute[] {
+  const nameOf = (method: string, path: string) => `${method} ${path.replace(/(?<=.)\/+$/, '')}`
+  const whole = new Set(routes.flatMap((one) => (one.base ? [] : [nameOf(one.route.method, one.path)])))
+  return routes.filter(
+    ({ base, usual = '', path, route }) => !base || !whole.has(nameOf(route.method, joinPaths(usual, path))),
+  )
+}
+
 /** Nothing stands before these. */
 const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
 

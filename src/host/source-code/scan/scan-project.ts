@@ -26,7 +26,7 @@ import { librariesFor } from '../libraries/libraries'
 import { sessionCookie } from '../libraries/script-sessions'
 import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
-import { folderOf, foldersAbove } from '../program/links/paths'
+import { folderOf } from '../program/links/paths'
 import { Program } from '../program/program'
 import { Tracer } from '../program/tracer'
 import { hasHole, holes, type Module } from '../program/values'
@@ -43,6 +43,7 @@ import {
   shareServers,
   whereCalled,
   withoutBase,
+  withoutRepeated,
   withoutTwins,
 } from './base-path'
 import {
@@ -55,6 +56,7 @@ import {
 } from './complete-operations'
 import { importedBeside } from './imported-files'
 import { firstSentence, operationOf } from './operation-of'
+import { programAround } from './program-around'
 import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { type Leading, Starts } from './starts'
 import { titleOf } from './title'
@@ -238,7 +240,7 @@ class Findings {
     const places = placed(routes, (module) =>
       using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers.deployed)).find(Boolean),
     )
-    const found = whereCalled(withoutBase(places), this.callers, language, own)
+    const found = withoutRepeated(whereCalled(withoutBase(places), this.callers, language, own))
     this.#tellLeft(modules, found)
     this.#tellCut(tracer, modules, found)
     this.#failOnce(
@@ -309,7 +311,7 @@ class Findings {
     const lost = [...modules].flatMap((module) => {
       const { path } = module
       if (read.has(path) || isAside.test(path) || isKept(module)) return []
-      const source = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+      const source = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(comments, blank)
       const at = isOfClient.test(source) ? -1 : source.search(addsRoute)
       return at < 0 ? [] : [{ file: path, line: source.slice(0, at).split('\n').length }]
     })
@@ -521,6 +523,9 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
   /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
+/** Examples in documentation add nothing. */
+const comments = /(?<![\w'"`/])\/\*[\s\S]*?(?:\*\/|(?![\s\S]))|"""[\s\S]*?"""|^[ \t]*(?:\/\/|#(?!\[)|\*).*$/gm
+const blank = (text: string) => text.replace(/[^\n]/g, ' ')
 const quotedPath = /["'`]\/[\w{:-]/
 /** Who calls others writes their addresses in the same way. */
 const isOfClient = /FeignClient|HttpExchange|supertest|axios\.create/
@@ -552,17 +557,6 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
   const comment = /\/\*\*(?:(?!\*\/)[\s\S])*\*\/\s*$/.exec(above)?.[0]
   return comment && firstSentence(docText(comment.trimEnd()))
 }
-
-/** The folder of the program that a file belongs to, as its package says. */
-function programAround({ settings }: Program, file: string): string {
-  const folders = new Set(
-    [...settings.keys()].flatMap((path) => (isPackage.test(path) ? folderOf(path) : [])),
-  )
-  for (const folder of foldersAbove(file)) if (folders.has(folder)) return folder
-  return ''
-}
-const isPackage =
-  /(?:^|\/)(?:package\.json|go\.mod|Cargo\.toml|pom\.xml|pyproject\.toml|composer\.json|[\w.-]+\.csproj)$/
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
 function contractsOf(
