@@ -13,7 +13,7 @@ import {
   plainTextOf,
   type Value,
 } from '../program/values'
-import { anonymousAt } from './anonymous-requests'
+import { anonymousAt, onceFor } from './anonymous-requests'
 import { sendsAway } from './refusing'
 import type { Reading, Route } from './routes'
 import { statusOfError } from './status'
@@ -128,7 +128,7 @@ export function followHandlers(
       const refuses = [
         ...contract.replies.slice(replies).map(({ status }) => status),
         ...tracer.thrown.map(statusOfError),
-      ].includes('401')
+      ].find((status) => /^40[13]$/.test(status ?? ''))
       const isScript = route.module.language === 'javascript' && contract.security.size === signedIn
       if (isLast && refuses && isScript && signedIn === 0) {
         const key = keyParameter(contract)
@@ -137,8 +137,8 @@ export function followHandlers(
       } else if (
         !isLast &&
         isScript &&
-        (refuses || readsWho(contract.header)) &&
-        anonymousAt(reading, one, args(), guardSteps) === 'passed'
+        (refuses === '401' || readsWho(contract.header)) &&
+        letsAllPass(reading, one, args())
       ) {
         letPass(reading, one, replies)
         continue
@@ -216,6 +216,14 @@ const turnsAway = new RegExp(`${sendsAway.source}|\\.Abort\\w*\\(`, 'i')
 const letsStrangersPass =
   /(?:==\s*(?:""|0|nil)|!\w*(?:must|enabled?|require|private)\w*)\s*\{\s*(?:return\s+)?(?:\w+\.Next\(\)|next\.ServeHTTP\([^)]*\)|next\(\w+\))/i
 
+/** Whoever looks at the address may answer each in its own way. */
+function letsAllPass(reading: Reading, guard: Located<'function'>, args: Value[]): boolean {
+  const find = () => anonymousAt(reading, guard, args, guardSteps) === 'passed'
+  return reading.contract.isSeen
+    ? find()
+    : onceFor(reading.tracer, `guards for all: ${reading.contract.method}`, guard, find)
+}
+
 /** Who lets everybody pass asks nobody, though somebody after it may ask for what it has read. */
 function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
   contract.endStatus()
@@ -253,19 +261,22 @@ const withHoles = (path: string): string =>
 
 /** Whether a guard that let this address pass sends people away from others. */
 function asksElsewhere({ tracer, route }: Reading, guard: Value, args: Value[]): boolean {
-  const { contract, thrown } = tracer
-  tracer.contract = new Contract(contract.method)
-  tracer.contract.isAnswering = true
-  tracer.thrown = []
-  try {
-    tracer.limited(guardSteps, () => tracer.call(guard, args, route.module))
-    const { replies, header } = tracer.contract
-    const refuses = [...replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
-    return refuses.includes('401') || readsWho(header)
-  } finally {
-    tracer.contract = contract
-    tracer.thrown = thrown
-  }
+  if (guard.is !== 'function') return false
+  return onceFor(tracer, `guards of others: ${tracer.contract.method}`, guard, () => {
+    const { contract, thrown } = tracer
+    tracer.contract = new Contract(contract.method)
+    tracer.contract.isAnswering = true
+    tracer.thrown = []
+    try {
+      tracer.limited(guardSteps, () => tracer.call(guard, args, route.module))
+      const { replies, header } = tracer.contract
+      const refuses = [...replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
+      return refuses.includes('401') || readsWho(header)
+    } finally {
+      tracer.contract = contract
+      tracer.thrown = thrown
+    }
+  })
 }
 
 /** The guards that were seen to ask somebody who they are. */
