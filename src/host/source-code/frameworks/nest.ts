@@ -133,10 +133,12 @@ function wholePaths(settings: App, version: Value | undefined, path: string): st
   const { prefix, isVersioned, versionPrefix } = settings
   const own = path.replace(/^\/+/, '')
   const isFree = settings.free.some((one) => fits(one, own))
-  const versions = version?.is === 'list' ? version.items : [version]
-  return versions.map((one) => {
+  const usual = settings.versions.length > 0 ? settings.versions : [undefined]
+  const versions = (version?.is === 'list' ? version.items : [version]).flatMap((one) =>
     // `VERSION_NEUTRAL` stands for no version at all.
-    const said = one?.is === 'outside' ? undefined : (plainTextOf(oneOf(one)) ?? settings.version)
+    one?.is === 'outside' ? [undefined] : (plainTextOf(oneOf(one)) ?? usual),
+  )
+  return versions.map((said) => {
     const part = isVersioned && said ? `${versionPrefix}${said}` : ''
     return joinPaths(joinPaths(isFree ? '/' : `/${prefix.replace(/^\//, '')}`, part), own)
   })
