@@ -160,10 +160,10 @@ export class Expressions {
           sides.every(({ is }) => is === 'text') &&
           parts.some((part) => part.is === 'text') &&
           parts.some((part) => part.is === 'member' || (part.is === 'text' && part.value === ''))
-        if (isOther) return decided(Boolean(one.not))
         if (sides.some((part) => part.is === 'text' && part.isSure)) contract.compares(left, right)
         else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
           return decided((left === right) !== Boolean(one.not))
+        else if (isOther) return decided(Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
         else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope))) {
           const isFixed = parts.every(
