@@ -101,10 +101,17 @@ export const extractors: Record<string, Extract> = {
   },
 }
 
+/** What frameworks hand over without a look at who sends a request. */
+const given =
+  /^(?:Accept\w*|Body|ConnectInfo|ContentType|Cookie\w*|\w*CookieJar|Data|Extensions?|Headers?|HeaderMap|Host|HttpRequest|IpAddr|MatchedPath|Method|NestedPath|Original\w*|Parts|PeerAddr|Raw\w+|ReqData|Request|Scheme|SocketAddr|State|Uri|UserAgent|Version|WebSocket\w*)$/
+
 /** A type of the project that reads itself from a request: one around a body, or one that looks who sends it. */
 function noteOwnExtractor(reading: Reading, type: Type, module: Module): void {
   const { tracer } = reading
   const found = type.is === 'named' ? tracer.meanings.find(module, type.name) : undefined
+  // One of a package may send people away.
+  if (found?.is !== 'type' && type.is === 'named' && !given.test(shortName(type)))
+    reading.contract.isWatched = true
   // Who may sign in need not.
   if (found?.is !== 'type' || /^(?:Maybe|Opt)/.test(found.code.name)) return
   const readers = readersOf(tracer, found)

@@ -47,6 +47,8 @@ export function readersOf(tracer: Tracing, type: Located<'type'>, depth = 0): Lo
 const asks =
   /^(?!.*[cx]srf).*(?:auth|api_?key|jwt|token|session|log_?in|signed|guard|protect|require|admin|permission|role)/i
 const looksAtPeople = /authorization|\bbearer\b|\bjwt|session|cookie|\busers?\b|claims/i
+/** Whoever speaks of it may refuse somebody in code that he calls. */
+const maySendAway = /auth(?!or)|token|session|api_?key|claims/i
 
 /** A type that lets nobody pass who has not signed in. */
 export function noteReaders(
@@ -56,8 +58,10 @@ export function noteReaders(
 ): void {
   const [first] = readers
   const words = readers.map((one) => textOfCode(tracer, one)).join('\n')
-  if (!first || !refuses.test(words) || !(asks.test(name) || looksAtPeople.test(words))) return
-  noteHow(tracer, contract, words, first.scope.module)
+  if (!first) return
+  if (refuses.test(words) && (asks.test(name) || looksAtPeople.test(words)))
+    noteHow(tracer, contract, words, first.scope.module)
+  else if (maySendAway.test(name + words)) contract.isWatched = true
 }
 
 const described = /\bApiKey\s*\{\s*name:\s*"([\w-]+)"[^}]*?location:\s*"(header|cookie)"/
@@ -117,8 +121,9 @@ function noteLayer(tracer: Tracing, contract: Contract, value: Value): void {
   }
   if (value.is === 'function') {
     const words = textOfCode(tracer, value)
-    if (refuses.test(words) && (asks.test(value.code.name) || /authorization|\bbearer\b/i.test(words)))
-      noteHow(tracer, contract, words, value.scope.module)
+    if (!asks.test(value.code.name) && !/authorization|\bbearer\b/i.test(words)) return
+    if (refuses.test(words)) noteHow(tracer, contract, words, value.scope.module)
+    else contract.isWatched = true
     return
   }
   const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
@@ -129,4 +134,5 @@ function noteLayer(tracer: Tracing, contract: Contract, value: Value): void {
   const whole = tracer.program.excerpt(type.module.path, 1, Number.POSITIVE_INFINITY)
   const words = whole.replace(/^use [^;]*;/gm, '')
   if (refuses.test(words)) noteHow(tracer, contract, words, type.module)
+  else contract.isWatched = true
 }

@@ -35,6 +35,9 @@ const asksPassword = /log_?-?in|sign_?-?(?:in|up)|forgot|reset[-_]?password/i
 const isForThings =
   /(?:download|upload|action|file|media|device|push|share|event|task|job|machine)[\w/-]*token\/*$/i
 
+/** Who calls back there signs what he sends. */
+const isForWebhooks = /\bweb-?hooks?\//i
+
 /** An order or a domain may be verified, and a counter reset, by somebody who has signed in. */
 const isAboutThings = /(?:verify|confirm|reset)[^/]*\/*$/i
 const isAboutPeople =
@@ -42,7 +45,14 @@ const isAboutPeople =
 
 /** Who looks for that, and answers 401 without it, wants somebody who is there already. */
 const readsSession =
-  /\b(?:get_?(?:server|current)?_?session|(?:get_?)?current_?user|require_?(?:auth|user|session|login)\w*)\(|\breq(?:uest)?(?:\.|->)user\b/i
+  /\bawait\s+auth\(|\b(?:get_?(?:server|current)?_?session|(?:get_?)?current_?user|require_?(?:auth|user|session|login)\w*)\(|\breq(?:uest)?(?:\.|->)user\b/i
+
+/** `if (!session) …`, whatever its answer is then */
+const missesSession = /(?:!|\bnot\s+)session\b/i
+
+/** `if (!User.Identity.IsAuthenticated) return Redirect("/login")`: who is let in at the door is sent away behind it. */
+const sendsStrangersAway =
+  /(?:!|\bnot\s+)\s*(?:\w+\??(?:\.|->))*is_?(?:authenticated|logged_?in|signed_?in)\b/i
 
 /** Whoever reads this is no person. The status of one thing among many is another matter. */
 const isForMachines =
@@ -165,11 +175,14 @@ function kindOf(
 ): 'open' | 'closed' | undefined {
   if (requires.test(words)) return 'closed'
   const own = path.replace(/\{[^}]*\}/g, '')
-  const isElsewhere = isForThings.test(own) || (isAboutThings.test(own) && !isAboutPeople.test(own))
+  const isElsewhere =
+    isForThings.test(own) || isForWebhooks.test(own) || (isAboutThings.test(own) && !isAboutPeople.test(own))
   // Who removes a token, or looks at one of many, has one already.
   const isOfSomebody =
     method === 'DELETE' || (/tokens?\/*$/i.test(own) && (method !== 'POST' || own !== path))
-  const wantsSession = responses.some(({ statusCode }) => statusCode === '401') && readsSession.test(words)
+  const wantsSession =
+    (responses.some(({ statusCode }) => statusCode === '401') || missesSession.test(words)) &&
+    readsSession.test(words)
   const refuses = responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))
   // A wrong password is refused; whoever refuses others, or hides behind somebody, may know more than a name says.
   const isGuess = !asksPassword.test(own) && (refuses || isHidden)
@@ -184,7 +197,7 @@ function kindOf(
   )
     return 'open'
   // What its code calls may have refused somebody.
-  if (refuses) return 'closed'
+  if (refuses || sendsStrangersAway.test(words)) return 'closed'
   if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return 'closed'
   if (isHidden) return 'closed'
   // The version of one thing among many is another matter, too.
