@@ -23,7 +23,8 @@ export interface App {
   prefix: string
   isVersioned: boolean
   versionPrefix: string
-  version?: string | undefined
+  /** Those of a controller that names none. */
+  versions: string[]
   /** What the prefix does not stand before. */
   free: string[]
   /** The module that leads to all others, and the file that starts it. */
@@ -47,6 +48,7 @@ const usualApp = (file = ''): App => ({
   prefix: '',
   isVersioned: false,
   versionPrefix: 'v',
+  versions: [],
   free: [],
   file,
   isServed: false,
@@ -132,7 +134,7 @@ export function appsWith(tracer: Tracing, controller: TypeCode, { path }: Module
 }
 
 const withoutSame = (apps: readonly App[]): App[] => [
-  ...new Map(apps.map((one) => [`${one.prefix} ${one.isVersioned} ${one.version}`, one])).values(),
+  ...new Map(apps.map((one) => [`${one.prefix} ${one.isVersioned} ${one.versions.join()}`, one])).values(),
 ]
 
 const app = 'nest.App'
@@ -174,7 +176,9 @@ const setVersions: Native = (call) => {
   const type = said.get('type')
   const settings = appOf(call)
   settings.isVersioned = !type || (type.is === 'outside' && type.path.endsWith('URI'))
-  settings.version = plainTextOf(said.get('defaultVersion'))
+  const usual = oneOf(said.get('defaultVersion'))
+  // What answers without a version as well is documented with it: `['1', VERSION_NEUTRAL]`.
+  settings.versions = (usual.is === 'list' ? usual.items : [usual]).flatMap((one) => plainTextOf(one) ?? [])
   settings.versionPrefix = plainTextOf(said.get('prefix')) ?? 'v'
   return call.self
 }

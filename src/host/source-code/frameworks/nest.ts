@@ -132,12 +132,16 @@ function wholePaths(settings: App, version: Value | undefined, path: string): st
   const own = path.replace(/^\/+/, '')
   const isFree = settings.free.some((one) => fits(one, own))
   const versions = version?.is === 'list' ? version.items : [version]
-  return versions.map((one) => {
-    // `VERSION_NEUTRAL` stands for no version at all.
-    const said = one?.is === 'outside' ? undefined : (plainTextOf(oneOf(one)) ?? settings.version)
-    const part = isVersioned && said ? `${versionPrefix}${said}` : ''
-    return joinPaths(joinPaths(isFree ? '/' : `/${prefix.replace(/^\//, '')}`, part), own)
-  })
+  const before = isFree ? '/' : `/${prefix.replace(/^\//, '')}`
+  return versions
+    .flatMap((one) => {
+      // `VERSION_NEUTRAL` stands for no version at all.
+      if (!isVersioned || one?.is === 'outside') return ['']
+      const said = plainTextOf(oneOf(one))
+      const all = said === undefined ? settings.versions : [said]
+      return all.length > 0 ? all.map((version) => `${versionPrefix}${version}`) : ['']
+    })
+    .map((part) => joinPaths(joinPaths(before, part), own))
 }
 
 /** `auth/*path` and `cats/(.*)` mean all below, `cats/:id` any of them. */
