@@ -1,5 +1,6 @@
+import type { FunctionCode } from '../code'
 import type { Tracing } from '../program/natives'
-import { Input, type Located, unknown, type Value } from '../program/values'
+import { Input, type Located, type Scope, unknown, type Value } from '../program/values'
 import type { Reading } from './routes'
 import { statusOfError } from './status'
 
@@ -24,12 +25,27 @@ export function anonymousAt(
     if (!own.isMissed || isCut) return undefined
     if (own.isPassed) return refusals === 0 ? 'passed' : undefined
     const isAnswer = /^(?:object|list|text|input|shaped)$/.test(value.is)
-    const isRefused = statuses.includes('401') && refusals === statuses.length
+    const isRefused = refusals > 0 && refusals === statuses.length
     return isRefused && !isAnswer && !own.isHandedOn ? 'refused' : undefined
   } finally {
     tracer.contract = contract
     tracer.thrown = thrown
   }
+}
+
+/** What was found of a guard holds for all routes that it stands before. */
+export function onceFor<Found>(
+  { found }: Tracing,
+  question: string,
+  { code, scope }: Located<'function'>,
+  find: () => Found,
+): Found {
+  const known = (found.get(question) as Map<FunctionCode, Map<Scope, Found>> | undefined) ?? new Map()
+  found.set(question, known)
+  const own: Map<Scope, Found> = known.get(code) ?? new Map()
+  known.set(code, own)
+  if (!own.has(scope)) own.set(scope, find())
+  return own.get(scope)!
 }
 
 /** Somebody who stands before the answer hands the request on. */

@@ -630,7 +630,8 @@ function isOfFramework(tracer: Tracing, code: FunctionCode | undefined, view: Vi
 const handsOut = /^Token(?:Obtain|Refresh|Verify|View)\w*$/
 
 /** What a view does with a request before it reaches its method. */
-const first = /^(?:dispatch|initial|initialize_request|check_permissions|perform_authentication|test_func)$/
+const first =
+  /^(?:dispatch|initial|initialize_request|check_permissions|perform_authentication|test_func|get_queryset|filter_queryset)$/
 
 /** Whether the program looks at who asks in a way of its own, which may refuse people whatever else they may. */
 function looksFirst(

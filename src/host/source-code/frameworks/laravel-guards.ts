@@ -46,9 +46,12 @@ function sourcesOf(tracing: Tracing, name: string): string[] {
       ? []
       : (new RegExp(`\\buse\\s[\\w\\\\]*?(\\w+)\\s+as\\s+${alias};`).exec(kernelOf(tracing)) ?? [])
   const short = renamed ?? alias ?? name
-  return tracing.program.defining('php', short).flatMap(({ path, types }) => {
+  return tracing.program.defining('php', short).flatMap(({ path, types, code: { space } }) => {
     const code = types.get(short)?.code
-    return code ? tracing.program.excerpt(path, code.line, code.lastLine) : []
+    // Some programs keep parts of the framework beside their own.
+    return code && !space.startsWith('Illuminate\\')
+      ? tracing.program.excerpt(path, code.line, code.lastLine)
+      : []
   })
 }
 

@@ -224,7 +224,9 @@ const addRoutes = (
   said: Value | undefined,
 ): Value => {
   const around = aroundIn(call.self)
-  const guards = [...around.guards]
+  // `['uses' => 'UserController@show', 'middleware' => 'auth']`
+  const own = membersOf(said).get('middleware')
+  const guards = [...around.guards, ...(own ? middlewareIn([own]) : [])]
   const handlers = [handlerOf(call, said)]
   const { module, line } = call
   const routes = methods.map((method): Route => {

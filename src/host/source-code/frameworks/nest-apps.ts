@@ -23,7 +23,7 @@ export interface App {
   prefix: string
   isVersioned: boolean
   versionPrefix: string
-  /** Those of a controller that names none. */
+  /** Those of whoever says none. */
   versions: string[]
   /** What the prefix does not stand before. */
   free: string[]
@@ -176,9 +176,9 @@ const setVersions: Native = (call) => {
   const type = said.get('type')
   const settings = appOf(call)
   settings.isVersioned = !type || (type.is === 'outside' && type.path.endsWith('URI'))
-  const usual = oneOf(said.get('defaultVersion'))
-  // What answers without a version as well is documented with it: `['1', VERSION_NEUTRAL]`.
-  settings.versions = (usual.is === 'list' ? usual.items : [usual]).flatMap((one) => plainTextOf(one) ?? [])
+  // `['1', VERSION_NEUTRAL]`: what answers without one as well is the same.
+  const usual = said.get('defaultVersion')
+  settings.versions = (usual?.is === 'list' ? usual.items : [usual]).flatMap((one) => plainTextOf(one) ?? [])
   settings.versionPrefix = plainTextOf(said.get('prefix')) ?? 'v'
   return call.self
 }

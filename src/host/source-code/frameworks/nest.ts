@@ -22,6 +22,7 @@ import type { Framework } from './framework'
 import { type Marked, Marks, methodOf } from './marks'
 import { type App, appCalls, appsWith, noteModule, partsOf } from './nest-apps'
 import { madeBy } from './nest-crud'
+import { middlewareCalls, middlewareFor, readMiddleware } from './nest-middleware'
 import { colons } from './path-styles'
 import { joinPaths, type Reading, type Route, Routers } from './routes'
 import { argumentFor, followMethod, takesFiles } from './script-controllers'
@@ -49,6 +50,7 @@ function read(tracer: Tracing, module: Module): void {
     const said = membersOf(marks.value(holder))
     noteGuard(tracer, said)
     noteModule(tracer, code, said, module)
+    readMiddleware(tracer, code, module)
   }
 }
 
@@ -131,17 +133,15 @@ function wholePaths(settings: App, version: Value | undefined, path: string): st
   const { prefix, isVersioned, versionPrefix } = settings
   const own = path.replace(/^\/+/, '')
   const isFree = settings.free.some((one) => fits(one, own))
-  const versions = version?.is === 'list' ? version.items : [version]
-  const before = isFree ? '/' : `/${prefix.replace(/^\//, '')}`
-  return versions
-    .flatMap((one) => {
-      // `VERSION_NEUTRAL` stands for no version at all.
-      if (!isVersioned || one?.is === 'outside') return ['']
-      const said = plainTextOf(oneOf(one))
-      const all = said === undefined ? settings.versions : [said]
-      return all.length > 0 ? all.map((version) => `${versionPrefix}${version}`) : ['']
-    })
-    .map((part) => joinPaths(joinPaths(before, part), own))
+  const usual = settings.versions.length > 0 ? settings.versions : [undefined]
+  const versions = (version?.is === 'list' ? version.items : [version]).flatMap((one) =>
+    // `VERSION_NEUTRAL` stands for no version at all.
+    one?.is === 'outside' ? [undefined] : (plainTextOf(oneOf(one)) ?? usual),
+  )
+  return versions.map((said) => {
+    const part = isVersioned && said ? `${versionPrefix}${said}` : ''
+    return joinPaths(joinPaths(isFree ? '/' : `/${prefix.replace(/^\//, '')}`, part), own)
+  })
 }
 
 /** `auth/*path` and `cats/(.*)` mean all below, `cats/:id` any of them. */
@@ -252,7 +252,7 @@ function composed(tracer: Tracing, { scope }: Marks, type: Marked, code: Marked)
   return sources.filter((source) => /UseGuards|SetMetadata/.test(source)).join('')
 }
 
-function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: Marked, code: Marked): void {
+function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: TypeCode, code: Marked): void {
   if (
     marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'IsPublic') ??
     marks.find(type, 'Public', 'SkipAuth')
@@ -262,7 +262,13 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: Marked, c
   }
   const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
   const { guard } = partsOf(tracer)
-  const said = guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope)))
+  const said = [
+    ...guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope))),
+    ...middlewareFor(tracer, type, path).map((one) => ({
+      name: one.code.name,
+      source: sourceOf(tracer, one),
+    })),
+  ]
   // Who lets everybody pass may still say how the next one knows them.
   const asking = said.some(({ name }) => !letsPass.test(name) && !knowsPrograms.test(name))
     ? said
@@ -271,20 +277,28 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: Marked, c
   const names =
     [...asking.map(({ name }) => name), guard?.code.name ?? ''].join() + composed(tracer, marks, type, code)
   const sources = [...asking.map(({ source }) => source), ...own]
+  // `req.headers.auth`, where nobody speaks of the usual one.
+  const [, ownHeader] = usualHeader.test(sources.join()) ? [] : (readsHeader.exec(sources.join()) ?? [])
   if (marks.find(code, 'ApiBearerAuth') ?? marks.find(type, 'ApiBearerAuth')) contract.signedIn('bearerAuth')
   else if (marks.find(code, 'ApiBasicAuth') ?? marks.find(type, 'ApiBasicAuth'))
     contract.signedIn('basicAuth')
+  else if (ownHeader) contract.signedInWith('header', ownHeader)
   else if (/jwt|bearer/i.test(names + sources.join())) contract.signedIn('bearerAuth')
   else if (/basic/i.test(names)) contract.signedIn('basicAuth')
   else if (guards.length > 0 || /auth|guard/i.test(names)) {
     contract.gaps.add('auth-unknown')
-    contract.isClosed = (names.match(/\w+Guard\b/g) ?? []).some((name) => asksPeople.test(name))
+    contract.isClosed = (names.match(/\w+(?:Guard|Middleware)\b/g) ?? []).some((name) =>
+      asksPeople.test(name),
+    )
   }
 }
 
 /** `RolesGuard`, but no `OptionalAuthGuard` */
 const asksPeople =
-  /^(?!\w*(?:optional|maybe|anonymous|throttl|rate_?limit|api_?key|public|guest))\w*(?:auth|log|role|admin|permission|user|session|access|member|owner)/i
+  /^(?!\w*(?:optional|maybe|anonymous|throttl|rate_?limit|api_?key|public|guest))\w*(?:auth|log_?in|logged|role|admin|permission|user|session|access|member|owner)/i
+
+const usualHeader = /authorization|bearer|ExtractJwt/i
+const readsHeader = /\bheaders(?:\?)?(?:\.|\[['"])(auth|[\w-]*(?:token|key))\b/i
 
 const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
 const knowsPrograms = /api_?key/i
@@ -343,6 +357,7 @@ export const nest: Framework = {
       Object.entries(express.calls ?? {}).filter(([name]) => /^express\.Re(?:quest|sponse)\./.test(name)),
     ),
     ...appCalls,
+    ...middlewareCalls,
     '@nestjs/common.applyDecorators': ({ args }) => list(args),
     '@nestjs/common.mixin': ({ args }) => args[0],
     '@nestjs/platform-express.FileInterceptor': takesFiles(false),

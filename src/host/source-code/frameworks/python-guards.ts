@@ -9,7 +9,7 @@ import { signInBy, signInIn, signInWithCookie, signInWithHeader } from './sign-i
 const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 /** It answers 401 to whoever shows nothing, or leads to where people sign in. */
 const wantsSomebody =
-  /\b401\b|HTTP_401|unauthori[sz]ed|not_?authenticated|redirect\([^\n]{0,200}(?:log_?in|sign_?in)|\bnot (?:\w+\.)*user\.is_(?:authenticated|staff|superuser|admin)\b/i
+  /\b401\b|HTTP_401|\braise \w*credentials?|unauthori[sz]ed|not_?authenticated|redirect\([^\n]{0,200}(?:log_?in|sign_?in)|\bnot (?:\w+\.)*user\.is_(?:authenticated|staff|superuser|admin)\b/i
 /** `@jwt_required()`, `@jwt.requires_auth` */
 export const asksForToken = /(?:jwt|token)_required|token_auth|jwt\w{0,20}\.(?:requires?|has)_\w+/i
 const asksInside = new RegExp(
@@ -63,7 +63,10 @@ function refusesStrangers(source: string): boolean {
     // Where a condition ends that takes several lines, we are still within it.
     if (depth < 0 || line[depth] === ')') continue
     while (around.length > 0 && around.at(-1)!.depth >= depth) if (around.pop()!.isOther) others--
-    const isOther = /^\s*(?:el)?if\b/.test(line) && !isMissing.test(line)
+    // What is only made here may be thrown at somebody else: `wrong = HTTPException(status_code=401)`
+    const isOther =
+      (/^\s*(?:el)?if\b/.test(line) && !isMissing.test(line)) ||
+      /^\s*\w+ = \w*(?:Exception|Error)\(/.test(line)
     around.push({ depth, isOther })
     if (isOther) others++
     if (others === 0 && wantsSomebody.test(line)) return true

@@ -1,6 +1,6 @@
 import type { FunctionCode } from '../code'
 import { sessionCookie } from '../libraries/script-sessions'
-import { Contract, type Reply, type signIns } from '../program/contract'
+import { Contract, type signIns } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import {
   allOf,
@@ -13,8 +13,8 @@ import {
   plainTextOf,
   type Value,
 } from '../program/values'
-import { anonymousAt } from './anonymous-requests'
-import { sendsAway } from './refusing'
+import { anonymousAt, onceFor } from './anonymous-requests'
+import { isOpenToMost, letsStrangersPass, makerOf, turnsAway } from './go-guards'
 import type { Reading, Route } from './routes'
 import { statusOfError } from './status'
 
@@ -53,17 +53,6 @@ const nameOf = (value: Value): string => {
   if (one.is === 'function') return `${makerOf(one)} ${one.name ?? one.code.name}`.trim()
   if (one.is === 'outside') return one.maker ? `${one.path} ${one.maker}` : one.path
   return one.is === 'type' ? one.code.name : ''
-}
-
-/** In Go, guards are mostly made by functions that are called for what they do: `RequireRole("admin")`. */
-function makerOf({ code, scope: { module } }: Located<'function'>): string {
-  if (module.language !== 'go') return ''
-  for (const one of module.code.body) {
-    if (one.is !== 'function' || one.code.line > code.line || one.code.lastLine < code.lastLine) continue
-    const { receiver, name } = one.code
-    return receiver ? `${receiver.type}.${name}` : name
-  }
-  return ''
 }
 
 /** `auth.Middleware` is called by the file that it stands in. */
@@ -128,7 +117,7 @@ export function followHandlers(
       const refuses = [
         ...contract.replies.slice(replies).map(({ status }) => status),
         ...tracer.thrown.map(statusOfError),
-      ].includes('401')
+      ].find((status) => /^40[13]$/.test(status ?? ''))
       const isScript = route.module.language === 'javascript' && contract.security.size === signedIn
       if (isLast && refuses && isScript && signedIn === 0) {
         const key = keyParameter(contract)
@@ -137,15 +126,20 @@ export function followHandlers(
       } else if (
         !isLast &&
         isScript &&
-        (refuses || readsWho(contract.header)) &&
-        anonymousAt(reading, one, args(), guardSteps) === 'passed'
+        (refuses === '401' || readsWho(contract.header)) &&
+        letsAllPass(reading, one, args())
       ) {
         letPass(reading, one, replies)
         continue
       }
       const isVague = isGo
         ? !isLast ||
-          isOpenToMost(reading, one, contract.replies.slice(replies), [...contract.called].slice(called))
+          isOpenToMost(
+            path,
+            sourceOf(tracer, one),
+            contract.replies.slice(replies),
+            [...contract.called].slice(called),
+          )
         : isForStrangers.test(nameOf(handler))
       if (!isVague) noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
@@ -209,12 +203,13 @@ export function followHandlers(
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 
-/** What a guard of Go says or does to those whom it lets not pass. */
-const turnsAway = new RegExp(`${sendsAway.source}|\\.Abort\\w*\\(`, 'i')
-
-/** `if token == "" { c.Next(); return }`: this one only looks who is there, or only some programs ask for it. */
-const letsStrangersPass =
-  /(?:==\s*(?:""|0|nil)|!\w*(?:must|enabled?|require|private)\w*)\s*\{\s*(?:return\s+)?(?:\w+\.Next\(\)|next\.ServeHTTP\([^)]*\)|next\(\w+\))/i
+/** Whoever looks at the address may answer each in its own way. */
+function letsAllPass(reading: Reading, guard: Located<'function'>, args: Value[]): boolean {
+  const find = () => anonymousAt(reading, guard, args, guardSteps) === 'passed'
+  return reading.contract.isSeen
+    ? find()
+    : onceFor(reading.tracer, `guards for all: ${reading.contract.method}`, guard, find)
+}
 
 /** Who lets everybody pass asks nobody, though somebody after it may ask for what it has read. */
 function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
@@ -226,23 +221,6 @@ function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, 
   contract.lookedAt += tracer.program.excerpt(scope.module.path, 1, Number.POSITIVE_INFINITY)
 }
 
-/** Handlers of Go may look who is there, and answer the others as well; whoever signs people in refuses some, too. */
-function isOpenToMost(
-  { tracer, path }: Reading,
-  handler: Located<'function'>,
-  replies: readonly Reply[],
-  called: readonly string[],
-): boolean {
-  if (/\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path)) return true
-  // `SecurityCheck(list)` stands around another one.
-  const words = sourceOf(tracer, handler)
-  const isGuard = /\bnext(?:\.ServeHTTP)?\(/.test(words) && sendsAway.test(words)
-  return (
-    !isGuard && !replies.some(({ status }) => status === '401') && !called.some((one) => asksNow.test(one))
-  )
-}
-const asksNow = /(?:require|must|need|ensure)\w*(?:auth|user|log_?in|session)|token_?auth|authenticate$/i
-
 const onItsOwn = (handler: Value): { handler: Value; below?: string } => ({ handler })
 
 /** Of a variable only the running program knows what it is. */
@@ -253,19 +231,22 @@ const withHoles = (path: string): string =>
 
 /** Whether a guard that let this address pass sends people away from others. */
 function asksElsewhere({ tracer, route }: Reading, guard: Value, args: Value[]): boolean {
-  const { contract, thrown } = tracer
-  tracer.contract = new Contract(contract.method)
-  tracer.contract.isAnswering = true
-  tracer.thrown = []
-  try {
-    tracer.limited(guardSteps, () => tracer.call(guard, args, route.module))
-    const { replies, header } = tracer.contract
-    const refuses = [...replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
-    return refuses.includes('401') || readsWho(header)
-  } finally {
-    tracer.contract = contract
-    tracer.thrown = thrown
-  }
+  if (guard.is !== 'function') return false
+  return onceFor(tracer, `guards of others: ${tracer.contract.method}`, guard, () => {
+    const { contract, thrown } = tracer
+    tracer.contract = new Contract(contract.method)
+    tracer.contract.isAnswering = true
+    tracer.thrown = []
+    try {
+      tracer.limited(guardSteps, () => tracer.call(guard, args, route.module))
+      const { replies, header } = tracer.contract
+      const refuses = [...replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
+      return refuses.includes('401') || readsWho(header)
+    } finally {
+      tracer.contract = contract
+      tracer.thrown = thrown
+    }
+  })
 }
 
 /** The guards that were seen to ask somebody who they are. */

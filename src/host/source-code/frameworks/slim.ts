@@ -38,6 +38,15 @@ const isLenient = /optional|maybe|guest|anonymous|public/i
 /** It sends those away who have not signed in, or leads them to where people do. */
 const sendsAway = /\b401\b|unauthori[sz]ed|(?:log(?:ged)?_?in|logged)\b.*\b30[237]\b/is
 
+const sourceOf = ({ tracer }: Reading, guard: Value): string => {
+  const one = oneOf(guard)
+  if (one.is !== 'function') return ''
+  return tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine)
+}
+
+/** It lets some addresses pass. */
+const looksAtAddress = /\bif\s*\([^{;]{0,300}(?:getPath\(|\$\w*(?:path|uri|url)\b)/i
+
 /** `class Authenticate { public function __invoke(…) }` in the way says how people sign in. */
 function noteGuard({ contract, tracer }: Reading, guard: Value): void {
   const one = oneOf(guard)
@@ -56,10 +65,13 @@ function noteGuard({ contract, tracer }: Reading, guard: Value): void {
 
 function read(reading: Reading): void {
   const { contract } = reading
-  for (const guard of [...reading.guards, ...reading.route.handlers.slice(0, -1)]) noteGuard(reading, guard)
+  // Whom a guard refuses that looks at addresses, nobody here can tell.
+  const guards = reading.guards.filter((one) => !looksAtAddress.test(sourceOf(reading, one)))
+  if (guards.length < reading.guards.length) contract.gaps.add('auth-unknown')
+  for (const guard of [...guards, ...reading.route.handlers.slice(0, -1)]) noteGuard(reading, guard)
   const args: Value = { is: 'input', input: contract.path }
   followHandlers(
-    reading,
+    { ...reading, guards },
     () => [outside('slim.Request'), response({ body: {} }), args],
     (value) => {
       if (value.is !== 'outside' || value.path !== 'slim.Response') return

@@ -11,6 +11,7 @@ import {
   textOf,
   type Value,
 } from '../program/values'
+import { isTestFile } from '../test-files'
 import { each } from '../types/basics'
 import { askForSignIn } from './java-controllers'
 import { areFiltered } from './java-filters'
@@ -62,6 +63,38 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     const said =
       chain.ways.length === 0 && signInIn(tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY))
     if (said) chain.ways.push(said)
+  }
+}
+
+const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1]
+
+/** `<http pattern="/api/**"><intercept-url pattern="/api/news" access="permitAll" />…</http>` */
+export function readSecurityFiles(tracer: Tracing): void {
+  for (const [path, text] of tracer.program.settings) {
+    if (!path.endsWith('.xml') || !text.includes('intercept-url') || isTestFile(path)) continue
+    for (const part of text
+      .replace(/<!--[\s\S]*?-->/g, '')
+      .split(/<(?:\w+:)?http(?=[\s>])/)
+      .slice(1)) {
+      const [tag = '', ...rest] = part.split('>')
+      const [inner = ''] = rest.join('>').split(/<\/(?:\w+:)?http>/, 1)
+      const place = attribute(tag, 'pattern')
+      const scope = place === undefined ? undefined : [{ paths: [place] }]
+      if (scope && !isAll.test(place ?? '') && attribute(tag, 'security') === 'none') {
+        chainsOf(tracer).push({ scope, rules: [], ways: [], isIgnored: true })
+        continue
+      }
+      const rules = [...inner.matchAll(/<(?:\w+:)?intercept-url(\s[^>]*)>/g)].flatMap(([, one]) => {
+        const [pattern, method] = [attribute(one!, 'pattern'), attribute(one!, 'method')]
+        const asks = !/permitAll|anonymous/i.test(attribute(one!, 'access') ?? 'permitAll')
+        return pattern === undefined ? [] : [{ paths: [pattern], asks, ...(method && { method }) }]
+      })
+      const ways = [
+        ...(/<(?:\w+:)?http-basic\b/.test(inner) ? [signInBy('basicAuth')] : []),
+        ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie('JSESSIONID')] : []),
+      ]
+      if (rules.length > 0) chainsOf(tracer).push({ ...(scope && { scope }), rules, ways })
+    }
   }
 }
 

@@ -25,7 +25,7 @@ import { joinPaths, Routers } from './routes'
 import { serveRepositories } from './spring-data'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
-import { noteSecurity, readSecurity, springSecurity } from './spring-security'
+import { noteSecurity, readSecurity, readSecurityFiles, springSecurity } from './spring-security'
 import { statusOf } from './status'
 
 const mappings: Record<string, string | undefined> = {
@@ -81,6 +81,7 @@ function read(tracer: Tracing, module: Module): void {
 
 /** Controllers, when all that the program says of them is known. */
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  readSecurityFiles(tracer)
   for (const module of modules) {
     for (const { code } of module.types.values()) readPrefixes(tracer, code, module)
   }

@@ -74,6 +74,7 @@ function importOf(node: Syntax): Import {
   return { local: name ?? last, imported: '*', from, line }
 }
 
+const isGeneric = /^(?:\w+\.)?[A-Z]\w*\[(?:\w+\.)?[A-Z]\w*\]$/
 const isBasic = /^(?:u?int\w*|float\d+|complex\d+|string|bool|byte|rune|any|error)$/
 const isPublic = (name: string) => /^\p{Lu}/u.test(name)
 
@@ -247,10 +248,12 @@ function expression(node: Syntax | undefined): Expression {
           : { is: 'typed', of: nothing, type: made }
       }
       const line = (called?.get('field') ?? node).line
-      const types = node.get('type_arguments')?.children.map(type)
+      // `container.All[RouteApi]()` looks like something in a map.
+      const isOf = called?.type === 'index_expression' && isGeneric.test(called.text)
+      const types = isOf ? [type(called.get('index'))] : node.get('type_arguments')?.children.map(type)
       return {
         is: 'call',
-        to: expression(called),
+        to: expression(isOf ? called.get('operand') : called),
         args: given.map((one) => ({
           value: expression(one),
           ...(one.type === 'variadic_argument' && { spread: true }),
@@ -480,7 +483,8 @@ function type(node: Syntax | undefined): Type {
     case 'pointer_type':
       return { is: 'nullable', of: type(node.children[0]) }
     case 'slice_type':
-    case 'array_type': {
+    case 'array_type':
+    case 'implicit_length_array_type': {
       const of = type(node.get('element'))
       // Bytes are written as one text.
       return of.is === 'named' && of.name === 'byte' ? named('[]byte') : { is: 'list', of }

@@ -153,9 +153,17 @@ export class Expressions {
         )
         if (isAddress && (left ?? right)) contract.addresses.add((left ?? right)!)
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
+        // `if group := found.Group; group != ""`, `if conf.method == "any"`: what may be another text is no single one.
+        const isOther =
+          scope.module.language === 'go' &&
+          left !== right &&
+          sides.every(({ is }) => is === 'text') &&
+          parts.some((part) => part.is === 'text') &&
+          parts.some((part) => part.is === 'member' || (part.is === 'text' && part.value === ''))
         if (sides.some((part) => part.is === 'text' && part.isSure)) contract.compares(left, right)
         else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
           return decided((left === right) !== Boolean(one.not))
+        else if (isOther) return decided(Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
         else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope))) {
           const isFixed = parts.every(

@@ -24,6 +24,9 @@ const addsRoutes = ({ parameters, returns }: FunctionCode): boolean =>
     (type) => type?.is === 'named' && /Rout(?:e|er|es|ing)[A-Z]\w*$|WebApplication$/.test(type.name),
   )
 
+/** `type RouteApi interface`, `Register(group *gin.RouterGroup)`, `Handler() []server.Route` */
+const tellsRoutes = /Rout|Endpoint|\b(?:gin|echo|chi|mux|fiber)\./
+
 /** `router = Router()`, `this.app = express()` */
 const makesRouter = /\b(?:\w*Router|express|[Ff]astify|Hono|Koa|Elysia)(?:<[^()]*>)?\(/
 
@@ -73,6 +76,12 @@ export class Instances {
     if (one.is === 'list' && typed.type.is === 'tuple' && one.items.length === typed.type.of.length) {
       return list(typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })))
     }
+    const isVagueList =
+      one.is === 'list' && !one.items.some((item) => /^(?:object|instance)$/.test(oneOf(item).is))
+    if (isVagueList && typed.module.language === 'go' && typed.type.is === 'list') {
+      const parts = this.#parts({ ...typed, type: typed.type.of })
+      if (parts.length > 0) return list(parts)
+    }
     const isFilled = !(one.is === 'list' && one.items.length === 0)
     if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
       // An object of this type keeps what is known of its members.
@@ -115,6 +124,7 @@ export class Instances {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is !== 'defined' || meaning.code.sort !== 'interface') return []
     const { code, module } = meaning
+    if (module.language === 'go') return this.#implementing(code)
     if (!/^(?:java|csharp)$/.test(module.language) || !code.methods.some(addsRoutes)) return []
     return this.tracer.program.building(module.language, code.name).flatMap((other) =>
       [...other.types.values()].flatMap((type): Value[] => {
@@ -124,6 +134,21 @@ export class Instances {
           !own.abstract &&
           own.bases.some((base) => base.is === 'named' && base.name.split('.').at(-1) === code.name)
         return isOne ? [{ is: 'instance', typed: { type: named(own.name), module: other } }] : []
+      }),
+    )
+  }
+
+  /** `for _, api := range container.All[RouteApi]()`: the types that have all methods of an interface that adds routes. */
+  #implementing({ name, methods: [first, ...rest] }: TypeCode): Value[] {
+    const { names, program } = this.tracer
+    const said = first && JSON.stringify([name, first.returns, first.parameters.map(({ type }) => type)])
+    if (!said || rest.length > 4 || !tellsRoutes.test(said)) return []
+    return program.building('go', first.name).flatMap((module) =>
+      [...module.methods.keys()].flatMap((key): Value[] => {
+        const [owner = '', own] = key.split('.')
+        const isOne =
+          own === first.name && rest.every((one) => names.methodOf(module, `${owner}.${one.name}`))
+        return isOne ? [{ is: 'instance', typed: { type: named(owner), module } }] : []
       }),
     )
   }
@@ -156,7 +181,10 @@ export class Instances {
     }
     const { type } = meaning
     const part = (of: Type): Typed => ({ ...meaning.typed, type: of })
-    if (type.is === 'list') return list([this.of(part(type.of), depth + 1)], true)
+    if (type.is === 'list') {
+      const parts = typed.module.language === 'go' ? this.#parts(part(type.of)) : []
+      return parts.length > 0 ? list(parts) : list([this.of(part(type.of), depth + 1)], true)
+    }
     if (type.is === 'map') return { ...object([]), each: this.of(part(type.of), depth + 1) }
     if (type.is === 'nullable') return this.of(part(type.of), depth + 1)
     if (type.is === 'tuple') return list(type.of.map((one) => this.of(part(one), depth + 1)))

@@ -26,6 +26,8 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
   java: /\b(?:class|record|enum)\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
   csharp: /\b(?:class|record)\s+\w+(?:<[\w, ]+>)?(?:\([^{;]*?\))?\s*:\s*([^{;]+)[{;]/g,
   php: /\bclass\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
+  // In Go no type says what it builds on: its methods do.
+  go: /^func \(\w+ \*?\w+(?:\[\w+\])?\) (\w+)\(/gm,
 }
 
 /** The files of a project. Each is read when something in it is asked for. */
@@ -77,9 +79,9 @@ export class Program {
   /** Notes which names a text defines, without reading it as a whole. */
   index(path: string, source: string): void {
     const language = languageOf(path)?.id
-    const pattern = language && definitions[language]
-    if (!pattern) return
-    for (const [, name, other] of source.matchAll(pattern)) this.#note(`${language} ${name ?? other}`, path)
+    if (!language) return
+    for (const [, name, other] of source.matchAll(definitions[language] ?? /(?!)/g))
+      this.#note(`${language} ${name ?? other}`, path)
     // Those outside of any class are known to all files.
     if (language === 'php') {
       for (const [, name] of source.matchAll(/^[ \t]*function\s+(\w+)/gm)) this.#note(`php ${name}()`, path)
