@@ -79,7 +79,9 @@ const heldIn = (one: Value): Outside[] =>
     ? [...one.members.values()]
         .flatMap(allOf)
         .flatMap((part) => (part.is === 'list' ? part.items : [part]))
-        .filter((part): part is Outside => part.is === 'outside' && /^django\.(?:include|path)$/.test(part.path))
+        .filter(
+          (part): part is Outside => part.is === 'outside' && /^django\.(?:include|path)$/.test(part.path),
+        )
     : []
 
 /** All that a list of paths leads to. */

@@ -66,7 +66,9 @@ export class Marks {
     const args = mark.args.map(({ value }) => tracer.evaluate(value, this.scope))
     // What is done without an argument comes first, unless the maker has paths of its own.
     const meant = (value: Value) =>
-      args.length > 0 ? (allOf(value).at(-1) ?? value) : (allOf(value).find((one) => severalIn(one)) ?? oneOf(value))
+      args.length > 0
+        ? (allOf(value).at(-1) ?? value)
+        : (allOf(value).find((one) => severalIn(one)) ?? oneOf(value))
     const opened = (value: Value): Value[] =>
       value.is === 'list' ? value.items.flatMap(opened) : [meant(value)]
     return opened(tracer.call(maker, args, module)).flatMap((one) => {
