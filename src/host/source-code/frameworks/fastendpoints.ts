@@ -3,6 +3,7 @@ import type { Type, TypeCode } from '../code'
 import type { Call, Native, Tracing } from '../program/natives'
 import {
   isTrue,
+  type Located,
   type Module,
   object,
   outside,
@@ -20,7 +21,7 @@ import { verbs } from './aspnet-marks'
 import { pathBase, usePathBase } from './aspnet-path-base'
 import { noteSignIn, signingIn } from './aspnet-sign-in'
 import type { Framework } from './framework'
-import { Marks, methodOf } from './marks'
+import { Marks, methodOf, selfOf } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Reading, Routers } from './routes'
 import { statusOf } from './status'
@@ -66,6 +67,26 @@ const current = ({ tracer }: Pick<Call, 'tracer'>): Said => {
   return made
 }
 
+const isEndpoint = /^Endpoint(?:WithoutRequest|WithMapper|WithMapping)?$/
+
+/** What a base class of the program does is done for the one that builds on it. */
+function methodNamed(
+  tracer: Tracing,
+  type: TypeCode,
+  module: Module,
+  names: RegExp,
+): Located<'function'> | undefined {
+  const own = type.methods.find(({ name }) => names.test(name))
+  if (own) return methodOf(own, type, module)
+  for (const base of type.bases) {
+    if (base.is === 'named' && isEndpoint.test(base.name)) continue
+    const of = tracer.meanings.of({ type: base, module })
+    const found = of.is === 'defined' && of.code !== type && methodNamed(tracer, of.code, of.module, names)
+    if (found) return { ...found, self: selfOf(type, module) }
+  }
+  return undefined
+}
+
 /** `Endpoint<Request, Response>`, and the shorter names of those without one of them. */
 function typesOf(
   tracer: Tracing,
@@ -75,7 +96,7 @@ function typesOf(
   for (const base of type.bases) {
     if (base.is !== 'named') continue
     const [first, second] = base.of
-    if (/^Endpoint(?:WithoutRequest|WithMapper)?$|^EndpointWithMapping$/.test(base.name)) {
+    if (isEndpoint.test(base.name)) {
       if (base.name === 'EndpointWithoutRequest') return first ? { response: first } : {}
       return { ...(first && { request: first }), ...(second && { response: second }) }
     }
@@ -92,11 +113,12 @@ function typesOf(
 function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
     const types = typesOf(tracer, code, module)
-    const configure = code.methods.find(({ name }) => name === 'Configure')
+    if (!types || code.abstract) continue
+    const configure = methodNamed(tracer, code, module, /^Configure$/)
     const marked = code.marks.filter(({ name }) => Object.hasOwn(verbs, name))
-    if (!types || (!configure && marked.length === 0)) continue
+    if (!configure && marked.length === 0) continue
     tracer.found.delete('fastendpoints')
-    if (configure) tracer.call(methodOf(configure, code, module), [], module)
+    if (configure) tracer.call(configure, [], module)
     const said = current({ tracer })
     // `[HttpPost("/ping"), AllowAnonymous]` says the same in short.
     const marks = new Marks(tracer, module, code)
@@ -105,8 +127,7 @@ function read(tracer: Tracing, module: Module): void {
       said.paths.push(...marks.paths(mark))
     }
     if (marks.find(code, 'AllowAnonymous')) said.isOpen = true
-    const handle = code.methods.find(({ name }) => /^(?:HandleAsync|ExecuteAsync)$/.test(name))
-    const handler: Value = handle ? methodOf(handle, code, module) : unknown
+    const handler: Value = methodNamed(tracer, code, module, /^(?:HandleAsync|ExecuteAsync)$/) ?? unknown
     const router = Routers.of(tracer).make(style, true)
     const { prefix = '', version = '', isVersionFirst } = configOf(tracer)
     router.prefix = said.start ?? prefix

@@ -16,8 +16,8 @@ import {
 } from '../program/values'
 import { javaLimits } from '../types/java'
 import type { Schemas } from '../types/schemas'
-import { areWatched, isCaller } from './java-filters'
-import { asksForSignIn, opensToAll } from './java-marks'
+import { areWatched, isCaller, letsIn } from './java-filters'
+import { asksForSignIn } from './java-marks'
 import { signInOf } from './java-sign-in'
 import { Marks, methodOf } from './marks'
 import type { Reading } from './routes'
@@ -65,7 +65,7 @@ export function readMethod(
   const { module } = method.scope
   const marks = new Marks(tracer, module)
   noteWords(reading, marks, type, code)
-  contract.isWatched = areWatched(tracer) && !code.marks.some(opensToAll)
+  contract.isWatched = areWatched(tracer) && !code.marks.some((mark) => letsIn(tracer, mark))
   const consumes = dialect.consumes(code, type, marks)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, method, dialect, consumes),
@@ -150,7 +150,8 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
   }
   const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])
-  contract.isOpen = /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) || code.marks.some(opensToAll)
+  contract.isOpen =
+    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) || code.marks.some((mark) => letsIn(reading.tracer, mark))
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
 

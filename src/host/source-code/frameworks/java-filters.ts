@@ -1,5 +1,6 @@
-import type { Parameter } from '../code'
+import type { Mark, Parameter } from '../code'
 import type { Tracing } from '../program/natives'
+import { opensToAll } from './java-marks'
 
 // What stands before all controllers of a program in Java, and is put there elsewhere.
 
@@ -22,13 +23,14 @@ const readers = [
   'BasicHttpAuthenticationFilter',
   'AuthenticatingFilter',
   'HttpAuthenticationMechanism',
+  'AuthFilter',
 ]
 
 /** These fill in parameters of controllers. */
 const resolvers = ['HandlerMethodArgumentResolver']
 
 export const refuses =
-  /\b(?:SC_)?UNAUTHORIZED\b|\bsendError\(\s*401\b|\bnew\s+(?:Unauthorized|NotAuthorized|Authentication|NotLogin|Auth)\w*Exception\b|\b(?:NOT?_?LOGIN|NEED_?LOGIN|NOT_LOGGED_IN)/i
+  /\b(?:SC_)?UNAUTHORIZED\b|\b(?:sendError|setStatus|status|WebApplicationException)\(\s*401\b|\bnew\s+(?:Unauthorized|NotAuthorized|Authentication|NotLogin|Auth)\w*Exception\b|\b(?:NOT?_?LOGIN|NEED_?LOGIN|NOT_LOGGED_IN)/i
 
 /** One of a package, by its name: `registry.addInterceptor(new SaInterceptor(…))`. */
 const configurers = ['WebMvcConfigurer', 'WebMvcConfigurationSupport', 'WebMvcConfigurerAdapter']
@@ -46,6 +48,16 @@ function isSaidIn(all: Iterable<string>, words: RegExp): boolean {
   for (const source of all) if (words.test(source)) return true
   return false
 }
+
+/**
+ * Whether a mark lets in who has not signed in. `@PermitAll` only speaks of roles: somebody of the program's own may ask
+ * there, too, unless he looks for it.
+ */
+export const letsIn = (tracer: Tracing, mark: Mark): boolean =>
+  opensToAll(mark) &&
+  (mark.name !== 'PermitAll' ||
+    !areWatched(tracer) ||
+    isSaidIn(sources(tracer, [...filters, ...interceptors]), /\bPermitAll\b/))
 
 /** The code of all that looks at who comes, in its own way. */
 export function* guardSources(tracer: Tracing): Generator<string> {

@@ -16,7 +16,7 @@ const asksForPath = /\bget(?:RequestUR[IL]|ServletPath|PathInfo|Path|AbsolutePat
  * Whether it lets nobody through but who has signed in, and whom a mark of a method lets in.
  * @param passes whether it seems to let people through who show nothing; one that looks for such a mark means all others
  */
-function isStrict(source: string, passes = false): boolean {
+export function isStrict(source: string, passes = false): boolean {
   const names = [...source.matchAll(asksForMark)].map(([, name]) => ({ name: name!, args: [], line: 0 }))
   return (
     refuses.test(source) &&
@@ -26,8 +26,11 @@ function isStrict(source: string, passes = false): boolean {
   )
 }
 
-const sourceOf = ({ program }: Tracing, { path }: Module, { line, lastLine }: TypeCode | FunctionCode) =>
-  program.excerpt(path, line, lastLine)
+export const sourceOf = (
+  { program }: Tracing,
+  { path }: Module,
+  { line, lastLine }: TypeCode | FunctionCode,
+) => program.excerpt(path, line, lastLine)
 
 // ---- Interceptors of Spring
 
@@ -84,33 +87,4 @@ export const springInterceptors: Record<string, Native> = {
     },
     ...each('order pathMatcher', ({ self }: Call) => self),
   }),
-}
-
-// ---- Filters of JAX-RS
-
-/** `if (token == null) return;` lets people through who show nothing. */
-const letsPass = /\breturn\s*;|!=\s*null/
-
-/** `class SignedIn implements ContainerRequestFilter` stands before all resources, unless a mark binds it to some. */
-export function closesAll(tracer: Tracing): boolean {
-  const known = tracer.found.get('jaxrs closed') as boolean | undefined
-  if (known !== undefined) return known
-  const isBound = ({ marks }: TypeCode, module: Module) =>
-    marks.some(({ name }) => {
-      const type = tracer.names.find(module, name, 'type')
-      return type?.is === 'type' && type.code.marks.some((one) => one.name === 'NameBinding')
-    })
-  const closes = tracer.program.building('java', 'ContainerRequestFilter').some((module) =>
-    [...module.types.values()].some(({ code }) => {
-      const filter = code.methods.find(({ name }) => name === 'filter')
-      return (
-        filter !== undefined &&
-        refuses.test(sourceOf(tracer, module, filter)) &&
-        isStrict(sourceOf(tracer, module, code), letsPass.test(sourceOf(tracer, module, filter))) &&
-        !isBound(code, module)
-      )
-    }),
-  )
-  tracer.found.set('jaxrs closed', closes)
-  return closes
 }

@@ -121,6 +121,18 @@ class JavaSettings {
     return saysPlace.test(name) && !isSure ? [] : all
   }
 
+  /** All whose names begin alike, by the rest of those. */
+  below(start: string): ReadonlyMap<string, string> {
+    const found = new Map<string, string>()
+    for (const { values } of inOrder([...this.#homes.values()].flat())) {
+      for (const [name, value] of values) {
+        const rest = name.startsWith(start) ? name.slice(start.length) : undefined
+        if (rest && !found.has(rest)) found.set(rest, value)
+      }
+    }
+    return found
+  }
+
   /** Those that hold for a file, in the order in which they are asked. */
   #around(path: string): readonly Source[] {
     const folder = folderOf(path)
@@ -157,12 +169,20 @@ const known = new WeakMap<Program, JavaSettings>()
 export const settingNamed = (program: Program, name: string, near = ''): string | undefined =>
   settingsNamed(program, name, near)[0]
 
-/** The same as each program says it that a file is a part of. */
-export function settingsNamed(program: Program, name: string, near = ''): string[] {
+const settingsIn = (program: Program): JavaSettings => {
   const settings = known.get(program) ?? new JavaSettings(program)
   known.set(program, settings)
+  return settings
+}
+
+/** `quarkus.http.auth.permission.users.paths`: what is called so below a beginning, whoever says it. */
+export const settingsBelow = (program: Program, start: string): ReadonlyMap<string, string> =>
+  settingsIn(program).below(plain(start))
+
+/** The same as each program says it that a file is a part of. */
+export function settingsNamed(program: Program, name: string, near = ''): string[] {
   const built = name.startsWith('server.') ? builtIn(program, name, near) : undefined
-  return [...settings.named(name, near), ...(built === undefined ? [] : [built])]
+  return [...settingsIn(program).named(name, near), ...(built === undefined ? [] : [built])]
 }
 
 const deepest = 10

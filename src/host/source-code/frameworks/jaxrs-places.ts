@@ -4,6 +4,7 @@ import { hole, type Module } from '../program/values'
 import { noteFilters } from './java-filters'
 import { contextPath, nearestOf, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
+import { noteFeature } from './jaxrs-sign-in'
 import { joinPaths } from './routes'
 
 // Below which path a program of JAX-RS puts its resources: by an annotation, a setting, or where it starts its servlet.
@@ -88,7 +89,11 @@ export const hasServletAt = (tracer: Tracing, start: string): boolean =>
 /** What stands before the resources of each file. */
 export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module: Module) => string {
   const { program } = tracer
-  for (const { path } of modules) noteFilters(tracer, program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+  for (const { path } of modules) {
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    noteFilters(tracer, source)
+    noteFeature(tracer, source)
+  }
   if (movesResources(tracer)) return () => `/${hole('basePath')}`
   const said = saidOf(tracer)
   const listing = (module: Module) =>

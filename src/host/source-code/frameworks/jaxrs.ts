@@ -15,10 +15,10 @@ import {
   noteHandlers,
   readMethod,
 } from './java-controllers'
-import { closesAll } from './java-guards'
 import { javaServlets } from './java-servlets'
 import { settingNamed } from './java-settings'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
+import { noteAccess } from './jaxrs-sign-in'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Router, Routers } from './routes'
@@ -115,7 +115,7 @@ function addResource(
           handlers: [method],
           read: (reading) => {
             readMethod(reading, type, method, dialect)
-            if (!reading.contract.isOpen && closesAll(tracer)) askForSignIn(reading)
+            noteAccess(reading, type, method)
             noteSecurity(reading)
           },
         },
@@ -198,6 +198,11 @@ const dialect: Dialect = {
     if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value'), isOptional }
     if (parameter.marks.some(({ name }) => name === 'BeanParam')) {
       readBean(parameter, marks, reading)
+      return { from: 'nothing' }
+    }
+    // `@Auth User user` wants somebody, `@Auth Optional<User> user` takes whoever comes.
+    if (parameter.marks.some(({ name }) => name === 'Auth')) {
+      if (parameter.type?.is !== 'named' || parameter.type.name !== 'Optional') askForSignIn(reading)
       return { from: 'nothing' }
     }
     const isGiven = parameter.marks.some(({ name }) => /^(?:Context|Suspended|Inject)$/.test(name))

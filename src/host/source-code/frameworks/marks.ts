@@ -122,6 +122,12 @@ const severalIn = (one: Value): Value | undefined =>
       )
     : undefined
 
+/** What a method of a class calls its own. */
+export const selfOf = ({ name }: TypeCode, module: Module, bound?: Typed['bound']): Value => ({
+  is: 'instance',
+  typed: { type: { is: 'named', name, of: [] }, module, bound },
+})
+
 /** A method of a class, ready to be followed. */
 export const methodOf = (
   code: FunctionCode,
@@ -132,7 +138,7 @@ export const methodOf = (
   is: 'function',
   code,
   scope: module.scope,
-  self: { is: 'instance', typed: { type: { is: 'named', name: type.name, of: [] }, module, bound } },
+  self: selfOf(type, module, bound),
   bound,
 })
 

@@ -121,23 +121,27 @@ function withAndWithout(path: string, part: RegExp): string[] {
   return [...withAndWithout(start + end, part), ...withAndWithout(start + open[1]! + end, part)]
 }
 
-/** `/users/{id:int}`, `/{id:[0-9]+}`, `/{id<\\d+>?1}`, `/{*rest}`, `/{id?}` */
+/** `/users/{id:int}`, `/{id:[0-9]+}`, `/{id<\\d+>?1}`, `/{*rest}`, `/{id?}`, `/files/**` */
 export const braces = (isStrict = false): PathStyle => ({
   isStrict,
-  forms: (path) =>
-    formsOf(
+  forms: (path) => {
+    let count = 0
+    return formsOf(
       split(
         path,
-        /\{([*!]{0,2})(\w[\w-]*)(?:\.\.\.)?(?::((?:[^{}]|\{[^{}]*\})*)|<([^>]*)>)?(?:=[^}]*)?(\??)[^{}]*\}|\/\*(\w*)$/g,
+        /\{([*!]{0,2})(\w[\w-]*)(?:\.\.\.)?(?::((?:[^{}]|\{[^{}]*\})*)|<([^>]*)>)?(?:=[^}]*)?(\??)[^{}]*\}|\/\*{1,2}(\w*)$|\*+/g,
         ([whole, , name, one, two, optional, rest]) => {
-          if (name === undefined) return { name: rest || 'rest' }
+          if (rest !== undefined) return { name: rest || 'rest' }
+          // Any one part of an address has no name.
+          if (name === undefined) return { name: `part${count++ ? count : ''}` }
           const condition = (one ?? two)?.trim().replace(/\?$/, '')
           return { name, condition, isOptional: optional === '?' || /\?\}$/.test(whole) }
         },
       ).flatMap((piece): Piece[] =>
         typeof piece !== 'string' && piece.name === 'rest' ? ['/', piece] : [piece],
       ),
-    ),
+    )
+  },
 })
 
 /** `/users/<int:id>`, `/<id>`, `/<path..>` */

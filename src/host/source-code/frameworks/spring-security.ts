@@ -13,6 +13,7 @@ import {
 } from '../program/values'
 import { isTestFile } from '../test-files'
 import { each } from '../types/basics'
+import { constraintsOf } from './java-constraints'
 import { askForSignIn } from './java-controllers'
 import { areFiltered } from './java-filters'
 import { interceptorsOf } from './java-guards'
@@ -37,10 +38,13 @@ interface Chain {
   ways: SignIn[]
 }
 
-const chainsOf = ({ found }: Tracing): Chain[] => {
-  const known = (found.get('spring chains') as Chain[] | undefined) ?? []
-  found.set('spring chains', known)
-  return known
+function chainsOf({ found, program }: Tracing): Chain[] {
+  const known = found.get('spring chains') as Chain[] | undefined
+  if (known) return known
+  const rules = [...constraintsOf(program)]
+  const chains: Chain[] = rules.length > 0 ? [{ rules, ways: [] }] : []
+  found.set('spring chains', chains)
+  return chains
 }
 
 const takesRules = /^(?:(?:Server)?Http|Web)Security$/

@@ -131,8 +131,6 @@ function readController(
       writesItself(code)
     )
   }
-  // Others show pages, which are no API, unless they stand among its methods.
-  if (!methods.some(isData)) return
   for (const one of methods) {
     const method = withMeaningsOf(tracer, one)
     const { code } = method

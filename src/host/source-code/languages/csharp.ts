@@ -318,6 +318,9 @@ const argumentsOf = (node: Syntax | undefined): Argument[] =>
     return { ...(name && one.children.length > 1 && { name }), value }
   })
 
+const itemsIn = (node: Syntax | undefined): Expression[] =>
+  (node?.children ?? []).filter(({ type }) => type !== 'comment').map(expression)
+
 function stringOf(node: Syntax): string {
   const text = node.text
   if (node.type === 'raw_string_literal') return text.replace(/^"{3,}\s*|\s*"{3,}$/g, '')
@@ -431,7 +434,7 @@ function expression(node: Syntax | undefined): Expression {
       const of = type(made)
       const entries = given ? initializer(given) : []
       if (given && entries.length === 0 && args.length === 0) {
-        return { is: 'list', items: given.children.map(expression), type: of }
+        return { is: 'list', items: itemsIn(given), type: of }
       }
       if (entries.length > 0) return { is: 'object', entries, type: of }
       const name = of.is === 'named' ? of.name : ''
@@ -451,7 +454,7 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'object', entries: anonymous(node) }
     case 'implicit_array_creation_expression':
     case 'array_creation_expression':
-      return { is: 'list', items: node.first('initializer_expression')?.children.map(expression) ?? [] }
+      return { is: 'list', items: itemsIn(node.first('initializer_expression')) }
     case 'element_binding_expression':
     case 'collection_expression':
       return { is: 'list', items: argumentsOf(node).map(({ value }) => value) }

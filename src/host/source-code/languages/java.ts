@@ -336,7 +336,7 @@ function expression(node: Syntax | undefined): Expression {
     }
     case 'element_value_array_initializer':
     case 'array_initializer':
-      return { is: 'list', items: node.children.map(expression) }
+      return { is: 'list', items: argumentsOf(node).map(({ value }) => value) }
     case 'array_creation_expression':
       return expression(node.get('value'))
     case 'ternary_expression':

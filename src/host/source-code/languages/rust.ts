@@ -454,7 +454,7 @@ function expression(node: Syntax | undefined): Expression {
     }
     case 'tuple_expression':
     case 'array_expression':
-      return { is: 'list', items: node.children.map(expression) }
+      return { is: 'list', items: argumentsOf(node).map(({ value }) => value) }
     case 'closure_expression': {
       const code = emptyFunction(node, '')
       code.parameters = parametersOf(node.get('parameters'))
