@@ -99,7 +99,11 @@ function read(tracer: Tracing, module: Module): void {
                   const all = [...method.marks, ...around]
                   const says = (mark: string) => all.some((one) => one.name === mark)
                   const isAsked = says('Authorize') || all.some((one) => refuses(tracer, module, one))
-                  noteSignIn(reading, isAsked, says('AllowAnonymous'))
+                  const isOpen = says('AllowAnonymous')
+                  noteSignIn(reading, isAsked, isOpen)
+                  // `[AuthorizeAdmin]`, a filter that can't be seen through.
+                  if (!isAsked && !isOpen && all.some((one) => one.name.startsWith('Authorize')))
+                    reading.contract.gaps.add('auth-unknown')
                   readHandler(reading, handler)
                 },
               },

@@ -45,6 +45,9 @@ const listed: Native = ({ args, named, line, module }) =>
     } satisfies Listed,
   })
 
+/** The framework gives the names of an application beside its paths: `paths, app_name, namespace = include(…)`. */
+const withNames = (paths: Value = unknown): Value => list([outside('django.include', { data: paths })])
+
 /** Names another list of paths: by its module, by itself, or with the name of its application. */
 const include: Native = ({ tracer, args, module, line }) => {
   const first = oneOf(args[0])
@@ -60,7 +63,7 @@ const include: Native = ({ tracer, args, module, line }) => {
   if (other) {
     included(tracer).add(other)
     const paths = tracer.names.exported(other, 'urlpatterns', 'value')
-    return outside('django.include', { data: paths ?? unknown })
+    return withNames(paths)
   }
   // `include(djoser.urls)`
   const known = pathsOfPackage(name ?? (one.is === 'outside' ? one.path : ''))
@@ -69,7 +72,7 @@ const include: Native = ({ tracer, args, module, line }) => {
       data: { path, handler: outside(answering, { data: method }), line, module } satisfies Listed,
     }),
   )
-  return outside('django.include', { data: paths.length > 0 ? list(paths) : one })
+  return withNames(paths.length > 0 ? list(paths) : one)
 }
 
 /** `i18n_patterns(path('about/', about))`: the language comes first, unless the usual one has no name there. */

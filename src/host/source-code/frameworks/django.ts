@@ -73,9 +73,21 @@ function listedIn(value: Value): Value[] {
 const isAround = (value: Value): value is Outside =>
   value.is === 'outside' && value.data === undefined && value.args?.some(({ is }) => is === 'list') === true
 
+/** A thing of the program's own may put its decorators around all paths that it holds. */
+const heldIn = (one: Value): Outside[] =>
+  one.is === 'object'
+    ? [...one.members.values()]
+        .flatMap(allOf)
+        .flatMap((part) => (part.is === 'list' ? part.items : [part]))
+        .filter(
+          (part): part is Outside => part.is === 'outside' && /^django\.(?:include|path)$/.test(part.path),
+        )
+    : []
+
 /** All that a list of paths leads to. */
 function partsOf(value: Value | undefined, found = new Set<unknown>()): Set<unknown> {
   for (const one of allOf(value).flatMap(listedIn)) {
+    for (const part of heldIn(one)) partsOf(part, found)
     if (one.is !== 'outside' || !one.data || found.has(one.data)) continue
     if (one.path !== 'django.include') found.add(one.data)
     if (one.path === 'django.include') partsOf(one.data as Value, found)
@@ -93,6 +105,13 @@ function addPaths(
 ): void {
   if (!paths || within.includes(paths)) return
   for (const one of allOf(paths).flatMap(listedIn).flatMap(allOf)) {
+    const held = heldIn(one)
+    if (held.length > 0) {
+      const inner = Routers.of(tracer).make(style)
+      inner.guard([...membersOf(one).values()].flatMap((part) => [part, ...itemsOf(part)]))
+      router.add({ is: 'router', path: before, router: inner })
+      addPaths(tracer, inner, '', list(held), [...within, paths])
+    }
     if (one.is !== 'outside') continue
     const registered = viewSetsOf(one)
     if (registered) addViewSets(tracer, router, before, registered)
@@ -117,8 +136,7 @@ function addPaths(
         router.add({ is: 'router', path: whole, router: placed })
         continue
       }
-      const isInclude = inner.is === 'outside' && inner.path === 'django.include'
-      if (viewSetsOf(inner) || inner.is === 'list' || isInclude) {
+      if (viewSetsOf(inner) || inner.is === 'list') {
         addPaths(tracer, router, whole, inner, [...within, paths])
       } else addView(tracer, router, whole, inner, line, module)
     }
@@ -512,6 +530,12 @@ const namesIn = (value: Value | undefined): string[] =>
 const nameOf = (one: Value): string =>
   one.is === 'outside' ? one.path : one.is === 'type' ? one.code.name : (textOf(one) ?? '')
 
+/** Whether a decorator that stands around many views wants people to have signed in. */
+const turnsAway = (tracer: Tracing, one: Value): boolean =>
+  one.is === 'function'
+    ? demandsSomebody.test(one.code.name) || signInOf(tracer, one) !== undefined
+    : demandsSomebody.test(nameOf(one))
+
 /** `MIDDLEWARE = ['….LoginRequiredMiddleware']` stands before all views. */
 function isClosed({ found, program }: Tracing): boolean {
   const known = found.get('django closed') as boolean | undefined
@@ -525,10 +549,11 @@ function isClosed({ found, program }: Tracing): boolean {
 }
 
 function readPermissions(
-  { contract, tracer, route }: Reading,
+  { contract, tracer, route, guards }: Reading,
   code: FunctionCode | undefined,
   view: View | undefined,
 ): void {
+  if (guards.some((one) => turnsAway(tracer, one))) contract.gaps.add('auth-unknown')
   const mark = code?.marks.find(({ name }) => name === 'permission_classes')?.args[0]?.value
   const settings = membersOf(settingsOf(tracer))
   const handler = oneOf(route.handlers[0])

@@ -447,6 +447,7 @@ export const fastapi: Framework = {
     ...accountCalls,
     // `FastAPIUsers[User, UUID]` says only what it is about.
     'fastapi_users.FastAPIUsers[]': ({ self }) => self,
+    'fastapi_users.FastAPIUsers': () => outside('fastapi_users.FastAPIUsers()'),
     'fastapi.decorator': decorated,
     ...each('fastapi.Depends fastapi.Security', dependency),
     ...each('fastapi.HTTPException starlette.exceptions.HTTPException', (({ args, named }: Call) => ({

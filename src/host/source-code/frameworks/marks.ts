@@ -64,8 +64,11 @@ export class Marks {
     )
       return []
     const args = mark.args.map(({ value }) => tracer.evaluate(value, this.scope))
-    // What is done without an argument comes first.
-    const meant = (value: Value) => (args.length > 0 ? (allOf(value).at(-1) ?? value) : oneOf(value))
+    // What is done without an argument comes first, unless the maker has paths of its own.
+    const meant = (value: Value) =>
+      args.length > 0
+        ? (allOf(value).at(-1) ?? value)
+        : (allOf(value).find((one) => severalIn(one)) ?? oneOf(value))
     const opened = (value: Value): Value[] =>
       value.is === 'list' ? value.items.flatMap(opened) : [meant(value)]
     return opened(tracer.call(maker, args, module)).flatMap((one) => {
@@ -73,7 +76,8 @@ export class Marks {
       const part = { name: one.path.slice(0, -2).split('.').at(-1)!, args: [], line: mark.line }
       // What was left out is nothing but its type.
       const [said] = one.args ?? []
-      if (said && said.is !== 'instance') this.#values.set(part, oneOf(said))
+      if (said && said.is !== 'instance')
+        this.#values.set(part, (args.length === 0 && severalIn(one)) || oneOf(said))
       return [part]
     })
   }
@@ -106,6 +110,17 @@ export class Marks {
     return all.length > 0 ? all.map(pathIn) : ['']
   }
 }
+
+/** The paths of `Controller(['options', 'config'])`. */
+const severalIn = (one: Value): Value | undefined =>
+  one.is === 'outside'
+    ? allOf(one.args?.[0]).find(
+        (said) =>
+          said.is === 'list' &&
+          said.items.length > 1 &&
+          said.items.every((path) => plainTextOf(path) !== undefined),
+      )
+    : undefined
 
 /** What a method of a class calls its own. */
 export const selfOf = ({ name }: TypeCode, module: Module, bound?: Typed['bound']): Value => ({

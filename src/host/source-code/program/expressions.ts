@@ -474,6 +474,12 @@ export class Expressions {
         else if (one.is === 'input') whole = one.input
       } else args.push(found)
     }
+    // `register(router, settings.BaseURL)`: who puts a program together is told the name of what nobody knows yet.
+    if (scope.module.language === 'go' && args.length === given.length && args.some(isPartOfFramework)) {
+      given.forEach(({ value }, index) => {
+        if (value.is === 'member' && isSomeText(args[index]!)) args[index] = text(hole(value.name))
+      })
+    }
     return { args, named, ...(whole && { whole }) }
   }
 }
@@ -503,6 +509,10 @@ function partsGiven({ code, module }: Located<'type'>, at: Value): Value {
   })
   return outside('type', { types: [{ type: named(code.name), module, bound: new Map(bound) }] })
 }
+
+const isSomeText = (one: Value): boolean =>
+  (one.is === 'shaped' && one.schema.type === 'string') ||
+  (one.is === 'instance' && one.typed.type.is === 'named' && one.typed.type.name === 'string')
 
 const nameOf = (one: Expression | undefined): string => {
   if (one?.is === 'name' || one?.is === 'member') return one.name

@@ -58,8 +58,9 @@ import { importedBeside } from './imported-files'
 import { firstSentence, operationOf } from './operation-of'
 import { programAround } from './program-around'
 import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
-import { type Leading, Starts } from './starts'
+import { isBeside, type Leading, Starts } from './starts'
 import { titleOf } from './title'
+import { unloadedFiles } from './unloaded-routes'
 import { unreadIn } from './unread-routes'
 
 export interface ScanFindings {
@@ -170,6 +171,8 @@ class Findings {
   readonly #sources: Record<string, string> = {}
   readonly #frameworks = new Set<string>()
   readonly #surroundings = new Map<ScanOperation, Surroundings>()
+  /** Files whose routes are known, and no part of this. */
+  readonly #leftOut = new Set<string>()
   #fresh: { method: string; path: string }[] = []
 
   constructor(
@@ -182,7 +185,7 @@ class Findings {
   add(
     language: LanguageId,
     users: ReadonlyMap<FrameworkId, readonly string[]>,
-    { starts, all: leading, trials }: Leading,
+    { starts, all: leading, trials, importers }: Leading,
     peopleSignIn: boolean,
   ): void {
     const before = this.#operations.size
@@ -236,7 +239,9 @@ class Findings {
       if (!module || adding.has(module) || isAside.test(path)) continue
       this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
     }
-    const routes = this.#largestFirst(this.#withoutTrials(withoutTwins(routers.routes()), trials))
+    const routes = this.#largestFirst(
+      this.#loaded(this.#withoutTrials(withoutTwins(routers.routes()), trials), importers),
+    )
     const places = placed(routes, (module) =>
       using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers.deployed)).find(Boolean),
     )
@@ -282,16 +287,39 @@ class Findings {
     routes: readonly FoundRoute[],
     trials: ReadonlySet<string> = new Set(),
   ): readonly FoundRoute[] {
-    const isTrial = ({ route }: FoundRoute) => trials.has(route.module.path)
+    const isTrial = ({ route: { module } }: FoundRoute) =>
+      trials.has(module.path) ||
+      (isBeside.test(module.path) && isBeside.test(`${programAround(this.program, module.path)}/`))
     const [first] = routes.filter(isTrial)
     const own = routes.filter((one) => !isTrial(one))
     if (!first || own.length < routes.length / 2) return routes
-    const files = new Map(routes.filter(isTrial).map(({ route }) => [route.module.path, route.line]))
-    this.#failOnce(
-      [...files].map(([file, line]) => ({ file, line })),
-      'This server only tries the program out, or shows how to use it: its routes are left out.',
+    this.#leaveOut(
+      routes.filter(isTrial),
+      'This server only tries the program out, shows how to use it, or stands in for another one: its routes are left out.',
     )
     return own
+  }
+
+  #leaveOut(routes: readonly FoundRoute[], why: string): void {
+    const files = new Map(routes.map(({ route }) => [route.module.path, route.line]))
+    for (const file of files.keys()) this.#leftOut.add(file)
+    this.#failOnce(
+      [...files].map(([file, line]) => ({ file, line })),
+      why,
+    )
+  }
+
+  /** What nobody loads answers nobody. */
+  #loaded(
+    routes: readonly FoundRoute[],
+    importers: ReadonlyMap<string, readonly string[]> = new Map(),
+  ): readonly FoundRoute[] {
+    const unloaded = unloadedFiles(routes, importers)
+    this.#leaveOut(
+      routes.filter(({ route }) => unloaded.has(route.module.path)),
+      'No other file of the program loads this one: its routes are left out.',
+    )
+    return routes.filter(({ route }) => !unloaded.has(route.module.path))
   }
 
   /** Of two programs that answer the same address, the larger one is described. */
@@ -310,7 +338,7 @@ class Findings {
       )
     const lost = [...modules].flatMap((module) => {
       const { path } = module
-      if (read.has(path) || isAside.test(path) || isKept(module)) return []
+      if (read.has(path) || this.#leftOut.has(path) || isAside.test(path) || isKept(module)) return []
       const source = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(comments, blank)
       const at = isOfClient.test(source) ? -1 : source.search(addsRoute)
       return at < 0 ? [] : [{ file: path, line: source.slice(0, at).split('\n').length }]

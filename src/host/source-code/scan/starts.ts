@@ -6,6 +6,7 @@ import { pythonModule } from '../program/links/python'
 import type { Program } from '../program/program'
 
 const scriptImports = /(?:\bfrom|\brequire\(|\bimport\(?)\s*['"]([^'"\n]+)['"]/g
+const isComment = /^\s*\/\//
 const goImports = /^\s*(?:import\s+)?(?:[\w.]+\s+)?"([\w./~-]+)"\s*$/gm
 /** `require __DIR__ . '/admin.php'`, and whoever else is told the name of a file. */
 const phpImports = /['"]([^'"\n]+\.php)['"]/g
@@ -23,6 +24,10 @@ const mains: Partial<Record<LanguageId, RegExp>> = {
 const isTrial =
   /(?:^|\/)(?:integration|e2e|hack|(?:example|sample|demo|mock|fake|stub)s?|(?:load-?)?tests?|bench\w*)\//i
 
+/** What lies here beside a program shows how to use it, or stands in for another one that it calls. */
+export const isBeside = /(?:^|\/)(?:docker|(?:example|sample|demo|mock|fake|stub)s?)\//i
+const makesServer = /\b(?:Flask|FastAPI|Starlette|Sanic|express|[Ff]astify|Koa|Hono|createServer)\(/
+
 export interface Leading {
   /** Where the program begins. */
   starts: string[]
@@ -30,12 +35,15 @@ export interface Leading {
   all?: ReadonlySet<string>
   /** Those of them that only programs load which try the main one out. */
   trials?: ReadonlySet<string>
+  /** Who loads each file by its name. */
+  importers?: ReadonlyMap<string, readonly string[]>
 }
 
 /** Finds the files that put a program together, though they may know nothing of its framework. */
 export class Starts {
   readonly #specifiers = new Map<string, string[]>()
   readonly #mains: string[] = []
+  readonly #beside: string[] = []
   readonly #scripts: ScriptPaths
 
   constructor(private readonly program: Program) {
@@ -47,7 +55,9 @@ export class Starts {
     if (language === 'javascript') {
       this.#specifiers.set(
         path,
-        [...text.matchAll(scriptImports)].map(([, name]) => name!),
+        [...text.matchAll(scriptImports)]
+          .filter(({ index }) => !isComment.test(text.slice(text.lastIndexOf('\n', index) + 1, index)))
+          .map(([, name]) => name!),
       )
     } else if (language === 'python') {
       const names = [...text.matchAll(pythonImports)].flatMap(([, from, what, whole]) =>
@@ -64,6 +74,8 @@ export class Starts {
       )
     }
     if (language && mains[language]?.test(text)) this.#mains.push(path)
+    if (language && /^(?:javascript|python)$/.test(language) && isBeside.test(path) && makesServer.test(text))
+      this.#beside.push(path)
   }
 
   /** What leads to these. */
@@ -105,10 +117,11 @@ export class Starts {
       return all
     }
     const all = loadedBy([...starts, ...rest])
-    if (language !== 'go') return { starts, all }
-    // Elsewhere, frameworks load files that nobody names.
-    const real = loadedBy([...rest].filter((path) => !isTrial.test(path)))
-    return { starts, all, trials: new Set([...rest].filter((path) => !real.has(path))) }
+    // Elsewhere than in Go, frameworks load files that nobody names.
+    const tried = language === 'go' ? rest : loadedBy(this.#beside)
+    const isTried = language === 'go' ? isTrial : isBeside
+    const real = loadedBy([...rest].filter((path) => !tried.has(path) || !isTried.test(path)))
+    return { starts, all, importers, trials: new Set([...rest].filter((path) => !real.has(path))) }
   }
 
   /** The files that an import brings in. */

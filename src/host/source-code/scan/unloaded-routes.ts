@@ -1,0 +1,28 @@
+import type { FoundRoute } from '../frameworks/routes'
+import { folderOf } from '../program/links/paths'
+
+/** A folder may be loaded by its name: then its index stands for it. */
+const placeOf = (path: string): string =>
+  folderOf(/(?:^|\/)(?:index\.\w+|__init__\.py)$/.test(path) ? folderOf(path) : path)
+
+/**
+ * Files whose routes nobody adds to anything, because nobody loads them, though their neighbours are loaded by name.
+ * Where none is, the program may find them all by itself.
+ */
+export function unloadedFiles(
+  routes: readonly FoundRoute[],
+  importers: ReadonlyMap<string, readonly string[]>,
+): ReadonlySet<string> {
+  const inUse = new Set<string>()
+  const adrift = new Set<string>()
+  for (const { route, isAdrift } of routes) (isAdrift ? adrift : inUse).add(route.module.path)
+  const places = new Set([...inUse].filter((path) => importers.has(path)).map(placeOf))
+  const isLeft = (path: string) => adrift.has(path) && !inUse.has(path)
+  const isUnloaded = (path: string): boolean => {
+    const above = new Set([path])
+    for (const one of above) for (const importer of importers.get(one) ?? []) above.add(importer)
+    const tops = [...above].filter((one) => !importers.has(one))
+    return tops.length > 0 && tops.every((one) => isLeft(one) && places.has(placeOf(one)))
+  }
+  return new Set([...adrift].filter((path) => isLeft(path) && isUnloaded(path)))
+}
