@@ -47,6 +47,9 @@ const isAboutPeople =
 const readsSession =
   /\bawait\s+auth\(|\b(?:get_?(?:server|current)?_?session|(?:get_?)?current_?user|require_?(?:auth|user|session|login)\w*)\(|\breq(?:uest)?(?:\.|->)user\b/i
 
+/** `request.getHeader(HttpHeaders.AUTHORIZATION)` */
+const readsAuthorization = /\bheaders?\b[^\n]{0,40}\bauthori[sz]ation\b/i
+
 /** `if (!session) …`, whatever its answer is then */
 const missesSession = /(?:!|\bnot\s+)session\b/i
 
@@ -185,7 +188,7 @@ function kindOf(
     readsSession.test(words)
   const refuses = responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))
   // A wrong password is refused; whoever refuses others, or hides behind somebody, may know more than a name says.
-  const isGuess = !asksPassword.test(own) && (refuses || isHidden)
+  const isGuess = !asksPassword.test(own) && (refuses || isHidden || readsAuthorization.test(words))
   if (
     namesTell &&
     comesBefore.test(own) &&
