@@ -48,7 +48,7 @@ const readsSession =
   /\bawait\s+auth\(|\b(?:get_?(?:server|current)?_?session|(?:get_?)?current_?user|require_?(?:auth|user|session|login)\w*)\(|\breq(?:uest)?(?:\.|->)user\b/i
 
 /** `request.getHeader(HttpHeaders.AUTHORIZATION)` */
-const readsAuthorization = /\bheaders?\b[^\n]{0,40}\bauthori[sz]ation\b/i
+const readsAuthorization = /headers?\b[^\n]{0,40}\bauthori[sz]ation\b/i
 
 /** `response.setStatus(SC_UNAUTHORIZED)` */
 const setsRefusal = /\bSC_(?:UNAUTHORIZED|FORBIDDEN)\b/
