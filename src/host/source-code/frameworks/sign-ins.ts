@@ -38,7 +38,5 @@ export function signInIn(source: string): SignIn | undefined {
   const name = named.exec(source)?.[1]
   if (name) return signInWithHeader(name)
   const parameter = inAddress.exec(source)?.[1]
-  return parameter
-    ? { name: 'apiKey', scheme: { type: 'apiKey', in: 'query', name: parameter } }
-    : undefined
+  return parameter ? { name: 'apiKey', scheme: { type: 'apiKey', in: 'query', name: parameter } } : undefined
 }
