@@ -123,6 +123,9 @@ export function viewSetsOf(value: Value | undefined): ViewSets | undefined {
   if (one.is === 'outside' && one.path === 'django.router') return one.data as ViewSets
   // `router.urls`
   if (one.is === 'outside' && /(?:^|\.)urls$/.test(one.path)) return viewSetsOf(one.self)
+  // `class ShopRouter(DefaultRouter)` is the one that it builds on.
+  const above = one.is === 'object' ? oneOf(one.members.get('super')) : unknown
+  if (above.is === 'outside' && above.path === 'django.router') return above.data as ViewSets
   if (!isRouter(one)) return undefined
   const known = foreign.get(one) ?? { entries: [], before: '', end: '/' }
   foreign.set(one, known)
@@ -178,9 +181,7 @@ export const urlCalls: Record<string, Native> = {
   ...each('django.urls.include django.conf.urls.include', include),
   'django.conf.urls.i18n.i18n_patterns': translated,
   'django.router.registry.extend': extended,
-  ...Object.fromEntries(
-    routers.flatMap((name) => [name, `${name}.new`].map((one) => [one, (call: Call) => router(call)])),
-  ),
+  ...Object.fromEntries(routers.map((name) => [name, (call: Call) => router(call)])),
   ...each(
     'rest_framework_nested.routers.NestedDefaultRouter rest_framework_nested.routers.NestedSimpleRouter',
     nested,

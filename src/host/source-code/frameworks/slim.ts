@@ -17,7 +17,7 @@ import { listOfTexts } from './laravel-rules'
 import { brackets } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { followHandlers } from './script-handlers'
-import { signInIn, signInWithCookie } from './sign-ins'
+import { signInBy, signInIn, signInWithCookie } from './sign-ins'
 import { openFirst, readTables, startOf } from './slim-tables'
 import { statusOf } from './status'
 
@@ -36,7 +36,8 @@ const madeIn = ({ self }: Call): Made => ((self as Outside).data as Made | undef
 const asksByName = /auth(?!or(?!i[sz]))|log(?:ged)?_?in|jwt|token/i
 const isLenient = /optional|maybe|guest|anonymous|public/i
 /** It sends those away who have not signed in, or leads them to where people do. */
-const sendsAway = /\b401\b|unauthori[sz]ed|(?:log(?:ged)?_?in|logged)\b.*\b30[237]\b/is
+const sendsAway =
+  /\b401\b|unauthori[sz]ed|validateAuthenticatedRequest|(?:log(?:ged)?_?in|logged)\b.*\b30[237]\b/is
 
 const sourceOf = ({ tracer }: Reading, guard: Value): string => {
   const one = oneOf(guard)
@@ -59,7 +60,10 @@ function noteGuard({ contract, tracer }: Reading, guard: Value): void {
   const source = tracer.program.excerpt(scope.module.path, line, lastLine)
   const name = around?.code.name ?? one.name ?? code.name
   if (!asksByName.test(name) || isLenient.test(name) || !sendsAway.test(source)) return
-  const how = signInIn(source) ?? (/session|login/i.test(source) ? signInWithCookie('PHPSESSID') : undefined)
+  const isToken = source.includes('validateAuthenticatedRequest')
+  const how =
+    (isToken ? signInBy('bearerAuth') : signInIn(source)) ??
+    (/session|login/i.test(source) ? signInWithCookie('PHPSESSID') : undefined)
   if (how) contract.signedInBy(how)
 }
 
