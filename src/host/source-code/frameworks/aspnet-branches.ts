@@ -10,7 +10,7 @@ import { Router, Routers, routerValue } from './routes'
 
 const simple = braces()
 export const style: PathStyle = {
-  forms: (path) => withVersions(path, []).flatMap((one) => simple.forms(one)),
+  forms: (path) => withVersions(path, () => []).flatMap((one) => simple.forms(one)),
 }
 const builder = 'IApplicationBuilder'
 

@@ -4,6 +4,7 @@ import {
   itemsOf,
   type Located,
   type Module,
+  type Outside,
   oneOf,
   outside,
   pathIn,
@@ -78,23 +79,36 @@ export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
   return /Unauthorized|Forbid|\b40[13]\b/.test(source)
 }
 
-/** `class GetByIdAttribute : HttpGetAttribute`, or one that provides a `Template` and perhaps `HttpMethods`. */
-function ownMark(tracer: Tracing, marks: Marks, module: Module, { name, args }: Mark): RouteMark | undefined {
+/** An attribute of the program's own that builds on one of the framework: that, and what it was made with. */
+export function madeOf(
+  tracer: Tracing,
+  marks: Marks,
+  module: Module,
+  { name, args }: Mark,
+  wanted: RegExp,
+): { base: string; made: Value; above: Outside | undefined } | undefined {
   const type = typeOf(tracer, module, name)
-  if (type?.is !== 'type') return undefined
-  const base = foreignBase(tracer, type, /^(?:Http\w+Attribute|RouteAttribute|IRouteTemplateProvider)$/)
-  const verb = verbs[base.replace(/Attribute$/, '')]
+  const base = type?.is === 'type' && foreignBase(tracer, type, wanted)
   if (!base) return undefined
-  const made = tracer.call(
-    type,
-    args.filter((one) => !one.name).map((one) => tracer.evaluate(one.value, marks.scope)),
+  const given = args.filter((one) => !one.name).map((one) => tracer.evaluate(one.value, marks.scope))
+  const made = tracer.call(type, given, module)
+  const above = made.is === 'object' ? oneOf(made.members.get('super')) : undefined
+  return { base, made, above: above?.is === 'outside' ? above : undefined }
+}
+
+/** `class GetByIdAttribute : HttpGetAttribute`, or one that provides a `Template` and perhaps `HttpMethods`. */
+function ownMark(tracer: Tracing, marks: Marks, module: Module, mark: Mark): RouteMark | undefined {
+  const own = madeOf(
+    tracer,
+    marks,
     module,
+    mark,
+    /^(?:Http\w+Attribute|RouteAttribute|IRouteTemplateProvider)$/,
   )
-  const inner = made.is === 'object' ? oneOf(made.members.get('super')) : undefined
-  const said =
-    inner?.is === 'outside' && inner.path === routeMade
-      ? routeIn(inner)
-      : tracer.member(made, 'Template', module)
+  if (!own) return undefined
+  const { base, made, above } = own
+  const verb = verbs[base.replace(/Attribute$/, '')]
+  const said = above?.path === routeMade ? routeIn(above) : tracer.member(made, 'Template', module)
   const listed = itemsOf(tracer.member(made, 'HttpMethods', module)).flatMap((one) => plainTextOf(one) ?? [])
   const path = oneOf(said).is === 'text' ? [pathIn(said)] : []
   return { methods: verb ? [verb] : listed, paths: path }

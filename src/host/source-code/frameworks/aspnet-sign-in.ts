@@ -1,6 +1,7 @@
 import type { SignIn } from '../program/contract'
 import type { Call, Native, Tracing } from '../program/natives'
 import { membersOf, oneOf, outside, plainTextOf, unknown } from '../program/values'
+import { isTestFile } from '../test-files'
 import type { Reading } from './routes'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from './sign-ins'
 
@@ -74,9 +75,25 @@ const each = (names: string, look: Look): Record<string, Native> =>
 export function noteSignIn({ contract, tracer }: Reading, isAsked: boolean, isOpen = false): void {
   contract.isOpen = isOpen
   if (isOpen || !(isAsked || tracer.found.has(closed))) return
-  const how = tracer.found.get('aspnet sign-in') as SignIn | undefined
+  const how = (tracer.found.get('aspnet sign-in') as SignIn | undefined) ?? writtenSignIn(tracer)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
+}
+
+/** What a program says of it in code that nobody was seen to call. */
+function writtenSignIn({ found, program }: Tracing): SignIn | undefined {
+  const known = found.get('aspnet sign-in written') as (SignIn | undefined)[] | undefined
+  if (known) return known[0]
+  const ways = program.paths.flatMap((path): SignIn[] => {
+    if (!path.endsWith('.cs') || isTestFile(path)) return []
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    const isHandler = /:\s*AuthenticationHandler</.test(source)
+    const way = /\.AddJwtBearer\(/.test(source) ? signInBy('bearerAuth') : isHandler && signInIn(source)
+    return way ? [way] : []
+  })
+  const best = strongest(ways)
+  found.set('aspnet sign-in written', [best])
+  return best
 }
 
 const closed = 'aspnet closed'

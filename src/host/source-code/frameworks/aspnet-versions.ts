@@ -1,7 +1,8 @@
 import type { FunctionCode, Mark } from '../code'
-import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { oneOf, outside, textOf, type Value } from '../program/values'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import { type Module, oneOf, outside, textOf, type Value } from '../program/values'
 import { each } from '../types/basics'
+import { madeOf } from './aspnet-marks'
 import type { Marks } from './marks'
 import type { Router } from './routes'
 
@@ -12,20 +13,35 @@ const open = /\{\w+:apiVersion\}/
 /** `2.0` is written as `2` in an address. */
 const written = (value: Value | undefined): string | undefined => {
   const one = oneOf(value)
-  // `new ApiVersion(2, 0)`
-  const said = one.is === 'outside' ? one.args?.[0] : one
-  return textOf(said)?.replace(/\.0$/, '')
+  // `new ApiVersion(2, 1)`
+  const parts = one.is === 'outside' ? (one.args ?? []).slice(0, 2) : [one]
+  const said = parts.map(textOf)
+  return said[0] && said.filter(Boolean).join('.').replace(/\.0$/, '')
 }
 
 /** An address with each of its versions; nobody says one: it is the first. */
-export const withVersions = (path: string, versions: readonly string[]): string[] =>
-  open.test(path) ? (versions.length > 0 ? versions : ['1']).map((one) => path.replace(open, one)) : [path]
+export function withVersions(path: string, find: () => readonly string[]): string[] {
+  if (!open.test(path)) return [path]
+  const versions = find()
+  return (versions.length > 0 ? versions : ['1']).map((one) => path.replace(open, one))
+}
 
-/** `[ApiVersion("2.0")]` above a method says more than above its class. */
-export function versionsOf(marks: Marks, method: FunctionCode, all: readonly Mark[]): string[] {
-  const own = marks.all(method, 'MapToApiVersion', 'ApiVersion')
-  const said = own.length > 0 ? own : all.filter(({ name }) => name === 'ApiVersion')
-  return said.flatMap((mark) => written(marks.value(mark)) ?? [])
+/** `[ApiVersion("2.0")]` above a method says more than above its class; so does `class NewestAttribute : ApiVersionAttribute`. */
+export function versionsOf(
+  tracer: Tracing,
+  marks: Marks,
+  module: Module,
+  method: FunctionCode,
+  all: readonly Mark[],
+): string[] {
+  const saidBy = (some: readonly Mark[]) =>
+    some.flatMap((mark) => {
+      if (/^(?:MapTo)?ApiVersion$/.test(mark.name)) return written(marks.value(mark)) ?? []
+      const own = madeOf(tracer, marks, module, mark, /^(?:MapTo)?ApiVersion(?:Attribute)?$/)
+      return written(own?.above?.args?.[0]) ?? []
+    })
+  const own = saidBy(method.marks)
+  return own.length > 0 ? own : saidBy(all)
 }
 
 type Placed = { is: 'router'; path: string; router: Router }
@@ -63,6 +79,10 @@ const addTo = (call: Call, versions: readonly (string | undefined)[]): Value | u
 const hasVersion: Native = (call) => addTo(call, [written(call.args[0])])
 
 export const versions: Knowledge['calls'] = {
+  // `: base(new ApiVersion(3, 0))`
+  ...each('ApiVersionAttribute MapToApiVersionAttribute', ({ args }: Call) =>
+    outside('ApiVersion', { args }),
+  ),
   'any.NewApiVersionSet': () => outside(set, { data: [] }),
   ...methodsOf(
     [set],

@@ -68,7 +68,8 @@ function read(tracer: Tracing, module: Module): void {
       // It answers any method, and mostly shows a page.
       if (answered.length === 0 && isAction(method) && (beside.length > 0 || isByConvention(tracer)))
         answered.push({ verb: 'GET', paths: [] })
-      const versioned = (path: string) => withVersions(path, versionsOf(marks, method, around))
+      const versioned = (path: string) =>
+        withVersions(path, () => versionsOf(tracer, marks, module, method, around))
       for (const { verb, paths } of answered) {
         const own = paths.length > 0 ? paths : beside
         const filled = (path: string) =>
@@ -315,6 +316,16 @@ const endpointWords: Record<string, Native> = {
   ),
 }
 
+/** `UseStartup(_ => new Startup(settings))`: one that needs something is made by the program itself. */
+const startWith: Native = ({ tracer, args: [make], module, self }) => {
+  const made = make && tracer.call(make, [], module)
+  for (const name of made ? ['ConfigureServices', 'Configure'] : []) {
+    const method = tracer.member(made!, name, module)
+    if (method.is === 'function') tracer.call(method, [], module)
+  }
+  return self
+}
+
 export const aspnet: Framework = {
   style,
   uses: /\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
@@ -359,6 +370,7 @@ export const aspnet: Framework = {
     ...routeAttributes,
     ...results,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
+    'any.UseStartup': startWith,
     ...each('any.UseMiddleware any.UseExceptionHandler any.AddExceptionHandler', ((call) => {
       call.tracer.found.set('aspnet errors', true)
       lookAtMiddleware(call)

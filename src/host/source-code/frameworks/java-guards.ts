@@ -1,9 +1,12 @@
 import type { FunctionCode, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { type Module, oneOf, outside, textOf, type Value } from '../program/values'
+import { type Located, type Module, oneOf, outside, textOf, type Value } from '../program/values'
 import { each } from '../types/basics'
+import { doorAt, javaDoors } from './java-doors'
 import { refuses } from './java-filters'
 import { opensToAll } from './java-marks'
+import { methodOf, selfOf } from './marks'
+import type { Reading } from './routes'
 
 // Code that stands before controllers and sends away who has not signed in: which of them it means.
 
@@ -40,37 +43,103 @@ interface Pattern {
 }
 
 /** Of several patterns the first that fits holds; one without paths fits all. */
-export type Interceptor = Pattern[]
+interface Interceptor {
+  patterns: Pattern[]
+  /** One that looks at addresses himself. */
+  door?: Located<'function'>
+}
 
-export function interceptorsOf({ found }: Tracing): Interceptor[] {
+/** Whether each that is meant for an operation asks there who somebody is; undefined where nobody can tell. */
+export function interceptedAt(
+  reading: Reading,
+  isMeant: (pattern: Pattern) => boolean,
+): (boolean | undefined)[] {
+  return interceptorsOf(reading.tracer).flatMap(({ patterns, door }) => {
+    const found = patterns.find(isMeant)
+    if (!found?.asks || !door) return found ? [found.asks] : []
+    const outcome = doorAt(reading, door)
+    return [outcome === 'unknown' ? undefined : outcome === 'refused']
+  })
+}
+
+function interceptorsOf({ found }: Tracing): Interceptor[] {
   const known = (found.get('spring interceptors') as Interceptor[] | undefined) ?? []
   found.set('spring interceptors', known)
   return known
 }
 
-const isGuard = (tracer: Tracing, value: Value | undefined): boolean => {
+/** The class of one who may send people away, and the method that does it. */
+function guardIn(tracer: Tracing, value: Value | undefined, names: RegExp): Interceptor | undefined {
   const one = oneOf(value)
   const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
   const meaning = typed && tracer.meanings.of(typed)
-  return meaning?.is === 'defined' && isStrict(sourceOf(tracer, meaning.module, meaning.code))
+  if (meaning?.is !== 'defined') return undefined
+  const { code, module } = meaning
+  const source = sourceOf(tracer, module, code)
+  const patterns: Pattern[] = [{ paths: [], asks: true }]
+  if (isStrict(source)) return { patterns }
+  const method = code.methods.find(({ name }) => names.test(name))
+  return method && refuses.test(source) && asksForPath.test(source)
+    ? { patterns, door: methodOf(method, code, module) }
+    : undefined
+}
+
+/** `new DelegatingFilterProxy("signedIn")` stands for the bean of that name. */
+function filterIn(tracer: Tracing, value: Value | undefined): Value | undefined {
+  const one = oneOf(value)
+  const name = one.is === 'outside' && /FilterProxy$/.test(one.path) && textOf(one.args?.[0])
+  if (!name) return value
+  for (const base of ['Filter', 'GenericFilterBean', 'OncePerRequestFilter'])
+    for (const module of tracer.program.building('java', base))
+      for (const { code } of module.types.values())
+        if (code.name.toLowerCase() === name.toLowerCase()) return selfOf(code, module)
+  return undefined
+}
+
+/** `context.addFilter("signedIn", filter)`, `new FilterRegistrationBean<>(filter)` */
+const addFilter: Native = ({ tracer, args }) => {
+  const guard = guardIn(tracer, filterIn(tracer, args.at(-1)), /^doFilter/)
+  return outside('java.filter', { ...(guard && { data: guard }) })
+}
+
+/** `.addMappingForUrlPatterns(types, false, "/api/*")`, `.addUrlPatterns("/api/*")`: for all below that. */
+const mapFilter: Native = (call) => {
+  const { tracer, self } = call
+  const one = oneOf(self)
+  const guard = one.is === 'outside' ? (one.data as Interceptor | undefined) : undefined
+  const paths = textsIn(call).map((path) => path.replace(/\/\*$/, '/**'))
+  if (guard && paths.length > 0) interceptorsOf(tracer).push({ ...guard, patterns: [{ paths, asks: true }] })
+  return self
 }
 
 /** `registry.addInterceptor(signedIn).addPathPatterns("/api/**").excludePathPatterns("/api/login")` */
 const addInterceptor: Native = ({ tracer, args }) => {
-  const patterns: Interceptor = [{ paths: [], asks: true }]
-  if (isGuard(tracer, args[0])) interceptorsOf(tracer).push(patterns)
-  return outside('spring.interceptor', { data: patterns })
+  const guard = guardIn(tracer, args[0], /^preHandle$/)
+  if (guard) interceptorsOf(tracer).push(guard)
+  return outside('spring.interceptor', { data: guard?.patterns ?? [] })
 }
 
-const patternsIn = ({ self }: Call): Interceptor => {
+const patternsIn = ({ self }: Call): Pattern[] => {
   const one = oneOf(self)
-  return one.is === 'outside' ? ((one.data as Interceptor | undefined) ?? []) : []
+  return one.is === 'outside' ? ((one.data as Pattern[] | undefined) ?? []) : []
 }
 
 const textsIn = ({ args }: Call): string[] =>
   args.flatMap((one) => (one.is === 'list' ? one.items : [one])).flatMap((one) => textOf(one) ?? [])
 
 export const springInterceptors: Record<string, Native> = {
+  ...javaDoors,
+  'ServletContext.addFilter': addFilter,
+  FilterRegistrationBean: addFilter,
+  ...methodsOf(['java.filter'], {
+    setFilter: (call) => {
+      const made = oneOf(addFilter(call))
+      const one = oneOf(call.self)
+      if (one.is === 'outside' && made.is === 'outside') one.data = made.data
+      return undefined
+    },
+    ...each('addMappingForUrlPatterns addUrlPatterns setUrlPatterns', mapFilter),
+  }),
   'any.addInterceptor': addInterceptor,
   ...methodsOf(['spring.interceptor'], {
     addPathPatterns: (call) => {

@@ -22,6 +22,9 @@ export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
 const headers = /headers?(?:\.\w+)?\s*[([]\s*["']([\w-]+)["']/gi
 const named = /["']((?:\w+-)+(?:key|token)|api-?key)["']/i
 
+/** `request.getParameter("key")` */
+const inAddress = /\bgetParameter\(\s*"((?:api[-_]?)?key|(?:\w+[-_]?)?token)"/i
+
 /** The same as the code says that looks at what they send. */
 export function signInIn(source: string): SignIn | undefined {
   const read = [...source.matchAll(headers)].map(([, name]) => name!)
@@ -33,5 +36,7 @@ export function signInIn(source: string): SignIn | undefined {
   if (/bearer|jwt/i.test(source)) return signInBy('bearerAuth')
   if (/["']Basic\b|\bbasic_?(?:http_?)?auth/i.test(source)) return signInBy('basicAuth')
   const name = named.exec(source)?.[1]
-  return name ? signInWithHeader(name) : undefined
+  if (name) return signInWithHeader(name)
+  const parameter = inAddress.exec(source)?.[1]
+  return parameter ? { name: 'apiKey', scheme: { type: 'apiKey', in: 'query', name: parameter } } : undefined
 }

@@ -16,7 +16,7 @@ import { each } from '../types/basics'
 import { constraintsOf } from './java-constraints'
 import { askForSignIn } from './java-controllers'
 import { areFiltered } from './java-filters'
-import { interceptorsOf } from './java-guards'
+import { interceptedAt } from './java-guards'
 import { noteWay, signInOf } from './java-sign-in'
 import { methodOf } from './marks'
 import type { Reading } from './routes'
@@ -126,12 +126,12 @@ export function noteSecurity(reading: Reading): void {
   const isMeant = ({ method, paths }: Rule) =>
     (!method || method === contract.method) &&
     (paths.length === 0 || paths.some((one) => own.some((path) => fits(one, path))))
-  const intercepted = interceptorsOf(tracer).flatMap((patterns) => patterns.find(isMeant) ?? [])
-  if (intercepted.some(({ asks }) => asks)) {
+  const intercepted = interceptedAt(reading, isMeant)
+  if (intercepted.includes(true)) {
     if (!contract.isOpen) askForSignIn(reading)
     return
   }
-  const isSpared = intercepted.length > 0 && !areFiltered(tracer)
+  const isSpared = intercepted.length > 0 && !intercepted.includes(undefined) && !areFiltered(tracer)
   if (isSpared) contract.isWatched = false
   const chosen = chains.filter(({ scope }) => scope?.some(isMeant))
   if (chosen.some((one) => one.isIgnored)) {

@@ -252,6 +252,19 @@ function mapOf(args: Argument[]): Expression {
   return { is: 'object', entries }
 }
 
+/** `new ArrayList<>() {{ add("/login"); }}`, `new HashMap<>() {{ put("a", 1); }}` */
+function filledIn(body: Syntax | undefined): Expression | undefined {
+  const calls = (body?.first('block')?.children ?? []).map((one) => expression(one.children[0]))
+  const named = (name: string) =>
+    calls.flatMap((one) =>
+      one.is === 'call' && one.to.is === 'name' && one.to.name === name ? [one.args] : [],
+    )
+  const [added, put] = [named('add'), named('put')]
+  if (added.length > 0 && added.length === calls.length)
+    return { is: 'list', items: added.flatMap(([one]) => one?.value ?? []) }
+  return put.length > 0 && put.length === calls.length ? mapOf(put.flat()) : undefined
+}
+
 function expression(node: Syntax | undefined): Expression {
   if (!node) return nothing
   switch (node.type) {
@@ -307,6 +320,8 @@ function expression(node: Syntax | undefined): Expression {
         ...(types && types.length > 0 && { types }),
         line: node.line,
       }
+      const filled = filledIn(node.first('class_body'))
+      if (filled) return filled
       // `new WebMvcConfigurer() { … }` has methods of its own.
       const methods = (node.first('class_body')?.every('method_declaration') ?? []).map((one) =>
         functionCode(one),

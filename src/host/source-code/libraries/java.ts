@@ -1,5 +1,17 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { hole, list, object, oneOf, shaped, text, textOf, unknown, type Value } from '../program/values'
+import {
+  decided,
+  hole,
+  list,
+  object,
+  oneOf,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each, format, integer, string } from '../types/basics'
 
 /** What a store is asked for is of the type that it was declared for. */
@@ -12,8 +24,27 @@ const many: Native = (call) => list([entity(call)], true)
 const repositories =
   'JpaRepository CrudRepository PagingAndSortingRepository ListCrudRepository MongoRepository ReactiveCrudRepository R2dbcRepository PanacheRepository PageableRepository Repository'
 
+/** Who looks at the address that is asked for gets an answer. */
+const compared =
+  (test: (whole: string, part: string) => boolean): Native =>
+  ({ self, args }) => {
+    const sides = [oneOf(self), oneOf(args[0])]
+    const [whole, part] = sides.map(plainTextOf)
+    const isAsked = sides.some((one) => one.is === 'text' && one.isSure)
+    return isAsked && whole !== undefined && part !== undefined
+      ? decided(test(whole, part))
+      : shaped({ type: 'boolean' })
+  }
+
 export const javaLibrary: Knowledge = {
   calls: {
+    ...methodsOf(['text'], {
+      startsWith: compared((whole, part) => whole.startsWith(part)),
+      endsWith: compared((whole, part) => whole.endsWith(part)),
+      contains: compared((whole, part) => whole.includes(part)),
+      equals: compared((whole, part) => whole === part),
+      equalsIgnoreCase: compared((whole, part) => whole.toLowerCase() === part.toLowerCase()),
+    }),
     ...methodsOf(repositories.split(' '), {
       ...each('findAll findAllById saveAll findAllByOrder listAll list', many),
       ...each('findById save getById getReferenceById getOne saveAndFlush insert update persist', entity),

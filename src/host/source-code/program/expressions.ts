@@ -208,6 +208,9 @@ export class Expressions {
         if (one.gives === 'number') {
           for (const part of parts) if (part.is === 'input') part.input.becomes({ type: 'number' })
         }
+        const [only] = parts
+        if (one.gives === 'boolean' && parts.length === 1 && only?.is === 'constant' && only.isSure)
+          return only
         return one.gives ? shaped({ type: one.gives }) : unknown
       }
     }

@@ -57,7 +57,7 @@ export class Members {
     return made
   }
 
-  /** Functions and things of packages take members, too: `app.users = …`. */
+  /** Functions, lists and things of packages take members, too: `app.users = …`. */
   put(owner: Value, name: string, value: Value): void {
     const members = this.#put.get(owner) ?? new Map<string, Value>()
     this.#put.set(owner, members.set(name, value))

@@ -48,7 +48,10 @@ const readsSession =
   /\bawait\s+auth\(|\b(?:get_?(?:server|current)?_?session|(?:get_?)?current_?user|require_?(?:auth|user|session|login)\w*)\(|\breq(?:uest)?(?:\.|->)user\b/i
 
 /** `request.getHeader(HttpHeaders.AUTHORIZATION)` */
-const readsAuthorization = /\bheaders?\b[^\n]{0,40}\bauthori[sz]ation\b/i
+const readsAuthorization = /headers?\b[^\n]{0,40}\bauthori[sz]ation\b/i
+
+/** `response.setStatus(SC_UNAUTHORIZED)` */
+const setsRefusal = /\bSC_(?:UNAUTHORIZED|FORBIDDEN)\b/
 
 /** `if (!session) …`, whatever its answer is then */
 const missesSession = /(?:!|\bnot\s+)session\b/i
@@ -186,7 +189,7 @@ function kindOf(
   const wantsSession =
     (responses.some(({ statusCode }) => statusCode === '401') || missesSession.test(words)) &&
     readsSession.test(words)
-  const refuses = responses.some(({ statusCode }) => /^40[13]$/.test(statusCode))
+  const refuses = responses.some(({ statusCode }) => /^40[13]$/.test(statusCode)) || setsRefusal.test(words)
   // A wrong password is refused; whoever refuses others, or hides behind somebody, may know more than a name says.
   const isGuess = !asksPassword.test(own) && (refuses || isHidden || readsAuthorization.test(words))
   if (
