@@ -427,7 +427,7 @@ function expression(node: Syntax | undefined): Expression {
       const name = node.get('name')?.text ?? ''
       // `self::users::router()` is no object's.
       if (path?.text === 'self') return { is: 'member', of: { is: 'name', name: 'self::' }, name }
-      if (path?.type === 'identifier')
+      if (path?.type === 'identifier' && path.text !== 'Self')
         return { is: 'member', of: { is: 'name', name: path.text, isOwner: true }, name }
       return path ? { is: 'member', of: expression(path), name } : { is: 'name', name }
     }
