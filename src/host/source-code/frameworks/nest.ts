@@ -86,7 +86,11 @@ function noteGuard(tracer: Tracing, said: ReadonlyMap<string, Value>): void {
   for (const one of itemsOf(said.get('providers'))) {
     const provide = membersOf(one).get('provide')
     const guard = oneOf(membersOf(one).get('useClass'))
-    if (provide?.is === 'outside' && provide.path.endsWith('APP_GUARD') && guard.is === 'type') {
+    const isAsked = provide?.is === 'outside' && provide.path.endsWith('APP_GUARD')
+    // Whoever only counts requests may know people by their tokens, too.
+    const isOther =
+      guard.is === 'type' && (letsPass.test(guard.code.name) || /ban|csrf/i.test(guard.code.name))
+    if (isAsked && guard.is === 'type' && !isOther) {
       partsOf(tracer).guard = guard
     }
   }

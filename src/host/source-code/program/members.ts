@@ -41,6 +41,9 @@ export class Members {
       value.is === 'input'
         ? this.#ofInput(value.input, name, module, isCalled)
         : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module, isCalled))
+    // `guard.unless = unless`: what a package does is done to whom it was given.
+    if (isCalled && value.is === 'function' && found.is === 'outside' && !found.self)
+      return { ...found, self: value }
     if (found.is !== 'function') return found
     if (found.code.computed) {
       const owner = value.is === 'object' ? { self: value } : {}
