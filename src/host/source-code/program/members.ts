@@ -185,12 +185,23 @@ export class Members {
         ? { is: 'defined', code: value.code, module: value.module, bound: new Map() }
         : typed && this.tracer.meanings.of(typed)
     if (!meaning) return undefined
+    const named = typed && this.#ofNewType(typed, meaning, name)
+    if (named) return { ...named, self: value }
     if (meaning.is === 'form') {
       const fields = meaning.type.is === 'object' ? meaning.type.fields : []
       const type = fields.find((one) => one.name === name)?.type
       return type ? this.tracer.instance({ ...meaning.typed, type }) : undefined
     }
     return meaning.is === 'defined' ? this.#defined(meaning, value, name, module) : undefined
+  }
+
+  /** In Go, `type Users api.Part` has the fields of that one, and methods of its own. */
+  #ofNewType({ type, module }: Typed, meaning: Meaning, name: string): Located<'function'> | undefined {
+    if (module.language !== 'go' || type.is !== 'named') return undefined
+    const own = type.name.split('.').at(-1)!
+    if (meaning.is === 'foreign' || (meaning.is === 'defined' && meaning.code.name === own)) return undefined
+    const found = this.tracer.meanings.find(module, type.name)
+    return found?.is === 'type' ? this.tracer.names.methodOf(found.module, `${own}.${name}`) : undefined
   }
 
   #defined(
