@@ -87,13 +87,22 @@ function noteGuard(tracer: Tracing, said: ReadonlyMap<string, Value>): void {
     const provide = membersOf(one).get('provide')
     const guard = oneOf(membersOf(one).get('useClass'))
     const isAsked = provide?.is === 'outside' && provide.path.endsWith('APP_GUARD')
-    // Whoever only counts requests may know people by their tokens, too.
-    const isOther =
-      guard.is === 'type' && (letsPass.test(guard.code.name) || /ban|csrf/i.test(guard.code.name))
-    if (isAsked && guard.is === 'type' && !isOther) {
+    if (isAsked && guard.is === 'type' && asksAll(tracer, guard)) {
       partsOf(tracer).guard = guard
     }
   }
+}
+
+/** Whoever only counts requests, or keeps machines away, may know people by their tokens, and asks nobody for one. */
+const countsRequests =
+  /throttl|rate_?limit|optional|maybe|anonymous|ban(?=guard)|csrf|spider|crawler|bot(?=guard)/i
+
+/** A guard that always says yes only looks who is there. */
+function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boolean {
+  const decides = code.methods.find(({ name }) => name === 'canActivate')
+  const source = decides && program.excerpt(module.path, decides.line, decides.lastLine)
+  const isLenient = source !== undefined && !/\bthrow\b|\breturn\s+(?!true\b)/.test(source)
+  return !isLenient && !countsRequests.test(code.name)
 }
 
 function readController(
