@@ -1,5 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, TypeCode } from '../code'
+import { contains } from '../program/builtins'
 import type { Contract, SignIn } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
@@ -28,6 +29,7 @@ import { answerWith } from './answered-value'
 import { djangoData } from './django-data'
 import { ninjaCalls, placeControllers } from './django-ninja'
 import { answering, methodsOfForeign } from './django-packages'
+import { chosenRules, letsStrangersIn, safeMethods } from './django-permissions'
 import { settingNamed } from './django-settings'
 import {
   included,
@@ -159,6 +161,9 @@ const signInViews: Record<string, (reading: Reading) => void> = Object.fromEntri
     TokenVerifyView: ['token', ''],
     obtain_auth_token: ['username password', 'token'],
     ObtainAuthToken: ['username password', 'token'],
+    obtain_jwt_token: ['username password', 'token'],
+    refresh_jwt_token: ['token', 'token'],
+    verify_jwt_token: ['token', 'token'],
   }).map(([name, [asked = '', given]]) => [
     name,
     ({ contract }: Reading) => {
@@ -210,6 +215,7 @@ const pageMethods: Record<string, string[]> = {
   CreateView: ['GET', 'POST'],
   UpdateView: ['GET', 'POST'],
   DeleteView: ['GET', 'POST'],
+  AuthorizationView: ['GET', 'POST'],
 }
 
 /** Packages build on the ready-made views, and call theirs alike: `BulkModelViewSet` is a `ModelViewSet`. */
@@ -218,8 +224,12 @@ function usual<Known>(table: Record<string, Known>, name: string): Known | undef
   return table[like.sort((one, other) => other.length - one.length)[0] ?? '']
 }
 
+const allActions = ['list', 'create', 'retrieve', 'update', 'partial_update', 'destroy']
 const actions: Record<string, string[]> = {
-  ModelViewSet: ['list', 'create', 'retrieve', 'update', 'partial_update', 'destroy'],
+  ModelViewSet: allActions,
+  // Of a package that sends notices to phones.
+  DeviceViewSet: allActions,
+  DeviceAuthorizedViewSet: allActions,
   ReadOnlyModelViewSet: ['list', 'retrieve'],
   ListModelMixin: ['list'],
   CreateModelMixin: ['create'],
@@ -368,6 +378,15 @@ function addsAction(tracer: Tracing, name: string, module: Module): boolean {
 function addViewSets(tracer: Tracing, router: Router, before: string, { entries, end }: ViewSets): void {
   for (const { prefix, views, line, module } of entries) {
     const view = oneOf(views)
+    const foreign = view.is === 'outside' ? usual(actions, view.path) : undefined
+    if (foreign) {
+      const read = ({ contract }: Reading) => contract.gaps.add('auth-unknown')
+      for (const [method, isDetail] of foreign.flatMap((name) => [actionMethods[name]!])) {
+        const path = `${joinPaths(before, prefix)}${isDetail ? '/<id>' : ''}${end}`
+        router.add({ is: 'route', route: { method, path, module, line, handlers: [view], read } })
+      }
+      continue
+    }
     if (view.is !== 'type') {
       lostViewSets(tracer).set(module.path, line)
       continue
@@ -445,22 +464,31 @@ function serializerOf(reading: Reading, view: View, action: string): JsonObject 
 /** A view may choose by what is asked of it: `if self.action == 'list'`. */
 function chosenSerializer({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
   const method = methodNamed(tracer, view, 'get_serializer_class')
-  if (!method) return undefined
-  const request = object([['method', sure(contract.method)]])
-  const typed = { type: { is: 'named' as const, name: view.code.name, of: [] }, module: view.module }
-  const self: Value = {
-    ...object([
-      ['action', sure(action)],
-      ['request', request],
-    ]),
-    type: typed,
-  }
-  return tracer.call({ ...method, self }, [], view.module)
+  return method && tracer.call({ ...method, self: viewAt(contract, view, action) }, [], view.module)
+}
+
+/** The view as it answers this. */
+const viewAt = ({ method }: Contract, view: View, action: string): Located<'object'> => ({
+  ...(object([
+    ['action', sure(action)],
+    ['request', object([['method', sure(method)]])],
+  ]) as Located<'object'>),
+  type: { type: { is: 'named', name: view.code.name, of: [] }, module: view.module },
+})
+
+/** So may its rules for who may ask; what nobody can tell is one of many. */
+function rulesOf({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
+  const usual = attribute(tracer, view, 'permission_classes')
+  const method = methodNamed(tracer, view, 'get_permissions')
+  if (!method) return usual
+  const chosen = chosenRules(tracer, { ...method, self: viewAt(contract, view, action) })
+  if (!chosen) contract.gaps.add('auth-unknown')
+  return chosen ? list(itemsOf(chosen).map((rule) => typeOf(tracer, oneOf(rule)))) : usual
 }
 
 function readAction(reading: Reading, view: View, action: string, own?: Located<'function'>): void {
   const { contract } = reading
-  readPermissions(reading, own?.code, view)
+  readPermissions(reading, own?.code, view, action)
   const schema = serializerOf(reading, view, action)
   noteKey(reading, schemasOf(reading).resolved(schema))
   if (own) followView(reading, view)
@@ -549,18 +577,23 @@ function isClosed({ found, program }: Tracing): boolean {
 }
 
 function readPermissions(
-  { contract, tracer, route, guards }: Reading,
+  reading: Reading,
   code: FunctionCode | undefined,
   view: View | undefined,
+  action = code?.name ?? '',
 ): void {
+  const { contract, tracer, route, guards } = reading
   if (guards.some((one) => turnsAway(tracer, one))) contract.gaps.add('auth-unknown')
-  const mark = code?.marks.find(({ name }) => name === 'permission_classes')?.args[0]?.value
+  // `@action(permission_classes=[IsAdminUser])` says it for one alone.
+  const mark = code?.marks
+    .flatMap(({ name, args }) =>
+      name === 'permission_classes' ? args : args.filter((one) => one.name === 'permission_classes'),
+    )
+    .at(0)?.value
   const settings = membersOf(settingsOf(tracer))
   const handler = oneOf(route.handlers[0])
   const module = view?.module ?? (handler.is === 'function' ? handler.scope.module : route.module)
-  const said = mark
-    ? tracer.evaluate(mark, module.scope)
-    : view && attribute(tracer, view, 'permission_classes')
+  const said = mark ? tracer.evaluate(mark, module.scope) : view && rulesOf(reading, view, action)
   // What Django itself puts above a view, or above all of a class, asks for whoever has signed in on a page.
   const above = [...(code?.marks ?? []), ...(view ? marksAbove(tracer, view) : [])]
   if (
@@ -576,7 +609,8 @@ function readPermissions(
   }
   if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
   const isRest = isOfFramework(tracer, code, view)
-  const names = namesIn(said ?? (isRest ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined))
+  const rules = said ?? (isRest ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined)
+  const names = namesIn(rules)
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
     contract.gaps.add('auth-unknown')
@@ -585,11 +619,17 @@ function readPermissions(
   // One of several rules that are joined is not all that is asked.
   const isJoined = permissions.includes('&') || (names.length > 0 && !permissions)
   // All of them have to let somebody in.
-  const letsIn = (name: string) =>
-    /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
-  const isOpen = !permissions || names.every(letsIn)
-  if (isJoined) contract.gaps.add('auth-unknown')
-  contract.isOpen = isOpen && names.length > 0
+  const letting = itemsOf(rules).map((rule, index) => {
+    const name = names[index]!
+    if (/AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name)))
+      return 'all'
+    return letsStrangersIn(tracer, oneOf(rule), contract.method, route.path.includes('<'))
+  })
+  const isOpen = !permissions || letting.every(Boolean)
+  if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
+  // `permission_classes = []` says it, too.
+  const isNobody = oneOf(said).is === 'list' && letting.length === 0
+  contract.isOpen = isOpen && (letting.length > 0 || isNobody)
   if (isOpen || isJoined) return
   const how = namesIn(
     (view && attribute(tracer, view, 'authentication_classes')) ??
@@ -784,6 +824,7 @@ export const djangoRest: Framework = {
         ? outside(chosen, { args: [view], data: args[0] })
         : (view ?? unknown)
     },
+    'rest_framework.permissions.SAFE_METHODS.has': ({ args }) => contains(safeMethods, args[0]),
     ...each('rest_framework.response.Response', response()),
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(

@@ -1,6 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Argument, Expression, Parameter } from '../code'
-import type { Contract } from '../program/contract'
+import type { Contract, SignIn } from '../program/contract'
 import type { Meaning } from '../program/meanings'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import { isVague } from '../program/vague'
@@ -33,6 +33,7 @@ import { gate, middleware, middlewareIn } from './python-middleware'
 import { responseIn, starletteResponses } from './python-responses'
 import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
 import { replyToErrors } from './script-handlers'
+import { signInBy, signInWithCookie, strongest } from './sign-ins'
 import { statusOf } from './status'
 
 const style = braces(true)
@@ -291,6 +292,10 @@ const schemes: Record<string, (contract: Contract, call: Outside) => void> = {
     })
   },
   [gate]: (contract) => contract.gaps.add('auth-unknown'),
+  'fastapi_users.current_user()': (contract, { data }) => {
+    if (data) contract.signedInBy(data as SignIn)
+    else contract.gaps.add('auth-unknown')
+  },
   'fastapi.security.HTTPBearer': (contract) => contract.signedIn('bearerAuth'),
   'fastapi.security.HTTPBasic': (contract) => contract.signedIn('basicAuth'),
   ...Object.fromEntries(
@@ -377,32 +382,65 @@ function follow(reading: Reading, on: Located<'function'>): Value {
   return value
 }
 
-/** What the routers of a package for accounts answer, by the names of those that make them. */
+/** What the routers of a package for accounts answer, by the names of those that make them; `*` is for its people. */
 const accounts: Record<string, string> = {
-  get_auth_router: 'POST /login|POST /logout',
+  get_auth_router: 'POST /login|*POST /logout',
   get_register_router: 'POST /register',
   get_reset_password_router: 'POST /forgot-password|POST /reset-password',
   get_verify_router: 'POST /request-verify-token|POST /verify',
-  get_users_router: 'GET /me|PATCH /me|GET /{id}|PATCH /{id}|DELETE /{id}',
+  get_users_router: '*GET /me|*PATCH /me|*GET /{id}|*PATCH /{id}|*DELETE /{id}',
   get_oauth_router: 'GET /authorize|GET /callback',
-  get_oauth_associate_router: 'GET /authorize|GET /callback',
+  get_oauth_associate_router: '*GET /authorize|*GET /callback',
 }
 
+/** How people show who they are: `AuthenticationBackend(transport=BearerTransport(…))` */
+const transports: Record<string, SignIn> = {
+  BearerTransport: signInBy('bearerAuth'),
+  CookieTransport: signInWithCookie('fastapiusersauth'),
+}
+const people = 'fastapi_users.FastAPIUsers()'
+const signedIn = 'fastapi_users.current_user()'
+
 /** `app.include_router(fastapi_users.get_auth_router(backend), prefix='/auth/jwt')` */
-const accountCalls: Record<string, Native> = Object.fromEntries(
-  Object.entries(accounts).map(([name, listed]) => [
-    `fastapi_users.FastAPIUsers().${name}`,
-    ({ tracer, module, line }) => {
-      const router = Routers.of(tracer).make(style)
-      for (const one of listed.split('|')) {
-        const [method = '', path = ''] = one.split(' ')
-        const read = ({ contract }: Reading) => contract.gaps.add('auth-unknown')
-        router.add({ is: 'route', route: { method, path, module, line, handlers: [unknown], read } })
-      }
-      return routerValue(routers[1]!, router)
-    },
-  ]),
-)
+const accountCalls: Record<string, Native> = {
+  ...Object.fromEntries(
+    Object.entries(accounts).map(([name, listed]) => [
+      `${people}.${name}`,
+      ({ tracer, self, module, line }) => {
+        const router = Routers.of(tracer).make(style)
+        for (const one of listed.split('|')) {
+          const [method = '', path = ''] = one.replace('*', '').split(' ')
+          const read = (reading: Reading) => {
+            const { contract, guards } = reading
+            for (const guard of guards) depend(reading, guard)
+            if (one.startsWith('*')) depend(reading, outside(signedIn, { data: (self as Outside).data }))
+            else if (contract.security.size === 0 && guards.length === 0) contract.isOpen = true
+            contract.isFollowed = true
+          }
+          router.add({ is: 'route', route: { method, path, module, line, handlers: [unknown], read } })
+        }
+        return routerValue(routers[1]!, router)
+      },
+    ]),
+  ),
+  // `FastAPIUsers[User, UUID]` says only what it is about.
+  'fastapi_users.FastAPIUsers[]': ({ self }) => self,
+  'fastapi_users.FastAPIUsers': ({ args, named }) => {
+    const ways = itemsOf(named.get('auth_backends') ?? args[1]).map(oneOf)
+    const found = ways.flatMap((one) => (one.is === 'outside' && one.data ? [one.data as SignIn] : []))
+    return outside(people, { data: strongest(found) })
+  },
+  ...each(
+    'fastapi_users.authentication.AuthenticationBackend fastapi_users.authentication.backend.AuthenticationBackend',
+    (({ args, named }) => {
+      const way = oneOf(named.get('transport') ?? args[1])
+      const name = way.is === 'outside' ? /(\w+)(?:\(\))?$/.exec(way.path)?.[1] : undefined
+      return outside('fastapi_users.backend', { data: transports[name ?? ''] })
+    }) as Native,
+  ),
+  [`${people}.current_user`]: ({ self, named }) =>
+    isTrue(named.get('optional')) ? unknown : outside(signedIn, { data: (self as Outside).data }),
+}
 
 const dependency: Native = ({ args, named }) =>
   outside('fastapi.dependency', { data: args[0] ?? named.get('dependency') ?? unknown })
@@ -445,9 +483,6 @@ export const fastapi: Framework = {
     }),
     ...middleware(routers, style),
     ...accountCalls,
-    // `FastAPIUsers[User, UUID]` says only what it is about.
-    'fastapi_users.FastAPIUsers[]': ({ self }) => self,
-    'fastapi_users.FastAPIUsers': () => outside('fastapi_users.FastAPIUsers()'),
     'fastapi.decorator': decorated,
     ...each('fastapi.Depends fastapi.Security', dependency),
     ...each('fastapi.HTTPException starlette.exceptions.HTTPException', (({ args, named }: Call) => ({

@@ -65,7 +65,7 @@ function refusesStrangers(source: string): boolean {
     while (around.length > 0 && around.at(-1)!.depth >= depth) if (around.pop()!.isOther) others--
     // What is only made here may be thrown at somebody else: `wrong = HTTPException(status_code=401)`
     const isOther =
-      (/^\s*(?:el)?if\b/.test(line) && !isMissing.test(line)) ||
+      (/^\s*(?:el)?if\b/.test(line) && !isMissing.test(line) && !isSwitch.test(line)) ||
       /^\s*\w+ = \w*(?:Exception|Error)\(/.test(line)
     around.push({ depth, isOther })
     if (isOther) others++
@@ -73,6 +73,8 @@ function refusesStrangers(source: string): boolean {
   }
   return false
 }
+/** `if config['AUTH_REQUIRED']:` is off for those who work on the program. */
+const isSwitch = /\b(?:auth\w*|login)_required\b/i
 const isMissing = /\bnot\b|\bNone\b|!=|<|\bFalse\b|anonymous|guest/i
 
 /** `x_api_key: str = Header()` */

@@ -9,14 +9,28 @@ import { type Reading, Routers } from './routes'
 /** Where the web server finds the program that answers: `public/api/v1/index.php`. */
 const front = /(?:^|\/)(?:public|web|www|htdocs|html)\/((?:[\w-]+\/)*api(?:\/[\w-]+)*)\/index\.php$/
 
+/** Any door, that of pages too. */
+const door = /(?:^|\/)(?:public|web|www|htdocs|html)((?:\/[\w-]+)*)\/index\.php$/
+
 /** What addresses begin with, where the program takes that from the place of its first file. */
 export function startOf({ program }: Tracing, { path }: Module): string | undefined {
   // A door that makes the application itself is no door of another one.
-  if (path.endsWith('index.php')) return front.test(path) ? `/${front.exec(path)![1]}` : undefined
+  if (path.endsWith('index.php')) return door.exec(path)?.[1]
   const found = program.paths.flatMap((path) => front.exec(path)?.[1] ?? [])
   // Parts of it may have doors of their own below the first.
   const [first] = found.toSorted((one, other) => one.length - other.length)
   return first && found.every((one) => one.startsWith(first)) ? `/${first}` : undefined
+}
+
+/**
+ * Where several doors lead to the same routes, what runs first has them: the one for other programs does, and not that
+ * of the pages.
+ */
+export function openFirst(tracer: Tracing): void {
+  for (const path of tracer.program.paths.filter((one) => front.test(one))) {
+    const module = tracer.program.module(path)
+    if (module) tracer.run(module)
+  }
 }
 
 const isForTests = /(?:^|\/)(?:tests?|schema|examples?|vendor)\//i

@@ -18,7 +18,7 @@ import { brackets } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { followHandlers } from './script-handlers'
 import { signInIn, signInWithCookie } from './sign-ins'
-import { readTables, startOf } from './slim-tables'
+import { openFirst, readTables, startOf } from './slim-tables'
 import { statusOf } from './status'
 
 const apps = ['App', 'RouteCollectorProxy', 'RouteCollectorProxyInterface', 'Group', 'slim.App']
@@ -127,6 +127,7 @@ const route =
 export const slim: Framework = {
   style: brackets,
   uses: /\bSlim\\(?:App|Factory|Routing|Interfaces)\b/,
+  prepare: openFirst,
   readAll: (tracer, modules) => {
     const named = (name: string, module: Module): Value => {
       const call = { tracer, module } as Call
@@ -170,7 +171,7 @@ export const slim: Framework = {
       },
       setBasePath: (call) => {
         const own = pathIn(call.args[0])
-        routerOf(call).prefix = (hasHole(own) && startOf(call.tracer, call.module)) || own
+        routerOf(call).prefix = (hasHole(own) ? startOf(call.tracer, call.module) : undefined) ?? own
         return call.self
       },
       add: (call) => {

@@ -20,6 +20,8 @@ interface Place {
 }
 
 interface Rule extends Place {
+  /** The one that it is for, by its name. */
+  route?: string | undefined
   methods: string[]
   access: Access
 }
@@ -34,7 +36,7 @@ interface Security {
 }
 
 const isSecurity = /(?:^|\/)config\/(?:[\w-]+\/)*security\.ya?ml$/
-const everybody = /PUBLIC_ACCESS|ANONYMOUSLY/
+const everybody = /PUBLIC_ACCESS\b|ANONYMOUSLY\b/
 /** Nobody has these before he has signed in; what a voter of the program's own says is another matter. */
 const ofSomebody = /\b(?:ROLE_\w+|IS_AUTHENTICATED(?:_FULLY|_REMEMBERED)?\b(?!_))/
 
@@ -44,11 +46,18 @@ export function accessFor(needed: string): Access {
   return everybody.test(needed) ? 'everybody' : ofSomebody.test(needed) ? 'signed in' : 'some'
 }
 
-/** Who may ask for this path, where the settings say it. */
-export const accessAt = (tracing: Tracing, method: string, path: string): Access | undefined =>
-  securityOf(tracing).rules.find(
-    (one) => (one.methods.length === 0 || one.methods.includes(method)) && fits(one, path),
-  )?.access
+/**
+ * Who may ask for this path, where the settings say it.
+ * @param name what the program calls the route, as far as we know: more may stand before it
+ */
+export function accessAt(tracing: Tracing, method: string, path: string, name?: string): Access | undefined {
+  const isMeant = ({ route, access }: Rule) =>
+    route === undefined || route === name || (access !== 'everybody' && route.endsWith(name ?? ''))
+  const rule = securityOf(tracing).rules.find(
+    (one) => (one.methods.length === 0 || one.methods.includes(method)) && isMeant(one) && fits(one, path),
+  )
+  return rule?.route === undefined || rule.route === name ? rule?.access : 'some'
+}
 
 /** Whoever asks for this has signed in: how, the settings may say. */
 export function noteSignIn({ contract, tracer, path }: Reading): void {
@@ -101,13 +110,15 @@ function placeOf(tracing: Tracing, said: unknown): (Place & { isWhole: boolean }
 
 /** One that lets people in has to be understood wholly. */
 function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
-  const { path, roles, role, methods, ips, host, port, route, allow_if } = recordOf(entry)
+  const { path, roles, role, methods, ips, host, port, route, attributes, allow_if } = recordOf(entry)
+  const { _route: named = route, ...others } = recordOf(attributes)
   const place = placeOf(tracing, path)
   if (!place) return []
-  const isOpen = Boolean(ips ?? host ?? port ?? route ?? allow_if) || !place.isWhole
+  const isOpen = Boolean(ips ?? host ?? port ?? allow_if) || Object.keys(others).length > 0 || !place.isWhole
   return [
     {
       ...place,
+      route: named === undefined ? undefined : String(named),
       methods: [methods ?? []].flat().flatMap((one) =>
         String(one)
           .toUpperCase()

@@ -13,6 +13,8 @@ const isAside = /(?:^|\/)(?:dev|test|tests|fixtures)\/|_(?:dev|test)\.ya?ml$/i
 export interface ListedRoute {
   file: string
   line: number
+  /** What the program calls it. */
+  name: string
   path: string
   controller: string
   methods: string[]
@@ -78,6 +80,7 @@ function readFiles({ program }: Tracing): RouteFiles {
       const said = {
         file: path,
         line,
+        name,
         controller: String(controller ?? recordOf(defaults)._controller ?? ''),
       }
       const all = [methods ?? '*'].flat().flatMap((one) => String(one).split(/[|,]\s*/))

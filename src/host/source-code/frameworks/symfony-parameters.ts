@@ -1,4 +1,4 @@
-import { load } from 'js-yaml'
+import { DEFAULT_SCHEMA, load, Type } from 'js-yaml'
 import { recordOf } from '../../../base/record'
 import type { Tracing } from '../program/natives'
 import { hole } from '../program/values'
@@ -12,14 +12,32 @@ const simple = /^[ \t]+([\w.()-]+):[ \t]*(['"]?)([^\n'"#]*)\2[ \t]*(?:#.*)?$/gm
 
 type Parameters = ReadonlyMap<string, string>
 
-/** What a file of settings says; nothing while somebody is writing it. */
-export function settingsIn(text: string): Record<string, unknown> {
+/** `!php/const App\\User::NAME`: what stands behind a tag is taken as it is. */
+const schema = DEFAULT_SCHEMA.extend(
+  (['scalar', 'sequence', 'mapping'] as const).map(
+    (kind) => new Type('!', { kind, multi: true, construct: (said: unknown) => said }),
+  ),
+)
+
+function loaded(text: string): Record<string, unknown> | undefined {
   try {
-    return recordOf(load(text))
+    return recordOf(load(text, { schema }))
   } catch {
-    return {}
+    return undefined
   }
 }
+
+/** `{ slug: -, page: 1 }` is no proper YAML, but Symfony reads it. */
+const withDashes = (text: string) => text.replace(/([:,[{][ \t]+)-(?=[ \t]*[,}\]])/g, "$1'-'")
+
+/** What a file of settings says. What nobody can read, mostly while somebody writes it, costs the entry that it stands in. */
+export const settingsIn = (text: string): Record<string, unknown> =>
+  loaded(text) ??
+  Object.fromEntries(
+    withDashes(text)
+      .split(/^(?=[^\s#])/m)
+      .flatMap((one) => Object.entries(loaded(one) ?? {})),
+  )
 
 const parametersOf = ({ found, program }: Tracing): Parameters => {
   const known = found.get('symfony parameters') as Parameters | undefined

@@ -67,12 +67,12 @@ function controllerNamed(
 }
 
 /** What answers, and what its code says of it; nobody knows more of services that only their names tell. */
-function handlerNamed(tracer: Tracing, said: string): Pick<Route, 'handlers' | 'read'> {
+function handlerNamed(tracer: Tracing, said: string, name?: string): Pick<Route, 'handlers' | 'read'> {
   const [type, handler] = controllerNamed(tracer, said) ?? []
   return {
     handlers: [handler ?? unknown],
     read: (reading) => {
-      if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler)
+      if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler, name)
       else reading.contract.gaps.add('auth-unknown')
     },
   }
@@ -84,8 +84,8 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
   const router = Routers.of(tracer).make(style, true)
   if (!Routers.of(tracer).isPlaced(entityRouter(tracer, style)))
     router.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
-  for (const { path, controller, methods, rules, file, line } of routeFiles(tracer).routes) {
-    const answer = handlerNamed(tracer, controller)
+  for (const { name, path, controller, methods, rules, file, line } of routeFiles(tracer).routes) {
+    const answer = handlerNamed(tracer, controller, name)
     const handler = oneOf(answer.handlers[0])
     const own = handler.is === 'function' ? handler : undefined
     const place = withRules(
@@ -175,7 +175,7 @@ function read(tracer: Tracing, module: Module): void {
               module: handler.scope.module,
               line: handler.code.line,
               handlers: [handler],
-              read: (reading) => readMethod(reading, at, code, handler),
+              read: (reading) => readMethod(reading, at, code, handler, plainTextOf(at.named(mark, 'name'))),
             },
           })
         }
@@ -198,14 +198,20 @@ const withRules = (path: string, rules: Value | undefined): string =>
 /** Understood for itself. */
 const saysPlace = /^(?:Route|IsGranted|Security|Cache|Template|AsController|(?:OA|Nelmio|SWG)\b.*)$/
 
-function readMethod(reading: Reading, marks: Marks, type: TypeCode, handler: Located<'function'>): void {
+function readMethod(
+  reading: Reading,
+  marks: Marks,
+  type: TypeCode,
+  handler: Located<'function'>,
+  name?: string,
+): void {
   const { contract, tracer } = reading
   const { code } = handler
-  const guards = [code, type].flatMap((one) => marks.find(one, 'IsGranted', 'Security') ?? [])
+  const guards = [code, type].flatMap((one) => marks.all(one, 'IsGranted', 'Security'))
   const access = [
     ...guards.map(({ args }) => accessFor(JSON.stringify(args))),
     ...(wantsUser(code) ? ['signed in' as const] : []),
-    accessAt(tracer, contract.method, reading.path),
+    accessAt(tracer, contract.method, reading.path, name),
   ].filter((one) => one !== undefined)
   const own = [...type.marks, ...code.marks].filter(({ name }) => !saysPlace.test(name))
   if (access.includes('signed in')) noteSignIn(reading)

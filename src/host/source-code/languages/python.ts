@@ -339,10 +339,13 @@ function expression(node: Syntax | undefined): Expression {
         const of = isOneOf(left!, right!.items)
         return operator === 'in' ? of : { is: 'not', of }
       }
-      if (/^(?:not )?in$/.test(operator) && left!.is === 'text') {
+      // `'id' in data`, `method in SAFE_METHODS`
+      const isConstant = /^[A-Z][A-Z_]+$/.test(right && 'name' in right ? `${right.name}` : '')
+      if (/^(?:not )?in$/.test(operator) && (left!.is === 'text' || isConstant)) {
         const to: Expression = { is: 'member', of: right!, name: 'has' }
         const asked: Expression = { is: 'call', to, args: [{ value: left! }], line: node.line }
-        return { is: 'other', parts: [asked], gives: 'boolean' }
+        const found: Expression = { is: 'other', parts: [asked], gives: 'boolean' }
+        return isConstant && operator === 'not in' ? { is: 'not', of: found } : found
       }
       return binary(operator, left!, right!)
     }

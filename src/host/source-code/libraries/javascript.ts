@@ -133,7 +133,9 @@ export const scriptLibrary: Knowledge = {
     'Array.isArray': isA('list'),
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
-    'any.unless': ({ self, args }) => outside('unless', { args, ...(self && { self }) }),
+    ...each('any.unless express-unless express-unless.unless', ({ self, args }) =>
+      outside('unless', { args, ...(self && { self }) }),
+    ),
     // `new Map<string, User>()`
     Map: ({ types, tracer, args: [of] }) => {
       const pairs = itemsOf(of).map(itemsOf)

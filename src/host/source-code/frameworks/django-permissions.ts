@@ -1,0 +1,93 @@
+import type { Statement } from '../code'
+import type { Tracing } from '../program/natives'
+import {
+  decided,
+  type Located,
+  list,
+  object,
+  oneOf,
+  Scope,
+  sure,
+  unknown,
+  type Value,
+} from '../program/values'
+import { allMethods } from './marks'
+
+// Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about a stranger.
+
+const stranger = object([
+  ['is_authenticated', decided(false)],
+  ['is_anonymous', decided(true)],
+  ['is_staff', decided(false)],
+  ['is_superuser', decided(false)],
+])
+
+/** Methods that only look at things. */
+export const safeMethods = list(['GET', 'HEAD', 'OPTIONS'].map(sure))
+
+/** Whether a rule surely lets somebody pass who shows nothing: to all of it, or perhaps not to every single thing. */
+export function letsStrangersIn(
+  tracer: Tracing,
+  rule: Value,
+  method: string,
+  isAboutOne: boolean,
+): 'all' | 'some' | undefined {
+  if (rule.is !== 'type') return undefined
+  const request = object([
+    ['method', sure(method)],
+    ['user', stranger],
+  ])
+  const methods = allMethods(tracer, rule)
+  const named = (name: string) => methods.find(({ code }) => code.name === name)
+  const asked = (own: Located<'function'> | undefined): 'all' | 'some' | undefined => {
+    if (!own) return undefined
+    const { value, names } = surely(tracer, own, [request])
+    if (value?.is !== 'constant' || value.value !== true || !value.isSure) return undefined
+    // Who looks something up on the way may find that it isn't there for all.
+    return names.size > own.code.parameters.length ? 'some' : 'all'
+  }
+  const first = asked(named('has_permission'))
+  const then = isAboutOne ? named('has_object_permission') : undefined
+  return first === 'all' && then ? (asked(then) ?? 'some') : first
+}
+
+/** What `get_permissions` gives, or puts into the place of the others; nothing where only the running program knows. */
+export function chosenRules(tracer: Tracing, method: Located<'function'>): Value | undefined {
+  const { value, names } = surely(tracer, method, [])
+  const given = value && oneOf(value).is === 'list' ? value : names.get('permission_classes')
+  return value && given
+}
+
+/**
+ * What a function gives back, where each test on the way is decided: what it does on other ways doesn't count, and what
+ * we don't follow leaves it open.
+ */
+function surely(
+  tracer: Tracing,
+  { code, scope: home, self }: Located<'function'>,
+  args: readonly Value[],
+): { value?: Value | undefined; names: ReadonlyMap<string, Value> } {
+  const scope = new Scope(home.module, home, self)
+  for (const [at, { name }] of code.parameters.entries()) scope.names.set(name, args[at] ?? unknown)
+  const follow = (body: readonly Statement[]): Value | 'goes on' | undefined => {
+    for (const one of body) {
+      if (one.is === 'return') {
+        const holds = one.value && tracer.holds(one.value, scope)
+        return holds === undefined ? one.value && tracer.evaluate(one.value, scope) : decided(holds)
+      }
+      if (one.is === 'ways') {
+        const tests = one.ways.map(({ when }) => (when ? tracer.holds(when, scope) : true))
+        const at = tests.findIndex((holds) => holds !== false)
+        if (tests[at] === undefined && at >= 0) return undefined
+        const found = follow(one.ways[at]?.body ?? [])
+        if (found !== 'goes on') return found
+      } else if ((one.is === 'set' && 'name' in one.to) || (one.is === 'let' && typeof one.to === 'string')) {
+        const name = typeof one.to === 'string' ? one.to : (one.to as { name: string }).name
+        scope.names.set(name, one.value ? tracer.evaluate(one.value, scope) : unknown)
+      } else if (one.is !== 'do' || one.value.is !== 'text') return undefined
+    }
+    return 'goes on'
+  }
+  const value = follow(code.body)
+  return { value: value === 'goes on' ? undefined : value, names: scope.names }
+}
