@@ -34,7 +34,8 @@ export type Expression =
   /** A text in pieces, some of them computed. */
   | { is: 'joined'; parts: Expression[] }
   | { is: 'constant'; value: number | boolean | null }
-  | { is: 'name'; name: string }
+  /** What stands before others in a path of Rust is no variable: `users::list`. */
+  | { is: 'name'; name: string; isOwner?: true }
   | { is: 'member'; of: Expression; name: string }
   | { is: 'item'; of: Expression; at: Expression }
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }

@@ -23,7 +23,8 @@ export function anonymousAt(
     const statuses = [...own.replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
     const refusals = statuses.filter((one) => /^40[13]$/.test(one ?? '')).length
     if (!own.isMissed || isCut) return undefined
-    if (own.isPassed) return refusals === 0 ? 'passed' : undefined
+    // A request without a token may be called a bad one, too.
+    if (own.isPassed) return refusals === 0 && !statuses.includes('400') ? 'passed' : undefined
     const isAnswer = /^(?:object|list|text|input|shaped)$/.test(value.is)
     const isRefused = refusals > 0 && refusals === statuses.length
     return isRefused && !isAnswer && !own.isHandedOn ? 'refused' : undefined

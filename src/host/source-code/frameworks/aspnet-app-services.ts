@@ -2,6 +2,7 @@ import type { FunctionCode, Type, TypeCode } from '../code'
 import type { Tracing } from '../program/natives'
 import { type Module, outside, type Value } from '../program/values'
 import { controllerRouter } from './aspnet-branches'
+import { dynamicServiceOf } from './aspnet-dynamic-services'
 import { readHandler } from './aspnet-handlers'
 import { verbs } from './aspnet-marks'
 import { noteSignIn } from './aspnet-sign-in'
@@ -44,7 +45,7 @@ const prefixes: Record<string, RegExp> = {
   POST: /^(?:Create|Add|Insert|Post)/,
 }
 
-const dashed = (name: string) => name.replace(/([a-z\d])([A-Z])/g, '$1-$2').toLowerCase()
+export const dashed = (name: string) => name.replace(/([a-z\d])([A-Z])/g, '$1-$2').toLowerCase()
 
 /** `GetPhonesAsync(Guid id)` answers `GET {id}/phones`. */
 function addressOf({ name, parameters, marks }: Pick<FunctionCode, 'name' | 'parameters' | 'marks'>): {
@@ -91,13 +92,35 @@ function inheritedBy({ bases }: TypeCode): Inherited[] {
   return base.name === 'CrudAppService' ? [...reads, ...writes] : reads
 }
 
+export interface Service {
+  name: string
+  start: string
+  addressOf(method: FunctionCode): { verb: string; path: string }
+  isHidden(marks: FunctionCode['marks']): boolean
+  inherited: Inherited[]
+}
+
+function appServiceOf(tracer: Tracing, code: TypeCode, module: Module): Service | undefined {
+  if (!/(?:App|Application)Service$/.test(code.name)) return undefined
+  const place = placesOf(tracer).find(({ folder }) => module.path.startsWith(folder))
+  if (!place || isHidden(code.marks)) return undefined
+  const name = code.name.replace(/(?:App|Application)Service$/, '')
+  return {
+    name,
+    start: `${place.start}/${dashed(name)}`,
+    addressOf,
+    isHidden,
+    inherited: inheritedBy(code),
+  }
+}
+
 /** Whether a class is such a service; then its methods are added. */
 export function readAppService(tracer: Tracing, code: TypeCode, module: Module): boolean {
-  if (code.abstract || code.sort !== 'class' || !/(?:App|Application)Service$/.test(code.name)) return false
-  const place = placesOf(tracer).find(({ folder }) => module.path.startsWith(folder))
-  const marks = new Marks(tracer, module, code)
-  if (!place || marks.find(code, 'Route') || isHidden(code.marks)) return false
-  const name = code.name.replace(/(?:App|Application)Service$/, '')
+  if (code.abstract || code.sort !== 'class' || new Marks(tracer, module).find(code, 'Route')) return false
+  const service = appServiceOf(tracer, code, module) ?? dynamicServiceOf(tracer, code, module)
+  if (!service) return false
+  const { name, start, addressOf, isHidden } = service
+  if (isHidden(code.marks)) return true
   const router = controllerRouter({ tracer })
   const add = (
     { marks, line }: Pick<FunctionCode, 'marks' | 'line'>,
@@ -111,7 +134,7 @@ export function readAppService(tracer: Tracing, code: TypeCode, module: Module):
       is: 'route',
       route: {
         method,
-        path: `${place.start}/${dashed(name)}${path}`,
+        path: `${start}${path}`,
         module,
         line,
         handlers,
@@ -130,7 +153,7 @@ export function readAppService(tracer: Tracing, code: TypeCode, module: Module):
     add(method, verb, path, [handler], (reading) => readHandler(reading, handler))
   }
   const names = new Set(code.methods.map((one) => one.name))
-  for (const { name: action, verb, path, body, answer } of inheritedBy(code)) {
+  for (const { name: action, verb, path, body, answer } of service.inherited) {
     if (names.has(action)) continue
     add({ marks: [], line: code.line }, verb, path, [outside('CrudAppService')], ({ contract }) => {
       if (body) contract.bodyAs('application/json').typed = { type: body, module }

@@ -6,19 +6,19 @@ import { type Module, oneOf, outside, plainTextOf, text, unknown, type Value } f
 
 // `configuration["Api:Prefix"]` is said in `appsettings.json`.
 
-const file = /(?:^|\/)appsettings\.json$/
+const file = /(?:^|\/)(?:appsettings|Configuration\/App)\.json$/
 
 function tryJson(source: string): unknown {
   try {
     // People write comments into it, which the framework allows.
-    return load(source.replace(/^\s*\/\/.*$/gm, ''), { json: true })
+    return load(source.replace(/(?:^|\s)\/\/.*$/gm, ''), { json: true })
   } catch {
     return undefined // somebody is writing it
   }
 }
 
 /** Each program has settings of its own; those beside the one that is being started hold. */
-function settingNamed({ program, found: known }: Tracing, name: string): string | undefined {
+export function settingNamed({ program, found: known }: Tracing, name: string): string | undefined {
   const started = (known.get('started') as Module | undefined)?.path ?? ''
   const files = [...program.settings.keys()].filter((path) => file.test(path))
   const nearest = files.sort((one, other) => sharedFolders(other, started) - sharedFolders(one, started))

@@ -2,6 +2,7 @@ import type { SignIn } from '../program/contract'
 import type { Call, Native, Tracing } from '../program/natives'
 import { membersOf, oneOf, outside, plainTextOf, unknown } from '../program/values'
 import { isTestFile } from '../test-files'
+import { refuses } from './aspnet-marks'
 import type { Reading } from './routes'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from './sign-ins'
 
@@ -102,7 +103,24 @@ const close: Native = ({ tracer, self }) => {
   return self
 }
 
+/** `options.Filters.Add<PermissionFilter>()` stands before all controllers. */
+const addFilter: Native = ({ tracer, args, types, module }) => {
+  const one = oneOf(args[0])
+  const type = one.is === 'object' ? one.type?.type : types[0]?.type
+  const name = one.is === 'type' ? one.code.name : type?.is === 'named' ? type.name : ''
+  const asks =
+    /auth|permission|log_?in|token/i.test(name) && refuses(tracer, module, { name, args: [], line: 0 })
+  if (asks) tracer.found.set(closed, true)
+  return undefined
+}
+
 export const signingIn: Record<string, Native> = {
+  'MvcOptions.Filters.Add': addFilter,
+  ...each('AddJwt', ({ tracer, named }) => {
+    remember(tracer, signInBy('bearerAuth'))
+    const all = oneOf(named.get('enableGlobalAuthorize'))
+    if (all.is === 'constant' && all.value === true) tracer.found.set(closed, true)
+  }),
   ...each(
     'AddJwtBearer AddBearerToken AddAuthenticationJwtBearer AddMicrosoftIdentityWebApi AddMicrosoftIdentityWebApiAuthentication AddOAuth2Introspection AddIdentityServerAuthentication AddIdentityServerJwt AddIdentityApiEndpoints',
     by(signInBy('bearerAuth')),

@@ -40,7 +40,7 @@ export const pathsBelow =
         const line = last?.is === 'function' ? last.code.line : 1
         const doc = plainValue(tracer.member(value, 'apiDoc', other))
         const follow = (reading: Reading) => {
-          notePromised(reading, recordOf(doc))
+          notePromised(reading, recordOf(doc), about.has('security'))
           keepPromises(reading.contract, () => read(reading))
         }
         router.add({
@@ -59,11 +59,13 @@ export const pathsBelow =
     return unknown
   }
 
-function notePromised({ contract }: Reading, doc: Record<string, unknown>): void {
+function notePromised({ contract }: Reading, doc: Record<string, unknown>, asksAll: boolean): void {
   if (typeof doc.description === 'string') contract.description = doc.description
   if (typeof doc.summary === 'string') contract.summary = doc.summary
-  if (listOf(doc.security).some((one) => /bearer/i.test(Object.keys(recordOf(one)).join())))
-    contract.signedIn('bearerAuth')
+  const asking = listOf(doc.security).flatMap((one) => Object.keys(recordOf(one)))
+  if (asking.some((one) => /bearer/i.test(one) && !/optional/i.test(one))) contract.signedIn('bearerAuth')
+  // Who looks at requests is called by what is said here.
+  else if (isRecord(doc.responses) && !('security' in doc) && !asksAll) contract.isOpen = true
   const inputs = {
     query: contract.query,
     path: contract.path,

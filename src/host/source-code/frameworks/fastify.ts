@@ -175,10 +175,17 @@ const shared = ({ found }: Call['tracer']): Set<FunctionCode> => {
   return made
 }
 
+/** Those around a plugin that is being loaded, the innermost last. */
+const loading = ({ found }: Call['tracer']): Router[] => {
+  const known = found.get('fastify loading') as Router[] | undefined
+  const made = known ?? []
+  found.set('fastify loading', made)
+  return made
+}
+
 const register: Native = (call) => {
   const { tracer, args, module } = call
   const [plugin = unknown, options] = args
-  const router = Routers.of(tracer).make(style)
   const said = membersOf(options)
   const one = oneOf(plugin)
   if (one.is === 'outside' && /autoload/i.test(one.path)) {
@@ -186,13 +193,23 @@ const register: Native = (call) => {
     return call.self
   }
   const isShared = one.is === 'function' && shared(tracer).has(one.code)
-  routerOf(call).add({ is: 'router', path: isShared ? '' : pathIn(said.get('prefix')), router })
+  const around = loading(tracer)
+  const named = routerOf(call)
+  // Whatever a plugin registers stands within it, whoever it asks for that.
+  const home = around.includes(named) ? around.at(-1)! : named
+  const router = isShared ? home : Routers.of(tracer).make(style)
+  if (!isShared) home.add({ is: 'router', path: pathIn(said.get('prefix')), router })
   if (one.is === 'outside' && one.data instanceof Router) {
     router.add({ is: 'router', path: '', router: one.data })
     return call.self
   }
   const own = oneOf(plugin).is === 'module' ? tracer.member(plugin, 'default', module) : plugin
-  tracer.call(own, [routerValue(instance, router), options ?? unknown], module)
+  around.push(home, router)
+  try {
+    tracer.call(own, [routerValue(instance, router), options ?? unknown], module)
+  } finally {
+    around.length -= 2
+  }
   return call.self
 }
 

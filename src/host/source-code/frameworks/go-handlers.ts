@@ -17,6 +17,7 @@ import { binary, each } from '../types/basics'
 import { goLimits, goName } from '../types/go'
 import type { Schemas } from '../types/schemas'
 import { itself, readdressed, request, serve, serveWith, stripped, writer } from './go-served'
+import { negroni } from './negroni'
 import { statusOf } from './status'
 
 // What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
@@ -203,6 +204,7 @@ export const httpKnowledge: Knowledge = {
       tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
       return unknown
     }) as Native),
+    ...negroni.calls,
     'alice.New': chained(true),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),
     ...each(`${chain}.Then ${chain}.ThenFunc`, ended),

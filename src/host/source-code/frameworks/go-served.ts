@@ -14,13 +14,16 @@ import {
 } from '../program/values'
 import { braces } from './path-styles'
 import { type Reading, Router, Routers } from './routes'
-import { followHandlers } from './script-handlers'
+import { followHandlers, handlersIn } from './script-handlers'
 
 // In Go a router is a handler like any other: it may stand in that of another framework, behind functions that look at
 // the request first, or in a type of the program's own that hands requests on.
 
 export const writer = 'http.ResponseWriter'
 export const request = 'http.Request'
+
+/** A path that ends in a slash stands for all below it; `{$}` says that it does not. */
+export const httpStyle = braces(true)
 
 /** `func(next http.Handler) http.Handler` makes what stands before the others. */
 export function guardMade({ tracer, route }: Reading, guard: Value): Value {
@@ -36,7 +39,7 @@ export function guardMade({ tracer, route }: Reading, guard: Value): Value {
 /** A handler may be a function, or a value whose type serves requests. */
 export function readHandler(reading: Reading): void {
   const { route, tracer } = reading
-  const handlers = route.handlers.map((handler) => {
+  const handlers = handlersIn(route.handlers).map((handler) => {
     const one = oneOf(handler)
     const served = one.is === 'outside' ? one : tracer.member(one, 'ServeHTTP', route.module)
     return served.is === 'function' ? served : handler
@@ -92,7 +95,7 @@ const servedNow = ({ found }: Tracing) => found.get('http served') as Served | u
 function servedBy(tracer: Tracing, handler: Located<'function'>): Router | undefined {
   const before = servedNow(tracer)
   const { contract } = tracer
-  const router = Routers.of(tracer).make(braces(true), true)
+  const router = Routers.of(tracer).make(httpStyle, true)
   tracer.found.set('http served', { router, taken: '' } satisfies Served)
   tracer.contract = new Contract('GET')
   tracer.contract.address = hole('address')

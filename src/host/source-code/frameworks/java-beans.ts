@@ -1,5 +1,6 @@
+import type { Type } from '../code'
 import type { Given, Knowledge, Tracing } from '../program/natives'
-import { hasHole, type Located, type Module, text, type Value } from '../program/values'
+import { hasHole, type Located, list, type Module, text, type Value } from '../program/values'
 import { settingNamed, withSettings } from './java-settings'
 import { Marks } from './marks'
 
@@ -37,6 +38,10 @@ const configured: Given = (mark, tracer, module, type) => {
   return value
 }
 
+/** `String[] openUrls`, `List<String> openUrls` */
+const isList = (type: Type | undefined): boolean =>
+  type?.is === 'list' || (type?.is === 'named' && /^(?:List|Set|Collection)$/.test(type.name))
+
 function fill(
   owner: Located<'object'>,
   { code, module }: { code: Located<'type'>['code']; module: Module },
@@ -49,6 +54,11 @@ function fill(
     const name = start ? `${start}.${field.name}` : field.name
     const said = settingNamed(tracer.program, name, module.path)
     const whole = said === undefined ? undefined : withSettings(tracer.program, said, module.path)
+    if (whole !== undefined && isList(field.type)) {
+      const items = whole.split(',').filter((one) => !hasHole(one))
+      owner.members.set(field.name, list(items.map((one) => text(one.trim()))))
+      continue
+    }
     if (whole !== undefined && !hasHole(whole)) {
       owner.members.set(field.name, text(whole))
       continue

@@ -5,6 +5,7 @@ import { each } from '../types/basics'
 import { doorAt, javaDoors } from './java-doors'
 import { refuses } from './java-filters'
 import { opensToAll } from './java-marks'
+import { goTogether } from './java-modules'
 import { methodOf, selfOf } from './marks'
 import type { Reading } from './routes'
 
@@ -45,6 +46,8 @@ interface Pattern {
 /** Of several patterns the first that fits holds; one without paths fits all. */
 interface Interceptor {
   patterns: Pattern[]
+  /** The file that puts him there. */
+  file: string
   /** One that looks at addresses himself. */
   door?: Located<'function'>
 }
@@ -54,7 +57,9 @@ export function interceptedAt(
   reading: Reading,
   isMeant: (pattern: Pattern) => boolean,
 ): (boolean | undefined)[] {
-  return interceptorsOf(reading.tracer).flatMap(({ patterns, door }) => {
+  const { tracer, route } = reading
+  return interceptorsOf(tracer).flatMap(({ patterns, door, file }) => {
+    if (!goTogether(tracer.program, file, route.module.path)) return []
     const found = patterns.find(isMeant)
     if (!found?.asks || !door) return found ? [found.asks] : []
     const outcome = doorAt(reading, door)
@@ -69,7 +74,11 @@ function interceptorsOf({ found }: Tracing): Interceptor[] {
 }
 
 /** The class of one who may send people away, and the method that does it. */
-function guardIn(tracer: Tracing, value: Value | undefined, names: RegExp): Interceptor | undefined {
+function guardIn(
+  { tracer, module: { path: file } }: Call,
+  value: Value | undefined,
+  names: RegExp,
+): Interceptor | undefined {
   const one = oneOf(value)
   const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
   const meaning = typed && tracer.meanings.of(typed)
@@ -77,10 +86,10 @@ function guardIn(tracer: Tracing, value: Value | undefined, names: RegExp): Inte
   const { code, module } = meaning
   const source = sourceOf(tracer, module, code)
   const patterns: Pattern[] = [{ paths: [], asks: true }]
-  if (isStrict(source)) return { patterns }
+  if (isStrict(source)) return { file, patterns }
   const method = code.methods.find(({ name }) => names.test(name))
   return method && refuses.test(source) && asksForPath.test(source)
-    ? { patterns, door: methodOf(method, code, module) }
+    ? { file, patterns, door: methodOf(method, code, module) }
     : undefined
 }
 
@@ -97,8 +106,9 @@ function filterIn(tracer: Tracing, value: Value | undefined): Value | undefined 
 }
 
 /** `context.addFilter("signedIn", filter)`, `new FilterRegistrationBean<>(filter)` */
-const addFilter: Native = ({ tracer, args }) => {
-  const guard = guardIn(tracer, filterIn(tracer, args.at(-1)), /^doFilter/)
+const addFilter: Native = (call) => {
+  const { tracer, args } = call
+  const guard = guardIn(call, filterIn(tracer, args.at(-1)), /^doFilter/)
   return outside('java.filter', { ...(guard && { data: guard }) })
 }
 
@@ -113,8 +123,9 @@ const mapFilter: Native = (call) => {
 }
 
 /** `registry.addInterceptor(signedIn).addPathPatterns("/api/**").excludePathPatterns("/api/login")` */
-const addInterceptor: Native = ({ tracer, args }) => {
-  const guard = guardIn(tracer, args[0], /^preHandle$/)
+const addInterceptor: Native = (call) => {
+  const { tracer, args } = call
+  const guard = guardIn(call, args[0], /^preHandle$/)
   if (guard) interceptorsOf(tracer).push(guard)
   return outside('spring.interceptor', { data: guard?.patterns ?? [] })
 }

@@ -92,6 +92,30 @@ export function neededBy(program: Program, folder: string): ReadonlySet<string> 
   return found
 }
 
+const together = new WeakMap<Program, Map<string, boolean>>()
+
+/** Whether two files may end up in one program: of those that are built of other modules, none has both. */
+export function goTogether(program: Program, one: string, other: string): boolean {
+  const known = together.get(program) ?? new Map<string, boolean>()
+  together.set(program, known)
+  const [own, another] = [moduleAround(program, one), moduleAround(program, other)]
+  const key = `${own}\n${another}`
+  const before = known.get(key)
+  if (before !== undefined) return before
+  const modules = buildModules(program)
+  const has = (whole: string, part: string) => whole === part || neededBy(program, whole).has(part)
+  // Maven names all that goes together, other builds may do it in a way of their own.
+  const isTold = (part: string) =>
+    program.settings.has(within(part, 'pom.xml')) ||
+    [...modules].some(([folder, { needs }]) => (folder === part && needs.size > 0) || needs.has(part))
+  const areLinked =
+    [...modules.values()].some(({ needs }) => needs.size > 0) && isTold(own) && isTold(another)
+  const areBuiltIn =
+    !areLinked || [...modules.keys()].some((folder) => has(folder, own) && has(folder, another))
+  known.set(key, areBuiltIn)
+  return areBuiltIn
+}
+
 /**
  * Whether a part of a project is no part of another one that we know: it is put into a server by itself, or it is built by
  * Maven, which names all that goes together. Where its neighbours stand says nothing of it.

@@ -46,12 +46,27 @@ function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     const holder = marks.find(code, 'Module')
-    if (!holder) continue
-    const said = membersOf(marks.value(holder))
+    const about = holder ? marks.value(holder) : ownModule(tracer, marks, code)
+    if (!about) continue
+    const said = membersOf(about)
     noteGuard(tracer, said)
     noteModule(tracer, code, said, module)
     readMiddleware(tracer, code, module)
   }
+}
+
+/** `const AppModule = (more) => Module({ …more, … })`: a mark of the program's own makes a module, too. */
+function ownModule(tracer: Tracing, { scope }: Marks, type: TypeCode): Value | undefined {
+  for (const { name, args } of type.marks) {
+    const maker = oneOf(tracer.names.find(scope.module, name, 'value'))
+    if (maker.is !== 'function' || !/\bModule\(/.test(sourceOf(tracer, maker))) continue
+    const given = args.map(({ value }) => tracer.evaluate(value, scope))
+    const made = allOf(tracer.call(maker, given, scope.module)).find(
+      (one) => one.is === 'outside' && one.path === 'nest.Module',
+    )
+    if (made?.is === 'outside') return made.args?.[0]
+  }
+  return undefined
 }
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
@@ -71,10 +86,23 @@ function noteGuard(tracer: Tracing, said: ReadonlyMap<string, Value>): void {
   for (const one of itemsOf(said.get('providers'))) {
     const provide = membersOf(one).get('provide')
     const guard = oneOf(membersOf(one).get('useClass'))
-    if (provide?.is === 'outside' && provide.path.endsWith('APP_GUARD') && guard.is === 'type') {
+    const isAsked = provide?.is === 'outside' && provide.path.endsWith('APP_GUARD')
+    if (isAsked && guard.is === 'type' && asksAll(tracer, guard)) {
       partsOf(tracer).guard = guard
     }
   }
+}
+
+/** Whoever only counts requests, or keeps machines away, may know people by their tokens, and asks nobody for one. */
+const countsRequests =
+  /throttl|rate_?limit|optional|maybe|anonymous|ban(?=guard)|csrf|spider|crawler|bot(?=guard)/i
+
+/** A guard that always says yes only looks who is there. */
+function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boolean {
+  const decides = code.methods.find(({ name }) => name === 'canActivate')
+  const source = decides && program.excerpt(module.path, decides.line, decides.lastLine)
+  const isLenient = source !== undefined && !/\bthrow\b|\breturn\s+(?!true\b)/.test(source)
+  return !isLenient && !countsRequests.test(code.name)
 }
 
 function readController(
@@ -245,9 +273,7 @@ function notePromised(
 function composed(tracer: Tracing, { scope }: Marks, type: Marked, code: Marked): string {
   const sources = [...type.marks, ...code.marks].flatMap(({ name }) => {
     const one = oneOf(tracer.names.find(scope.module, name, 'value'))
-    return one.is === 'function'
-      ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine)
-      : []
+    return one.is === 'function' ? sourceOf(tracer, one) : []
   })
   return sources.filter((source) => /UseGuards|SetMetadata/.test(source)).join('')
 }
@@ -262,6 +288,11 @@ function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: Typ
   }
   const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
   const { guard } = partsOf(tracer)
+  const own = guard ? [sourceOf(tracer, guard)] : []
+  if (own.some((source) => letsThrough(tracer, marks, [...type.marks, ...code.marks], source))) {
+    contract.isOpen = true
+    return
+  }
   const said = [
     ...guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope))),
     ...middlewareFor(tracer, type, path).map((one) => ({
@@ -273,7 +304,6 @@ function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: Typ
   const asking = said.some(({ name }) => !letsPass.test(name) && !knowsPrograms.test(name))
     ? said
     : said.filter(({ name }) => knowsPrograms.test(name))
-  const own = guard ? [sourceOf(tracer, guard)] : []
   const names =
     [...asking.map(({ name }) => name), guard?.code.name ?? ''].join() + composed(tracer, marks, type, code)
   const sources = [...asking.map(({ source }) => source), ...own]
@@ -285,12 +315,28 @@ function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: Typ
   else if (ownHeader) contract.signedInWith('header', ownHeader)
   else if (/jwt|bearer/i.test(names + sources.join())) contract.signedIn('bearerAuth')
   else if (/basic/i.test(names)) contract.signedIn('basicAuth')
-  else if (guards.length > 0 || /auth|guard/i.test(names)) {
+  else if (guards.length > 0 || /auth|guard/i.test(names) || own.some(refusesStrangers)) {
     contract.gaps.add('auth-unknown')
-    contract.isClosed = (names.match(/\w+(?:Guard|Middleware)\b/g) ?? []).some((name) =>
-      asksPeople.test(name),
-    )
+    contract.isClosed =
+      own.some(refusesStrangers) ||
+      (names.match(/\w+(?:Guard|Middleware)\b/g) ?? []).some((name) => asksPeople.test(name))
   }
+}
+
+/** `if (!user) throw new UnauthorizedException()` */
+const refusesStrangers = (source: string) =>
+  /!\s*(?:\w+\??\.)*(?:user|session)\b[^;]{0,40}\bthrow\s+new\s+Unauthori[sz]ed/.test(source)
+
+/** `@Roles('public')`, where the guard of all says `if (roles.includes('public')) return true`. */
+function letsThrough(tracer: Tracing, marks: Marks, all: readonly Mark[], guard: string): boolean {
+  const free = [...guard.matchAll(/['"](\w+)['"]\)*\s*\{?\s*return true\b/g)].map(([, word]) => word)
+  if (free.length === 0) return false
+  return all.some((mark) => {
+    const word = plainTextOf(marks.value(mark))
+    if (!word || !free.includes(word)) return false
+    const maker = oneOf(tracer.names.find(marks.scope.module, mark.name, 'value'))
+    return maker.is === 'function' && sourceOf(tracer, maker).includes('SetMetadata')
+  })
 }
 
 /** `RolesGuard`, but no `OptionalAuthGuard` */
@@ -311,8 +357,10 @@ function guardIn(tracer: Tracing, written: Expression, scope: Scope): { name: st
     : { name: JSON.stringify(written), source: '' }
 }
 
-const sourceOf = ({ program }: Tracing, { code, module }: Located<'type'>): string =>
-  program.excerpt(module.path, code.line, code.lastLine)
+const sourceOf = ({ program }: Tracing, one: Located<'type' | 'function'>): string => {
+  const { path } = one.is === 'type' ? one.module : one.scope.module
+  return program.excerpt(path, one.code.line, one.code.lastLine)
+}
 
 /** `PartialType(NewUser)` and its like make a class of another. */
 const mapped =
@@ -358,6 +406,7 @@ export const nest: Framework = {
     ),
     ...appCalls,
     ...middlewareCalls,
+    '@nestjs/common.Module': ({ args }) => outside('nest.Module', { args }),
     '@nestjs/common.applyDecorators': ({ args }) => list(args),
     '@nestjs/common.mixin': ({ args }) => args[0],
     '@nestjs/platform-express.FileInterceptor': takesFiles(false),

@@ -4,12 +4,10 @@ import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { noteBelow, splitAddresses } from './go-addresses'
 import { httpKnowledge, partNamed } from './go-handlers'
-import { mounts, readDistributors, readHandler } from './go-served'
-import { braces } from './path-styles'
+import { httpStyle, mounts, readDistributors, readHandler } from './go-served'
 import { type Router, Routers, routerValue } from './routes'
 
-/** A path that ends in a slash stands for all below it; `{$}` says that it does not. */
-const style = braces(true)
+const style = httpStyle
 const mux = 'http.ServeMux'
 
 /** Without a router of its own, a program adds to the one that all of it shares. */

@@ -16,7 +16,7 @@ import {
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Reading } from './routes'
-import { noteReaders, readersOf } from './rust-sign-in'
+import { noteReaders, readersOf, rustSessions } from './rust-sign-in'
 import { statusNamed, statusOf } from './status'
 
 // Handlers in Rust: the types of their parameters say what a request brings, and the type of their result what it gets.
@@ -149,6 +149,8 @@ export function readHandler(
   }
   const value = tracer.call(handler, [], module)
   contract.isFollowed = true
+  // Whoever gets the request from there may send people away.
+  if ([...contract.called].some((one) => /(?:^|[._])(?:proxy|forward)/i.test(one))) contract.isWatched = true
   if (/NamedFile/.test(JSON.stringify(code.returns ?? ''))) {
     contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
   }
@@ -283,6 +285,7 @@ const json: Native = ({ args }) => replyOf({ value: args[0] ?? unknown, mediaTyp
 
 export const rustReplies: Knowledge = {
   calls: {
+    ...rustSessions,
     Err: error,
     ...each('any.ok_or any.ok_or_else any.map_err', orError),
     'any.into_response': ({ self }) => self,

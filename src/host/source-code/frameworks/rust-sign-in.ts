@@ -1,6 +1,7 @@
 import type { Contract } from '../program/contract'
-import type { Tracing } from '../program/natives'
+import type { Knowledge, Native, Tracing } from '../program/natives'
 import { allOf, type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
+import { each } from '../types/basics'
 import { sendsAway } from './refusing'
 import type { Reading } from './routes'
 
@@ -73,6 +74,10 @@ function noteHow(tracer: Tracing, contract: Contract, words: string, module: Mod
   if (contract.security.size > 0) return
   const nearby = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
   for (const text of [words, nearby]) {
+    if (bySession.test(text) && !/\bbearer\b/i.test(text)) {
+      contract.signedInWith('cookie', (tracer.found.get(sessionName) as string | undefined) ?? 'id')
+      return
+    }
     const [, key, place] = described.exec(text) ?? keyIn(tracer, text, module)
     if (key) contract.signedInWith(place === 'cookie' ? place : 'header', key)
     else if (/\bbearer\b|\bjwt/i.test(text)) contract.signedIn('bearerAuth')
@@ -82,6 +87,18 @@ function noteHow(tracer: Tracing, contract: Contract, words: string, module: Mod
   contract.isClosed = true
   contract.gaps.add('auth-unknown')
 }
+
+/** `request.get_session()`, `session.get::<Uuid>("user")`: who somebody is stands behind a cookie. */
+const bySession = /\.get_session\(\)|\bsession\s*\.get(?:::<[^>]*>)?\(/
+const sessionName = 'session cookie'
+
+/** `SessionMiddleware::builder(store, key).cookie_name("shop")`, where it is not called `id`. */
+const nameSession: Native = ({ tracer, self, args }) => {
+  const name = plainTextOf(args[0])
+  if (name && self?.is === 'outside' && /session/i.test(self.path)) tracer.found.set(sessionName, name)
+  return self
+}
+export const rustSessions: Knowledge['calls'] = each('any.cookie_name any.with_name', nameSession)
 
 /** `jar.get("session")`, `headers().get(API_KEY)`; a bearer's token says more. */
 function keyIn(tracer: Tracing, text: string, module: Module): (string | undefined)[] {

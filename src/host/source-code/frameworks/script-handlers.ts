@@ -72,6 +72,7 @@ function guardFor(guard: Value, path: string): Value | undefined {
   const said = membersOf(one.args?.[0]).get('path') ?? one.args?.[0]
   const isFree = (free: Value) => {
     if (free.is !== 'outside') return (plainTextOf(free) ?? plainTextOf(membersOf(free).get('url'))) === path
+    if (free.path !== 'pattern') return false
     // Of an expression, what it begins with is enough: `/^\/public\/.*/`.
     const [, isStart, words = ''] = /^\/(\^?)((?:\\\/|[\w-])*)/.exec(plainTextOf(free.args?.[0]) ?? '') ?? []
     const text = words.replaceAll('\\', '')

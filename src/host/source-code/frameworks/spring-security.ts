@@ -16,7 +16,8 @@ import { each } from '../types/basics'
 import { constraintsOf } from './java-constraints'
 import { askForSignIn } from './java-controllers'
 import { areFiltered } from './java-filters'
-import { interceptedAt } from './java-guards'
+import { interceptedAt, sourceOf } from './java-guards'
+import { goTogether } from './java-modules'
 import { noteWay, signInOf } from './java-sign-in'
 import { methodOf } from './marks'
 import type { Reading } from './routes'
@@ -30,6 +31,8 @@ interface Rule {
 }
 
 interface Chain {
+  /** The file that says it: programs beside it have rules of their own. */
+  file?: string
   /** What it is for, if not for all. */
   scope?: readonly Rule[]
   /** Nobody looks at who comes there. */
@@ -55,7 +58,7 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
     const isChain = names.slice(1).some((one) => one?.is === 'named' && takesRules.test(one.name))
     if (!isChain && !isCustomizer) continue
-    const chain: Chain = { rules: [], ways: [] }
+    const chain: Chain = { file: module.path, rules: [], ways: [] }
     tracer.found.set('spring chain', chain)
     const made = tracer.call(methodOf(code, type, module), [], module)
     // `return web -> web.ignoring().requestMatchers("/ping")`
@@ -85,7 +88,7 @@ export function readSecurityFiles(tracer: Tracing): void {
       const place = attribute(tag, 'pattern')
       const scope = place === undefined ? undefined : [{ paths: [place] }]
       if (scope && !isAll.test(place ?? '') && attribute(tag, 'security') === 'none') {
-        chainsOf(tracer).push({ scope, rules: [], ways: [], isIgnored: true })
+        chainsOf(tracer).push({ file: path, scope, rules: [], ways: [], isIgnored: true })
         continue
       }
       const rules = [...inner.matchAll(/<(?:\w+:)?intercept-url(\s[^>]*)>/g)].flatMap(([, one]) => {
@@ -97,7 +100,7 @@ export function readSecurityFiles(tracer: Tracing): void {
         ...(/<(?:\w+:)?http-basic\b/.test(inner) ? [signInBy('basicAuth')] : []),
         ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie('JSESSIONID')] : []),
       ]
-      if (rules.length > 0) chainsOf(tracer).push({ ...(scope && { scope }), rules, ways })
+      if (rules.length > 0) chainsOf(tracer).push({ file: path, ...(scope && { scope }), rules, ways })
     }
   }
 }
@@ -120,7 +123,12 @@ function fits(pattern: string, path: string): boolean {
 /** What the rules ask of an operation, beside what stands above its method. */
 export function noteSecurity(reading: Reading): void {
   const { tracer, contract, route, path } = reading
-  const chains = chainsOf(tracer)
+  const all = chainsOf(tracer)
+  const { path: file } = route.module
+  // Who stands at the gate of several programs stands before them all.
+  const chains = all.filter(
+    (one) => !one.file || /gateway/i.test(one.file) || goTogether(tracer.program, one.file, file),
+  )
   // Where a program stands is no part of its rules, but what it puts before its controllers is.
   const own = [...endingsOf(path, route.path)]
   const isMeant = ({ method, paths }: Rule) =>
@@ -133,6 +141,11 @@ export function noteSecurity(reading: Reading): void {
   }
   const isSpared = intercepted.length > 0 && !intercepted.includes(undefined) && !areFiltered(tracer)
   if (isSpared) contract.isWatched = false
+  if (all.length > 0 && chains.length === 0 && !isSpared) {
+    // Its neighbours ask who people are; how it does is out of sight.
+    if (!contract.isOpen && contract.security.size === 0) contract.gaps.add('auth-unknown')
+    return
+  }
   const chosen = chains.filter(({ scope }) => scope?.some(isMeant))
   if (chosen.some((one) => one.isIgnored)) {
     contract.isWatched = false
@@ -227,7 +240,14 @@ const matching = outside('spring.matching')
 /** `web.ignoring().requestMatchers("/ping")` */
 const ignore: Native = (call) => {
   const rules = rulesIn(match(call)).filter(({ paths }) => !paths.some((one) => isAll.test(one)))
-  if (rules.length > 0) chainsOf(call.tracer).push({ scope: rules, rules: [], ways: [], isIgnored: true })
+  if (rules.length > 0)
+    chainsOf(call.tracer).push({
+      file: call.module.path,
+      scope: rules,
+      rules: [],
+      ways: [],
+      isIgnored: true,
+    })
   return call.self
 }
 const isAll = /^(?=.*\*)[/*]+$/
@@ -260,6 +280,16 @@ const signIn =
     return call.self
   }
 
+/** How one knows people who says who they are: `SecurityContextHolder.getContext().setAuthentication(…)`. */
+function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined {
+  const one = oneOf(filter)
+  const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined') return undefined
+  const source = sourceOf(tracer, meaning.module, meaning.code)
+  return source.includes('.setAuthentication(') ? signInIn(source) : undefined
+}
+
 export const springSecurity: Record<string, Native> = {
   ...each('any.requestMatchers any.antMatchers any.mvcMatchers any.pathMatchers', match),
   'any.matchers': matchAll,
@@ -280,9 +310,9 @@ export const springSecurity: Record<string, Native> = {
       rule(true),
     ),
   }),
-  'any.setFilterChainDefinitionMap': ({ tracer, args, self }) => {
+  'any.setFilterChainDefinitionMap': ({ tracer, args, self, module }) => {
     const rules = [...membersOf(args[0])].map(([path, filters]) => shiroRule(path, filters))
-    if (rules.length > 0) chainsOf(tracer).push({ rules, ways: [] })
+    if (rules.length > 0) chainsOf(tracer).push({ file: module.path, rules, ways: [] })
     return self
   },
   'any.addPathDefinition': ({ tracer, args, self }) => {
@@ -297,8 +327,9 @@ export const springSecurity: Record<string, Native> = {
   ...each('any.formLogin any.oauth2Login any.saml2Login', signIn(signInWithCookie('JSESSIONID'))),
   // A filter of the project's own that looks at tokens.
   ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', (call: Call) => {
-    const { tracer, module, line, self } = call
+    const { tracer, module, line, self, args } = call
     const isBearer = /jwt|bearer/i.test(tracer.program.excerpt(module.path, line, line))
-    return isBearer ? signIn(signInBy('bearerAuth'))({ ...call, args: [] }) : self
+    const way = isBearer ? signInBy('bearerAuth') : readBy(tracer, args[0])
+    return way ? signIn(way)({ ...call, args: [] }) : self
   }),
 }

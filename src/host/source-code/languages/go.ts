@@ -86,10 +86,20 @@ const block = (node: Syntax | undefined): Statement[] =>
 const partsOf = (node: Syntax | undefined): Syntax[] =>
   node?.type === 'expression_list' ? [...node.children] : node ? [node] : []
 
+/** `route, ok := routes[path]`, `user, ok := found.(User)`: the value itself, and whether there is one. */
+const isOneOrNone = (names: readonly string[], { is }: Expression) =>
+  names.length === 2 && (is === 'item' || is === 'typed')
+
 /** `x, err := f()` takes a result apart; `x, y := 1, 2` are two of them. */
 function declared(names: string[], values: Expression[], type?: Type): Statement[] {
-  if (names.length > 1 && values.length === 1) {
-    return [{ is: 'let', to: { items: names }, value: values[0]! }]
+  const [first] = values
+  if (names.length > 1 && values.length === 1 && first) {
+    return isOneOrNone(names, first)
+      ? [
+          { is: 'let', to: names[0]!, value: first },
+          { is: 'let', to: names[1]!, value: { is: 'other', parts: [], gives: 'boolean' } },
+        ]
+      : [{ is: 'let', to: { items: names }, value: first }]
   }
   return names.map((to, index): Statement => {
     const value = values[index]
@@ -132,7 +142,7 @@ function statement(node: Syntax, doc?: string): Statement[] {
         // `s.router, err = newRouter()`: what is taken apart goes on to where it belongs.
         const parts = left.map(({ text }) => `${text} =`)
         return [
-          { is: 'let', to: { items: parts }, value: values[0]! },
+          ...declared(parts, values),
           ...left.flatMap((one, index): Statement[] =>
             one.text === '_'
               ? []

@@ -261,6 +261,7 @@ export function expression(node: Syntax | undefined): Expression {
     case 'binary_expression':
       return (
         typeTest(node) ??
+        memberTest(node) ??
         binary(node.get('operator')?.text ?? '', compared(node.get('left')), compared(node.get('right')))
       )
     case 'unary_expression': {
@@ -314,6 +315,14 @@ function typeTest(node: Syntax): Expression | undefined {
   const args = [expression(left.get('argument')), expression(right)].map((value) => ({ value }))
   const call: Expression = { is: 'call', to: { is: 'name', name: 'typeof' }, args, line: node.line }
   return operator.startsWith('!') ? { is: 'not', of: call } : call
+}
+
+/** `'list' in actions` asks what `Object.hasOwn` does, but for what all objects have. */
+function memberTest(node: Syntax): Expression | undefined {
+  if (node.get('operator')?.text !== 'in') return undefined
+  const args = [expression(node.get('right')), expression(node.get('left'))].map((value) => ({ value }))
+  const to: Expression = { is: 'member', of: { is: 'name', name: 'Object' }, name: 'hasOwn' }
+  return { is: 'call', to, args, line: node.line }
 }
 
 const argument = (node: Syntax): Argument => ({

@@ -51,8 +51,20 @@ export function readRust(root: Syntax): SourceCode {
       else code.imports.push({ local: name, imported: '*', from: `self::${name}`, line: node.line })
     } else code.body.push(...statement(node, marks, docs.get(node)))
   }
+  code.imports.push(...importsWithin(root.children))
   return code
 }
+
+/** Functions may bring in names for themselves; those of the file go first. */
+const importsWithin = (nodes: readonly Syntax[]): Import[] =>
+  nodes.flatMap((node) => {
+    const body = /^(?:function|impl)_item$/.test(node.type) ? node.get('body') : undefined
+    const own = body?.type === 'block' ? body.every('use_declaration') : []
+    return [
+      ...own.flatMap((one) => importsOf(one.get('argument'), '', one.line)),
+      ...(body?.type === 'declaration_list' ? importsWithin(body.children) : []),
+    ].filter(({ local }) => local !== '*')
+  })
 
 const isDoc = (text: string) => /^(?:\/\/\/|\/\*\*)/.test(text)
 
@@ -415,6 +427,8 @@ function expression(node: Syntax | undefined): Expression {
       const name = node.get('name')?.text ?? ''
       // `self::users::router()` is no object's.
       if (path?.text === 'self') return { is: 'member', of: { is: 'name', name: 'self::' }, name }
+      if (path?.type === 'identifier' && path.text !== 'Self')
+        return { is: 'member', of: { is: 'name', name: path.text, isOwner: true }, name }
       return path ? { is: 'member', of: expression(path), name } : { is: 'name', name }
     }
     case 'generic_type':

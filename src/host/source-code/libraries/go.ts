@@ -1,15 +1,19 @@
+import { isRecord } from '../../../base/record'
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
+  constant,
   decided,
   hasHole,
   hole,
   list,
   membersOf,
+  object,
   oneOf,
   outside,
   plainTextOf,
   shaped,
+  sure,
   text,
   textOf,
   unknown,
@@ -33,8 +37,68 @@ const decoded =
     const from = oneOf(source(call))
     const into = call.args.at(-1)
     if (from.is === 'input' && into) readInto(from, into)
+    if (from.is === 'text' && into) fillFrom(from.text, oneOf(into))
     return unknown
   }
+
+/** `key, _ := json.Marshal(route)`: keys of tables may be whole values, which others read from there again. */
+function fillFrom(written: string, into: Value): void {
+  if (into.is !== 'object' || written.length > mostWritten) return
+  try {
+    const read = valueFrom(JSON.parse(written))
+    if (read.is === 'object') for (const [name, value] of read.members) into.members.set(name, value)
+  } catch {
+    // A text with other things in it than JSON says nothing of the value.
+  }
+}
+const mostWritten = 10_000
+
+const valueFrom = (data: unknown): Value => {
+  if (typeof data === 'string') return sure(data)
+  if (Array.isArray(data)) return list(data.map(valueFrom))
+  if (isRecord(data)) return object(Object.entries(data).map(([name, one]) => [name, valueFrom(one)]))
+  return constant(typeof data === 'number' || typeof data === 'boolean' ? data : null)
+}
+
+/** What a value is in JSON, where all of it is known. */
+function dataOf(value: Value | undefined, depth = 0): unknown {
+  const one = oneOf(value)
+  if (depth > 5) return undefined
+  if (one.is === 'text') return one.text
+  if (one.is === 'constant') return one.value
+  // `add(path, nil)`, where a list is asked for: all that is known of it is what might be in it.
+  if (one.is === 'list' && one.open && one.items.every((item) => item.is === 'instance')) return []
+  const parts =
+    one.is === 'list' && !one.open
+      ? one.items.map((item) => dataOf(item, depth + 1))
+      : one.is === 'object'
+        ? [...one.members.values()].map((item) => dataOf(item, depth + 1))
+        : [undefined]
+  if (parts.includes(undefined)) return undefined
+  return one.is === 'object'
+    ? Object.fromEntries([...one.members.keys()].map((name, index) => [name, parts[index]]))
+    : parts
+}
+
+/** `string(written)` */
+const asText: Native = ({ args: [value = unknown] }) => {
+  const one = oneOf(value)
+  const data = one.is === 'outside' && one.path === 'json.text' ? dataOf(one.data as Value) : undefined
+  return data === undefined ? value : text(JSON.stringify(data))
+}
+
+/** `strings.SplitN(key, " ", 2)` */
+const splitAt: Native = ({ args: [value, at, most] }) => {
+  const one = oneOf(value)
+  if (one.is === 'input') return list([one], true)
+  const written = plainTextOf(value)
+  const sign = plainTextOf(at)
+  if (written === undefined || !sign) return unknown
+  const parts = written.split(sign)
+  const count = Number(textOf(most) ?? parts.length)
+  const rest = count > 0 && parts.length > count ? [parts.splice(count - 1).join(sign)] : []
+  return list([...parts, ...rest].map(text))
+}
 
 /** Types what came with the request like the variable that it is put into. */
 export function readInto(from: Extract<Value, { is: 'input' }>, into: Value): void {
@@ -144,11 +208,16 @@ export const goLibrary: Knowledge = {
     'strings.HasPrefix': startsWith,
     'strings.HasSuffix': endsWith,
     ...each('fmt.Errorf errors.New', () => shaped(string)),
-    append: ({ args }) => {
-      const [first, ...more] = args
+    append: ({ args: [first, ...more], tracer }) => {
       const one = oneOf(first)
-      return one.is === 'list' ? list([...one.items, ...more], one.open) : list(more, true)
+      if (one.is !== 'list') return list(more, true)
+      // `var routes []Route` is empty at first: what it may hold says nothing beside what it does.
+      const isNew = one.open && one.items.length === 1 && oneOf(one.items[0]).is === 'instance'
+      const isTold = !tracer.contract.isAnswering && more.some((item) => oneOf(item).is === 'object')
+      return list([...(isNew && isTold ? [] : one.items), ...more], one.open)
     },
+    string: asText,
+    ...each('strings.Split strings.SplitN', splitAt),
     'any.Error': () => shaped(string),
     len: () => shaped(integer),
     ...each('json.Marshal json.MarshalIndent', (({ args }) =>

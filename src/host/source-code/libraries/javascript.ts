@@ -133,7 +133,9 @@ export const scriptLibrary: Knowledge = {
     'Array.isArray': isA('list'),
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
-    'any.unless': ({ self, args }) => outside('unless', { args, ...(self && { self }) }),
+    ...each('any.unless express-unless express-unless.unless', ({ self, args }) =>
+      outside('unless', { args, ...(self && { self }) }),
+    ),
     // `new Map<string, User>()`
     Map: ({ types, tracer, args: [of] }) => {
       const pairs = itemsOf(of).map(itemsOf)
@@ -177,10 +179,15 @@ export const scriptLibrary: Knowledge = {
       shaped({ type: 'string', format: 'uuid' }),
     ),
     ...each('Object.prototype.hasOwnProperty.call Object.hasOwn', (({ args }) => {
-      const one = oneOf(args[0])
       const name = plainTextOf(args[1])
-      const isClosed = one.is === 'object' && !one.open && !one.like && !one.each
-      return isClosed && name !== undefined ? decided(one.members.has(name)) : unknown
+      const found = new Set(
+        allOf(args[0]).map((one) => {
+          const isClosed = one.is === 'object' && !one.open && !one.like && !one.each
+          return isClosed && name !== undefined ? one.members.has(name) : undefined
+        }),
+      )
+      const [has] = found
+      return found.size === 1 && has !== undefined ? decided(has) : unknown
     }) as Native),
     'Promise.all': ({ args }) => args[0],
     'JSON.stringify': ({ args }) => args[0],

@@ -151,7 +151,7 @@ const allMatched: Native = (call) => {
 
 const joinedPath: Native = ({ args }) => {
   const parts = args.map(plainTextOf)
-  return parts.includes(undefined) ? unknown : text(parts.join('/').replace(/\/{2,}/g, '/'))
+  return parts.includes(undefined) ? unknown : text(parts.join('/').replace(/(?<!:)\/{2,}/g, '/'))
 }
 
 const disks = ['fs', 'fs/promises', 'fs.promises', 'fs-extra'].flatMap((name) => [name, `node:${name}`])
@@ -172,6 +172,7 @@ export const fileLibrary: Knowledge = {
     ),
     'import.meta.glob': allMatched,
     'process.cwd': start,
+    'url-join': joinedPath,
     ...methodsOf(paths, {
       ...each('join resolve normalize', joinedPath),
       relative: ({ args }) => {

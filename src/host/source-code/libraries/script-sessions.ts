@@ -1,5 +1,5 @@
 import type { Knowledge, Native, Tracing } from '../program/natives'
-import { Input, membersOf, outside, plainTextOf, textOf, unknown, type Value } from '../program/values'
+import { Input, membersOf, oneOf, outside, plainTextOf, textOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 
 // Who has signed in is known by a cookie, whose name packages have a word for unless the program says another.
@@ -7,6 +7,7 @@ import { each } from '../types/basics'
 const cookies: Record<string, [usual: string, setting?: string]> = {
   'express-session': ['connect.sid', 'name'],
   'cookie-session': ['session', 'name'],
+  'client-sessions': ['session_state', 'cookieName'],
   ...each('@fastify/session fastify-session', ['sessionId', 'cookieName'] as [string, string]),
   ...each('@fastify/secure-session @fastify/secure-session.fastifySecureSession', [
     'session',
@@ -49,8 +50,33 @@ export function sessionAsked({ contract }: Tracing, other?: Value): Value | unde
   return contract.isAnonymous ? { is: 'input', input: session } : other
 }
 
+/** Whoever signs in this way shows a password, or comes from elsewhere. */
+const comesFirst =
+  /local|log_?in|sign|password|ldap|google|github|gitlab|facebook|twitter|apple|azure|microsoft|saml|oidc|oauth|openid|magic/i
+
+/** `passport.use('staff', new JwtStrategy(…))` */
+const namedStrategies = ({ found }: Pick<Tracing, 'found'>): Map<string, string> => {
+  const known = found.get('passport strategies') as Map<string, string> | undefined
+  const made = known ?? new Map<string, string>()
+  found.set('passport strategies', made)
+  return made
+}
+
 export const sessionLibrary: Knowledge = {
   calls: {
+    ...each('passport.use passport.default.use', (({ tracer, self, args }) => {
+      const [name, strategy] = args.map(oneOf)
+      const named = name?.is === 'text' && strategy?.is === 'outside' ? textOf(name) : undefined
+      if (named && strategy?.is === 'outside') namedStrategies(tracer).set(named, strategy.path)
+      return self
+    }) as Native),
+    'passport.authenticate.named': ({ tracer, data }) => {
+      const ways = (data as (string | undefined)[]).map((one) => namedStrategies(tracer).get(one ?? '') ?? '')
+      if (ways.every((one) => /passport-(?:jwt|http-bearer)\b/.test(one)))
+        tracer.contract.signedIn('bearerAuth')
+      else if (ways.every((one) => /passport-http\b/.test(one))) tracer.contract.signedIn('basicAuth')
+      return unknown
+    },
     ...each(passports, (({ tracer, args }) => {
       const strategies = args[0]?.is === 'list' ? args[0].items.map(plainTextOf) : [plainTextOf(args[0])]
       // That strategy lets everybody pass.
@@ -62,6 +88,9 @@ export const sessionLibrary: Knowledge = {
         : strategies.includes('basic')
           ? 'basicAuth'
           : undefined
+      // Which it is may be said later.
+      if (!how && !strategies.every((one) => one && comesFirst.test(one)))
+        return outside('passport.authenticate.named', { data: strategies })
       if (!how) return unknown
       // It may be called while a request is answered, or stand before a handler.
       tracer.contract.signedIn(how)

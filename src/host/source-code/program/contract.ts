@@ -42,6 +42,9 @@ export class Contract {
   /** A table of what answers each method has nothing for this one. */
   isRefused = false
 
+  /** `route.method != r.Method`: a value beside the answer says which method gets it. */
+  isToldMethod = false
+
   /** The names of what is called on the way to the answer. */
   readonly called = new Set<string>()
 
@@ -95,6 +98,11 @@ export class Contract {
   start = ''
   /** Those that the code compares it with. */
   readonly addresses = new Set<string>()
+  /** `routes[r.URL.Path]`: a table of all that is answered. */
+  looksFor(address: string, table: ReadonlyMap<string, unknown>): void {
+    if (address !== this.address) return
+    for (const name of table.keys()) if (name.startsWith('/')) this.addresses.add(name)
+  }
   /** What the code looks for at its end. */
   readonly endings = new Set<string>()
 

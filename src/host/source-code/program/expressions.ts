@@ -55,7 +55,7 @@ export class Expressions {
         return this.#join(parts, one.parts)
       }
       case 'name':
-        return this.look(one.name, scope)
+        return this.look(one.name, scope, one.isOwner)
       case 'member':
         return this.#member(this.evaluate(one.of, scope), one.name, scope)
       case 'item': {
@@ -83,6 +83,7 @@ export class Expressions {
           return { is: 'input', input }
         }
         if (name !== undefined) {
+          if (owner.is === 'object') this.tracer.contract.looksFor(name, owner.members)
           const isTable = owner.is === 'object' && owner.members.size > 0 && !owner.open && !owner.like
           if (isTable) this.tracer.contract.looksUp(name, [...owner.members.keys()])
           const found = this.tracer.member(of, name, scope.module)
@@ -160,8 +161,12 @@ export class Expressions {
           sides.every(({ is }) => is === 'text') &&
           parts.some((part) => part.is === 'text') &&
           parts.some((part) => part.is === 'member' || (part.is === 'text' && part.value === ''))
-        if (sides.some((part) => part.is === 'text' && part.isSure)) contract.compares(left, right)
-        else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
+        if (sides.some((part) => part.is === 'text' && part.isSure)) {
+          contract.compares(left, right)
+          contract.isToldMethod ||=
+            one.not === true &&
+            parts.some((part) => part.is === 'member' && oneOf(this.evaluate(part.of, scope)).is === 'object')
+        } else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
           return decided((left === right) !== Boolean(one.not))
         else if (isOther) return decided(Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
@@ -333,9 +338,10 @@ export class Expressions {
   }
 
   /** What a name stands for here. */
-  look(name: string, scope: Scope): Value {
+  look(name: string, scope: Scope, isOwner = false): Value {
     const local = scope.find(name)
-    if (local) return local
+    const isVariable = isOwner && local && scope.parent && !/^(?:type|module)$/.test(local.is)
+    if (local) return (isVariable && this.tracer.names.find(scope.module, name, 'value')) || local
     const { module } = scope
     const self = scope.object
     if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })

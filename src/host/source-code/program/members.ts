@@ -41,6 +41,9 @@ export class Members {
       value.is === 'input'
         ? this.#ofInput(value.input, name, module, isCalled)
         : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module, isCalled))
+    // `guard.unless = unless`: what a package does is done to whom it was given.
+    if (isCalled && value.is === 'function' && found.is === 'outside' && !found.self)
+      return { ...found, self: value }
     if (found.is !== 'function') return found
     if (found.code.computed) {
       const owner = value.is === 'object' ? { self: value } : {}
@@ -57,7 +60,7 @@ export class Members {
     return made
   }
 
-  /** Functions and things of packages take members, too: `app.users = …`. */
+  /** Functions, lists and things of packages take members, too: `app.users = …`. */
   put(owner: Value, name: string, value: Value): void {
     const members = this.#put.get(owner) ?? new Map<string, Value>()
     this.#put.set(owner, members.set(name, value))
@@ -182,12 +185,23 @@ export class Members {
         ? { is: 'defined', code: value.code, module: value.module, bound: new Map() }
         : typed && this.tracer.meanings.of(typed)
     if (!meaning) return undefined
+    const named = typed && this.#ofNewType(typed, meaning, name)
+    if (named) return { ...named, self: value }
     if (meaning.is === 'form') {
       const fields = meaning.type.is === 'object' ? meaning.type.fields : []
       const type = fields.find((one) => one.name === name)?.type
       return type ? this.tracer.instance({ ...meaning.typed, type }) : undefined
     }
     return meaning.is === 'defined' ? this.#defined(meaning, value, name, module) : undefined
+  }
+
+  /** In Go, `type Users api.Part` has the fields of that one, and methods of its own. */
+  #ofNewType({ type, module }: Typed, meaning: Meaning, name: string): Located<'function'> | undefined {
+    if (module.language !== 'go' || type.is !== 'named') return undefined
+    const own = type.name.split('.').at(-1)!
+    if (meaning.is === 'foreign' || (meaning.is === 'defined' && meaning.code.name === own)) return undefined
+    const found = this.tracer.meanings.find(module, type.name)
+    return found?.is === 'type' ? this.tracer.names.methodOf(found.module, `${own}.${name}`) : undefined
   }
 
   #defined(

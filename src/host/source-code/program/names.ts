@@ -141,6 +141,11 @@ export class Names {
           .replace(/\/v\d+$/, '')
           .split('/')
           .at(-1)!
+        // `import . "shop/common"` brings in each name by itself.
+        if (imported !== '*') {
+          const found = modules.map((one) => this.exported(one, imported, kind)).find(Boolean)
+          return found ?? outside(`${name}.${imported}`)
+        }
         return modules.length > 0 ? { is: 'module', modules } : outside(name)
       }
       case 'rust': {

@@ -41,7 +41,7 @@ export class Program {
   readonly #brackets = new Map<string, Set<number>>()
   readonly #definers = new Map<string, readonly Module[]>()
   readonly #macros = new RustMacros((name, from) => this.macro(name, from))
-  #open: { path: string; lines: readonly string[] } | undefined
+  readonly #open = new Map<string, readonly string[]>()
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
   readonly settings = new Map<string, string>()
   /** Files that could not be read as source code, and why. */
@@ -154,11 +154,18 @@ export class Program {
 
   /** The lines of a file. */
   excerpt(path: string, line: number, lastLine: number): string {
-    // One after the other, most are asked for in the same file.
-    if (this.#open?.path !== path) this.#open = { path, lines: (this.read(path) ?? '').split('\n') }
-    return this.#open.lines.slice(line - 1, lastLine).join('\n')
+    // Most are asked for in a few files by turns: that of a handler, of its guards, and where all are added.
+    const lines = this.#open.get(path) ?? (this.read(path) ?? '').split('\n')
+    this.#open.delete(path)
+    this.#open.set(path, lines)
+    const [oldest] = this.#open.keys()
+    if (this.#open.size > mostOpen) this.#open.delete(oldest!)
+    return lines.slice(line - 1, lastLine).join('\n')
   }
 }
+
+/** So many files are kept in their lines. */
+const mostOpen = 16
 
 /** Functions and types are there before anything runs. */
 function define(module: Module): void {

@@ -366,8 +366,8 @@ export class Statements {
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
-    else if (owner.is === 'list') owner.items.push(value)
-    else if (name && (owner.is === 'outside' || owner.is === 'function')) {
+    else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
+    else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
       if (owner.is === 'outside') {
         const call = { ...this.tracer.callOf([value], scope.module), self: owner }
         this.tracer.native(`${owner.path}.${name}=`, call)

@@ -618,9 +618,9 @@ function contractsOf(
 }
 
 /** Whether the code does more with a method than to refuse it. */
-function isAnswered({ isRefused, replies, method, methodsNamed }: Contract): boolean {
+function isAnswered({ isRefused, isToldMethod, replies, method, methodsNamed }: Contract): boolean {
   const says = (status: RegExp) => replies.some((reply) => status.test(reply.status))
-  if (isRefused || !says(/^(?!404|405|501)/)) return false
+  if (isRefused || (isToldMethod && !methodsNamed.has(method)) || !says(/^(?!404|405|501)/)) return false
   // Who has an answer for this method speaks of it; what stands before it answers all alike.
   return says(/^[12d]/) || !says(/^405/) || methodsNamed.has(method)
 }
