@@ -850,6 +850,13 @@ test.each([
     },
     ['/api/cars', '/api/users', '/jobs/runs'],
   ],
+  [
+    'what another server takes away',
+    {
+      'main.py': `from fastapi import FastAPI\napp = FastAPI(root_path="/api")\n@app.get("/cars")\ndef cars(): return []\ninner = FastAPI(root_path="/api/inner")\n@inner.get("/runs")\ndef runs(): return []\napp.mount("/inner", inner)`,
+    },
+    ['/api/cars', '/api/inner/runs'],
+  ],
 ])('a program stands below %s, which whoever runs it may change', async (_, files, wanted) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   for (const [path, code] of Object.entries(files)) {
