@@ -70,7 +70,9 @@ function firstEnd(
   let found = ''
   const isForOthers = ({ line }: { line: string }) =>
     hasShown.test(line) || (found !== '' && new RegExp(`^\\s*if\\s+${found}\\s*:`).test(line))
-  for (const line of sourceOf(tracer, scope.module, code).split('\n').slice(1)) {
+  // Short ones stand right behind their names.
+  const body = sourceOf(tracer, scope.module, code).replace(/^\s*(?:async )?def [^\n]*?\)[^:\n]*:/, '')
+  for (const line of body.split('\n')) {
     const depth = line.search(/\S/)
     if (depth < 0) continue
     while (around.length > 0 && around.at(-1)!.depth >= depth) around.pop()
