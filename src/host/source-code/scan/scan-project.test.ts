@@ -661,6 +661,56 @@ class LoginController {
   expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
 })
 
+test('a way of signing in that refuses strangers closes what has no rules of its own', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  mkdirSync(join(root, 'shop'))
+  writeFileSync(
+    join(root, 'shop/settings.py'),
+    'REST_FRAMEWORK = {"DEFAULT_AUTHENTICATION_CLASSES": ["shop.keys.Strict"]}',
+  )
+  writeFileSync(
+    join(root, 'shop/keys.py'),
+    `
+from rest_framework.authentication import BaseAuthentication
+from rest_framework.exceptions import AuthenticationFailed
+class Strict(BaseAuthentication):
+    def authenticate(self, request):
+        try:
+            header = request.headers["authorization"]
+        except KeyError as error:
+            raise AuthenticationFailed("Nobody") from error
+        return find(header), None
+class Lenient(BaseAuthentication):
+    def authenticate(self, request):
+        header = request.headers.get("authorization")
+        if not header:
+            return None
+        raise AuthenticationFailed("Wrong")`,
+  )
+  writeFileSync(
+    join(root, 'shop/urls.py'),
+    `
+from django.urls import path
+from rest_framework.permissions import AllowAny
+from rest_framework.response import Response
+from rest_framework.views import APIView
+from shop.keys import Lenient
+class Alerts(APIView):
+    permission_classes = ()
+    def get(self, request): return Response({})
+class Orders(APIView):
+    permission_classes = [AllowAny]
+    def get(self, request): return Response({})
+class Free(Orders):
+    authentication_classes = [Lenient]
+urlpatterns = [path("alerts", Alerts.as_view()), path("orders", Orders.as_view()), path("open", Free.as_view())]`,
+  )
+  const { project } = await scanProject(root, () => {})
+  const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
+  expect(project.operations).toHaveLength(3)
+  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
+})
+
 // Whoever asks in a large program may stand where we don't look.
 test('a large program where people sign in is open only where it says so', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
