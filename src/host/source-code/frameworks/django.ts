@@ -26,6 +26,7 @@ import {
 import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
+import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
 import { djangoData } from './django-data'
 import { ninjaCalls, placeControllers } from './django-ninja'
 import { answering, methodsOfForeign } from './django-packages'
@@ -621,20 +622,26 @@ function readPermissions(
   // All of them have to let somebody in.
   const letting = itemsOf(rules).map((rule, index) => {
     const name = names[index]!
-    if (/AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name)))
-      return 'all'
+    const opens =
+      /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
+    if (opens && !asksItself(tracer, oneOf(rule))) return 'all'
     return letsStrangersIn(tracer, oneOf(rule), contract.method, route.path.includes('<'))
   })
   const isOpen = !permissions || letting.every(Boolean)
   if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
   // `permission_classes = []` says it, too.
   const isNobody = oneOf(said).is === 'list' && letting.length === 0
-  contract.isOpen = isOpen && (letting.length > 0 || isNobody)
-  if (isOpen || isJoined) return
-  const how = namesIn(
-    (view && attribute(tracer, view, 'authentication_classes')) ??
-      settings.get('DEFAULT_AUTHENTICATION_CLASSES'),
-  ).join()
+  const asking = authenticationOf(tracer, module, code, view)
+  const ways = itemsOf(asking)
+    .flatMap(allOf)
+    .map((one) => classNamed(tracer, one, module))
+  const meeting = isRest ? ways.map((one) => meetsStrangers(tracer, one)) : []
+  const isRefused = meeting.includes('refuses')
+  if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
+    contract.gaps.add('auth-unknown')
+  contract.isOpen = isOpen && !isRefused && (letting.length > 0 || isNobody)
+  if ((isOpen && !isRefused) || isJoined) return
+  const how = namesIn(asking).join()
   if (/JWT|Bearer|OAuth2/.test(how)) contract.signedIn('bearerAuth')
   else if (/TokenAuthentication/.test(how)) {
     contract.security.set('tokenAuth', {
@@ -643,7 +650,37 @@ function readPermissions(
     })
   } else if (/Basic/.test(how)) contract.signedIn('basicAuth')
   else if (/Session/.test(how)) askForSession(contract)
-  else contract.gaps.add('auth-unknown')
+  else {
+    const own = ways.flatMap((one) => signInOfClass(tracer, one) ?? [])[0]
+    if (own) contract.signedInBy(own)
+    else contract.gaps.add('auth-unknown')
+  }
+}
+
+/** A rule of the program's own, whatever it is called, may ask for more than its name says. */
+const asksItself = (tracer: Tracing, rule: Value): boolean =>
+  rule.is === 'type' &&
+  (methodNamed(tracer, rule, 'has_permission') !== undefined ||
+    basesOf(tracer, rule).some((name) => /IsAuthenticated$|IsAdminUser$|ModelPermissions$/.test(name)))
+
+const isListed = (value: Value) => allOf(value).every((one) => one.is === 'list')
+
+/** The ways of signing in that a view knows: its own, or those of the settings. */
+function authenticationOf(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): Value | undefined {
+  const said = code?.marks
+    .flatMap(({ name, args }) =>
+      name === 'authentication_classes' ? args : args.filter((one) => one.name === 'authentication_classes'),
+    )
+    .at(0)?.value
+  return said
+    ? tracer.evaluate(said, module.scope)
+    : ((view && attribute(tracer, view, 'authentication_classes')) ??
+        membersOf(settingsOf(tracer)).get('DEFAULT_AUTHENTICATION_CLASSES'))
 }
 
 /** What decorators of the program's own want, what stands above all of a class, or what that does first. */
@@ -685,17 +722,7 @@ function looksFirst(
   const ofMethods = view ? marksAbove(tracer, view).filter(({ name }) => isForMethods.test(name)) : []
   const named = (code?.marks ?? []).filter(({ name }) => !isForMethods.test(name) && !isOfRest.test(name))
   const put = [...ofMethods, ...(code?.marks ?? []).filter(({ name }) => isForMethods.test(name))]
-  const said = code?.marks.find(({ name }) => name === 'authentication_classes')?.args[0]?.value
-  const asking = said
-    ? tracer.evaluate(said, module.scope)
-    : view && attribute(tracer, view, 'authentication_classes')
-  // Those of the framework let whoever shows nothing pass.
-  const isOwn = (one: Value) =>
-    one.is === 'type'
-      ? allMethods(tracer, one).some((method) => method.code.name.startsWith('authenticate'))
-      : one.is !== 'outside' || !/^(?:rest_framework|knox|oauth2_provider|dj_rest_auth)/.test(one.path)
   return (
-    itemsOf(asking).flatMap(allOf).some(isOwn) ||
     marksRefuse(tracer, named, module) ||
     put.some(({ args }) => args[0] && mayRefuse(tracer, tracer.evaluate(args[0].value, module.scope))) ||
     Boolean(view && classRefuses(tracer, view, first))

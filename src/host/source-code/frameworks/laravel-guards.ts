@@ -72,6 +72,10 @@ const wantsSomebody = /\b401\b|unauthori[sz]ed|unauthenticated/i
 const sendsNobodyOn =
   /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]{0,300})?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
 
+/** `$user = Auth::guard('sanctum')->user(); if (!$user || …) abort(403)` */
+const asksForUser =
+  /\$(\w+)\s*=\s*(?:\\?Auth::|\w*auth\(\)->|\$request->)(?:guard\([^()]*\)->)?user\([^()]*\);\s*if\s*\(\s*(?:!\s*\$\1|\$\1\s*={2,3}\s*null|is_null\(\$\1\))\s*(?:\|\|[^{;]{0,300})?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
+
 /** Said of a route that is free from what stands before its neighbours. */
 export const without = (name: string) => `without ${name}`
 
@@ -117,8 +121,9 @@ function signsInBy({ contract, tracer }: Reading, name: string): boolean {
     contract.signedInBy(schemeOf(tracer, guard))
     return true
   }
-  if (sources.some((one) => sendsNobodyOn.test(one))) {
-    contract.signedInBy(schemeOf(tracer, undefined))
+  const asking = sources.find((one) => sendsNobodyOn.test(one) || asksForUser.test(one))
+  if (asking !== undefined) {
+    contract.signedInBy(schemeOf(tracer, /\bguard\(\s*['"]([\w-]+)/.exec(asking)?.[1]))
     return true
   }
   const said = sources.filter((one) => wantsSomebody.test(one)).map(signInIn)
@@ -131,7 +136,7 @@ function schemeOf(tracing: Tracing, guard: string | undefined) {
   const settings = (name: string) => configured(tracing, name)
   const name = guard ?? plainTextOf(settings('auth.defaults.guard')) ?? 'web'
   const driver = plainTextOf(membersOf(membersOf(settings('auth.guards')).get(name)).get('driver'))
-  if (driver && driver !== 'session') return signInBy('bearerAuth')
+  if (driver ? driver !== 'session' : name === 'sanctum') return signInBy('bearerAuth')
   return signInWithCookie(plainTextOf(settings('session.cookie')) ?? 'laravel_session')
 }
 

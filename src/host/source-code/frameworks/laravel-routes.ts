@@ -20,10 +20,11 @@ import { without } from './laravel-guards'
 import { read } from './laravel-handlers'
 import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
-import { braces } from './path-styles'
+import { brackets, type PathStyle } from './path-styles'
 import { joinPaths, type Route, type Router, Routers } from './routes'
 
-export const style = braces()
+/** Lumen leaves out what stands in brackets: `/users[/{id}]`. */
+export const style: PathStyle = { forms: brackets.forms }
 
 /** What `Route::prefix('api')->middleware('auth')` has gathered for the group that follows. */
 interface Around {

@@ -1,10 +1,11 @@
 import { foldersAbove, within } from '../program/links/paths'
-import type { Call, Native } from '../program/natives'
+import type { Call, Native, Tracing } from '../program/natives'
 import {
   constant,
   hole,
   isKnown,
   membersOf,
+  oneOf,
   outside,
   plainTextOf,
   shaped,
@@ -21,11 +22,23 @@ import { placeFiles, routeCalls, style } from './laravel-routes'
 import { listOfTexts } from './laravel-rules'
 
 /** What the framework holds for everybody: `app('router')`, `$this->app->make(Router::class)`. */
-const held: Native = ({ args }) => {
+const held: Native = ({ args, tracer, module }) => {
   const [wanted] = args
   const type = wanted?.is === 'outside' ? wanted.types?.[0]?.type : undefined
   const name = type?.is === 'named' ? type.name : (plainTextOf(wanted) ?? '')
-  return /(?:^|\\)(?:router|Router|Registrar)$/.test(name) ? outside('Route') : outside('app()', { args })
+  if (/(?:^|\\)(?:router|Router|Registrar)$/.test(name)) return outside('Route')
+  // `$this->app->make('App\\Routes\\Users')` makes a thing of that class.
+  const own = typeNamed(tracer, name) ?? oneOf(wanted)
+  return own?.is === 'type' ? tracer.call(own, [], module) : outside('app()', { args })
+}
+
+function typeNamed({ program }: Tracing, name: string): Value | undefined {
+  const parts = name.replace(/^\\/, '').split('\\')
+  const short = parts.pop()!
+  const space = parts.join('\\')
+  return (space ? program.defining('php', short) : [])
+    .find(({ code }) => code.space === space)
+    ?.types.get(short)
 }
 
 export const laravel: Framework = {
@@ -48,6 +61,12 @@ export const laravel: Framework = {
       )
       return text(`/${within(root ?? '', textOf(args[0]) ?? '')}`)
     },
+    app_path: ({ tracer, args, ...call }) =>
+      tracer.invoke(outside('base_path'), {
+        ...call,
+        tracer,
+        args: [text(`app/${args[0] ? (textOf(args[0]) ?? hole('path')) : ''}`)],
+      }),
     // `config('api.prefix')` is what config/api.php says, or config/api/prefix.php as a whole.
     ...each('config Config.get', (({ tracer, args }) => {
       const parts = plainTextOf(args[0])?.split('.') ?? []

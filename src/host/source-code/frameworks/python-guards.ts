@@ -6,7 +6,7 @@ import { signInBy, signInIn, signInWithCookie, signInWithHeader } from './sign-i
 
 // What a handler depends on, or what a decorator puts around it, may let nobody pass who has not signed in.
 
-const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
+export const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 /** It answers 401 to whoever shows nothing, or leads to where people sign in. */
 const wantsSomebody =
   /\b401\b|HTTP_401|\braise \w*credentials?|unauthori[sz]ed|not_?authenticated|redirect\([^\n]{0,200}(?:log_?in|sign_?in)|\bnot (?:\w+\.)*user\.is_(?:authenticated|staff|superuser|admin)\b/i

@@ -3,6 +3,7 @@ import { folderOf, joined } from '../program/links/paths'
 import type { Knowledge, Native } from '../program/natives'
 import type { Program } from '../program/program'
 import {
+  decided,
   hasHole,
   hole,
   isKnown,
@@ -71,14 +72,23 @@ const above: Native = ({ args }) => {
 const filesLike: Native = ({ tracer, args, module }) => {
   const said = plainTextOf(args[0])
   if (said === undefined) return unknown
-  const whole = said.startsWith('/') ? said.slice(1) : (joined(folderOf(module.path), said) ?? said)
+  const plain = said.replace(/\/{2,}/g, '/')
+  const whole = plain.startsWith('/') ? plain.slice(1) : (joined(folderOf(module.path), plain) ?? plain)
   const parts = whole.split('*').map((part) => part.replace(/[.+?^${}()|[\]\\]/g, '\\$&'))
   const pattern = new RegExp(`^${parts.join('[^/]*')}$`)
   return list(tracer.program.paths.filter((path) => pattern.test(path)).map((path) => text(`/${path}`)))
 }
 
+/** `basename($file, '.php')` */
+const nameOfFile: Native = ({ args }) => {
+  const name = plainTextOf(args[0])?.replace(/\/+$/, '').split('/').at(-1)
+  const end = plainTextOf(args[1]) ?? ''
+  return name === undefined ? unknown : text(end && name.endsWith(end) ? name.slice(0, -end.length) : name)
+}
+
 export const phpLibrary: Knowledge = {
   calls: {
+    basename: nameOfFile,
     require: required,
     glob: filesLike,
     call_user_func: ({ tracer, args: [to = unknown, ...args], module }) => tracer.call(to, args, module),
@@ -129,6 +139,11 @@ export const phpLibrary: Knowledge = {
         return shaped(isNullable ? orNull(string) : string)
       }) as Native,
     ),
+    is_array: ({ args }) => {
+      const one = oneOf(args[0])
+      if (one.is === 'list') return decided(true)
+      return one.is === 'text' || one.is === 'constant' ? decided(false) : shaped({ type: 'boolean' })
+    },
     in_array: ({ args }) => contains(args[1], args[0]),
     array_key_exists: () => shaped({ type: 'boolean' }),
     array_keys: ({ args }) => list([...membersOf(args[0]).keys()].map(text)),

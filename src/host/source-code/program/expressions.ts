@@ -303,6 +303,8 @@ export class Expressions {
     const start = first && this.evaluate(first, scope)
     // `to ?? app`: what was handed over is there.
     if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
+    // So is the address that is asked for.
+    if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
     if (outcome !== undefined) return decided(outcome)
