@@ -844,8 +844,22 @@ const part =
   (name: 'query' | 'header' | 'cookie') =>
   (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract[name] })
 
+/** `registry.register(…)`, `@register_view()` at the beginning of a line */
+const registers = /^(?:registry\.register|@register_\w+)\(/m
+
+/** All applications are loaded before any address is: what their files have put into lists is there by then. */
+function loadRegistering(tracer: Tracing): void {
+  const { program } = tracer
+  for (const path of program.paths) {
+    if (!path.endsWith('.py') || /(?:^|\/)(?:tests?|migrations)\//.test(path)) continue
+    const module = registers.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) && program.module(path)
+    if (module) tracer.run(module)
+  }
+}
+
 export const djangoRest: Framework = {
   style,
+  prepare: loadRegistering,
   uses: /\burlpatterns\b|^\s*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
   readAll,
   derived: djangoData.derived!,
