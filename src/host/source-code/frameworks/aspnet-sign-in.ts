@@ -2,6 +2,7 @@ import type { SignIn } from '../program/contract'
 import type { Call, Native, Tracing } from '../program/natives'
 import { membersOf, oneOf, outside, plainTextOf, unknown } from '../program/values'
 import { isTestFile } from '../test-files'
+import { isClosedBefore, noteDoor, signInAtDoors } from './aspnet-doors'
 import { refuses } from './aspnet-marks'
 import type { Reading } from './routes'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from './sign-ins'
@@ -33,6 +34,7 @@ const byClass: Look = ({ tracer, types }) => {
 
 /** `UseMiddleware<TokenReader>()` tells how people sign in where nobody else does. */
 export const lookAtMiddleware: Look = (call) => {
+  noteDoor(call)
   if (!call.tracer.found.has('aspnet sign-in')) byClass(call)
 }
 
@@ -73,10 +75,15 @@ const each = (names: string, look: Look): Record<string, Native> =>
   )
 
 /** `[Authorize]` and its like, on a method, its class or the route. */
-export function noteSignIn({ contract, tracer }: Reading, isAsked: boolean, isOpen = false): void {
-  contract.isOpen = isOpen
-  if (isOpen || !(isAsked || tracer.found.has(closed))) return
-  const how = (tracer.found.get('aspnet sign-in') as SignIn | undefined) ?? writtenSignIn(tracer)
+export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false): void {
+  const { contract, tracer } = reading
+  const isClosed = isClosedBefore(reading, isOpen)
+  contract.isOpen = isOpen && !isClosed
+  if (!isClosed && (isOpen || !(isAsked || tracer.found.has(closed)))) return
+  const how =
+    (tracer.found.get('aspnet sign-in') as SignIn | undefined) ??
+    writtenSignIn(tracer) ??
+    signInAtDoors(tracer)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
 }

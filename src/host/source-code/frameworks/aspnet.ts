@@ -18,6 +18,7 @@ import { each } from '../types/basics'
 import { readAppService } from './aspnet-app-services'
 import { branch, branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
+import { aspnetDoors, noteDoor } from './aspnet-doors'
 import { readHandler, results } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
 import { refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
@@ -350,6 +351,10 @@ export const aspnet: Framework = {
       ),
       Map: (call) => branch(call) ?? map('*')(call),
       MapMethods: map('*'),
+      Use: (call) => {
+        noteDoor(call)
+        return call.self
+      },
       MapHealthChecks: mapChecks,
       MapGroup: group,
       NewVersionedApi: (call) => group({ ...call, args: [] }),
@@ -379,6 +384,7 @@ export const aspnet: Framework = {
   },
   members: {
     ...settings.members,
+    ...aspnetDoors,
     ...Object.fromEntries(
       'Get Post Put Patch Delete Head Options'
         .split(' ')

@@ -29,9 +29,9 @@ const readers = [
 /** These fill in parameters of controllers. */
 const resolvers = ['HandlerMethodArgumentResolver']
 
-/** `fail(response, 401, "…")` does it, too. */
+/** `fail(response, 401, "…")` does it, too, and so does who sends people to a page where they sign in. */
 export const refuses =
-  /\b(?:SC_)?UNAUTHORIZED\b|\b(?:sendError|setStatus|status|WebApplicationException)\(\s*401\b|\w\(\s*\w+,\s*401\b|\bnew\s+(?:Unauthorized|NotAuthorized|Authentication|NotLogin|Auth)\w*Exception\b|\b(?:NOT?_?LOGIN|NEED_?LOGIN|NOT_LOGGED_IN)/i
+  /\b(?:session|token|user|principal)\s*==\s*null\b[^;]*\b(?:sendError|setStatus)\(\s*(?:\w+\.)*(?:403|SC_FORBIDDEN)|\.write\(\s*"log_?(?:in|out)|\b(?:SC_)?UNAUTHORIZED\b|\b(?:sendError|setStatus|status|WebApplicationException)\(\s*401\b|\w\(\s*\w+,\s*401\b|\bnew\s+(?:Unauthorized|NotAuthorized|Authentication|NotLogin|Auth)\w*Exception\b|\b(?:NOT?_?LOGIN|NEED_?LOGIN|NOT_LOGGED_IN)/i
 
 /** One of a package, by its name: `registry.addInterceptor(new SaInterceptor(…))`. */
 const configurers = ['WebMvcConfigurer', 'WebMvcConfigurationSupport', 'WebMvcConfigurerAdapter']

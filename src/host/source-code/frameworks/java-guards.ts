@@ -2,7 +2,7 @@ import type { FunctionCode, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { type Located, type Module, oneOf, outside, textOf, type Value } from '../program/values'
 import { each } from '../types/basics'
-import { doorAt, javaDoors } from './java-doors'
+import { javaDoorAt, javaDoors } from './java-doors'
 import { refuses } from './java-filters'
 import { opensToAll } from './java-marks'
 import { goTogether } from './java-modules'
@@ -62,7 +62,7 @@ export function interceptedAt(
     if (!goTogether(tracer.program, file, route.module.path)) return []
     const found = patterns.find(isMeant)
     if (!found?.asks || !door) return found ? [found.asks] : []
-    const outcome = doorAt(reading, door)
+    const outcome = javaDoorAt(reading, door)
     return [outcome === 'unknown' ? undefined : outcome === 'refused']
   })
 }
@@ -74,23 +74,33 @@ function interceptorsOf({ found }: Tracing): Interceptor[] {
 }
 
 /** The class of one who may send people away, and the method that does it. */
-function guardIn(
-  { tracer, module: { path: file } }: Call,
+export function guardIn(
+  { tracer, module: { path: file } }: Pick<Call, 'tracer' | 'module'>,
   value: Value | undefined,
   names: RegExp,
 ): Interceptor | undefined {
   const one = oneOf(value)
   const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
-  const meaning = typed && tracer.meanings.of(typed)
-  if (meaning?.is !== 'defined') return undefined
+  const meaning = one.is === 'type' ? one : typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined' && meaning?.is !== 'type') return undefined
   const { code, module } = meaning
   const source = sourceOf(tracer, module, code)
   const patterns: Pattern[] = [{ paths: [], asks: true }]
   if (isStrict(source)) return { file, patterns }
   const method = code.methods.find(({ name }) => names.test(name))
   return method && refuses.test(source) && asksForPath.test(source)
-    ? { file, patterns, door: methodOf(method, code, module) }
+    ? {
+        file,
+        patterns,
+        door: { ...methodOf(method, code, module), ...(one.is === 'object' && { self: one }) },
+      }
     : undefined
+}
+
+/** Puts a filter before all that these patterns mean: `/api/*` is all below that. */
+export function putGuard(tracer: Tracing, guard: Interceptor, patterns: readonly string[]): void {
+  const paths = patterns.map((path) => path.replace(/\/\*$/, '/**'))
+  interceptorsOf(tracer).push({ ...guard, patterns: [{ paths, asks: true }] })
 }
 
 /** `new DelegatingFilterProxy("signedIn")` stands for the bean of that name. */
@@ -117,8 +127,8 @@ const mapFilter: Native = (call) => {
   const { tracer, self } = call
   const one = oneOf(self)
   const guard = one.is === 'outside' ? (one.data as Interceptor | undefined) : undefined
-  const paths = textsIn(call).map((path) => path.replace(/\/\*$/, '/**'))
-  if (guard && paths.length > 0) interceptorsOf(tracer).push({ ...guard, patterns: [{ paths, asks: true }] })
+  const paths = textsIn(call)
+  if (guard && paths.length > 0) putGuard(tracer, guard, paths)
   return self
 }
 

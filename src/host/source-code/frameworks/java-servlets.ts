@@ -53,17 +53,22 @@ const startOf = (pattern: string): string | undefined => /^(?=\/)([^*]*?)\/?\*?$
 
 function servletsIn(file: string, text: string): Servlet[] {
   if (!/(?:^|\/)web\.xml$/.test(file) || file.includes('src/test/')) return []
-  const nameIn = (part: string) => /<servlet-name>\s*([^<]*[^<\s])/.exec(part)?.[1]
-  const about = new Map(
-    [...text.matchAll(/<servlet>[\s\S]*?<\/servlet>/g)].map(([servlet]) => [nameIn(servlet), servlet]),
+  const nameIn = (part: string) => /<(?:servlet|filter)-name>\s*([^<]*[^<\s])/.exec(part)?.[1]
+  // What answers may stand there as a filter, too, which others only pass.
+  const written = text.matchAll(
+    /<servlet>[\s\S]*?<\/servlet>|<filter>(?:(?!<\/filter>)[\s\S])*?(?:ServletContainer|Dispatcher)\s*<[\s\S]*?<\/filter>/g,
   )
+  const about = new Map([...written].map(([servlet]) => [nameIn(servlet), servlet]))
   return text
-    .split('<servlet-mapping>')
+    .split(/<(?:servlet|filter)-mapping>/)
     .slice(1)
     .flatMap((mapping): Servlet[] => {
       const name = nameIn(mapping) ?? ''
       const start = startOf(/<url-pattern>\s*([^<\s]+)/.exec(mapping)?.[1] ?? '')
-      return start === undefined ? [] : [{ file, start, about: `${name} ${about.get(name) ?? ''}` }]
+      const isFilter = /<filter-name>/.test(mapping)
+      return start === undefined || (isFilter && !about.has(name))
+        ? []
+        : [{ file, start, about: `${name} ${about.get(name) ?? ''}` }]
     })
 }
 

@@ -1,7 +1,8 @@
 import type { SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
+import { isTestFile } from '../test-files'
 import { guardSources } from './java-filters'
-import { signInBy, signInIn, signInWithCookie, strongest } from './sign-ins'
+import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from './sign-ins'
 
 // How people show who they are to a program in Java. Its controllers only say that they have to.
 
@@ -34,6 +35,21 @@ export function signInOf(tracer: Tracing): SignIn | undefined {
   const [, set] =
     bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
   const read = set ? [set] : [...guardSources(tracer)].flatMap((source) => signInIn(source) ?? [])
+  if (read.length === 0) read.push(...sessionOf(tracer))
   found.set(heard, read)
   return strongest(read)
 }
+
+/** Who looks for a session mostly leaves it to the server how that is found, or to something that reads a header. */
+function sessionOf(tracer: Tracing): SignIn[] {
+  if ([...guardSources(tracer)].some((source) => /\bgetSession\(/.test(source)))
+    return [signInWithCookie('JSESSIONID')]
+  const { program } = tracer
+  for (const path of program.paths) {
+    if (!path.endsWith('.java') || isTestFile(path)) continue
+    const [, name] = readsToken.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) ?? []
+    if (name) return [/^authori[sz]ation$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)]
+  }
+  return []
+}
+const readsToken = /\breq(?:uest)?\.getHeader\(\s*"(authori[sz]ation|(?:[\w-]*[-_])?token)"/i

@@ -15,6 +15,7 @@ import {
   noteHandlers,
   readMethod,
 } from './java-controllers'
+import { javaFilterPlaces, readWebFilters } from './java-filter-places'
 import { javaServlets } from './java-servlets'
 import { settingNamed } from './java-settings'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
@@ -39,6 +40,7 @@ function read(tracer: Tracing, module: Module): void {
 }
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  readWebFilters(tracer)
   const prefixOf = rootPaths(tracer, modules)
   for (const module of modules) {
     const marks = new Marks(tracer, module)
@@ -256,6 +258,7 @@ export const jaxrs: Framework = {
   given: settingsGiven,
   calls: {
     ...javaServlets,
+    ...javaFilterPlaces,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
       const path = plainTextOf(args[0])

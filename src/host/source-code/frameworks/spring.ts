@@ -16,6 +16,7 @@ import { archivePlace } from './java-archives'
 import { settingsGiven } from './java-beans'
 import { type ContractWords, saying, withContract } from './java-contracts'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { javaFilterPlaces, readWebFilters } from './java-filter-places'
 import { springInterceptors } from './java-guards'
 import { opensToAll, withMeanings, withMeaningsOf } from './java-marks'
 import { contextPath, javaServlets, nearestOf, readStart, servletsOf } from './java-servlets'
@@ -82,6 +83,7 @@ function read(tracer: Tracing, module: Module): void {
 /** Controllers, when all that the program says of them is known. */
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   readSecurityFiles(tracer)
+  readWebFilters(tracer)
   for (const module of modules) {
     for (const { code } of module.types.values()) readPrefixes(tracer, code, module)
   }
@@ -316,6 +318,7 @@ export const spring: Framework = {
     ...springPrefixes,
     ...springSecurity,
     ...springInterceptors,
+    ...javaFilterPlaces,
     ...springRoutes,
     'ResponseEntity.ok': begin('200'),
     'ResponseEntity.created': begin('201'),

@@ -25,7 +25,7 @@ const repositories =
   'JpaRepository CrudRepository PagingAndSortingRepository ListCrudRepository MongoRepository ReactiveCrudRepository R2dbcRepository PanacheRepository PageableRepository Repository'
 
 /** Who looks at the address that is asked for gets an answer. */
-const compared =
+export const compared =
   (test: (whole: string, part: string) => boolean): Native =>
   ({ self, args }) => {
     const sides = [oneOf(self), oneOf(args[0])]

@@ -18,6 +18,7 @@ import {
   pathIn,
   plainTextOf,
   shaped,
+  sure,
   text,
   textOf,
   unknown,
@@ -189,7 +190,10 @@ function trimmedStart(text: string, signs = ' \t\r\n'): string {
 function changedText(change: (text: string, ...args: (string | undefined)[]) => string): Native {
   return ({ self, args }) => {
     const one = textOf(self)
-    return one === undefined ? (self ?? unknown) : text(change(one, ...args.map(textOf)))
+    if (one === undefined) return self ?? unknown
+    const made = change(one, ...args.map(textOf))
+    // The address that is asked for stays that.
+    return self?.is === 'text' && self.isSure && one.startsWith('/') ? sure(made) : text(made)
   }
 }
 

@@ -648,6 +648,48 @@ class LoginController {
     #[Route('/open', methods: ['GET'])] public function open() { return $this->json([]); }
 }`,
   ],
+  [
+    'somebody unknown, where nothing speaks of signing in and helpers stand before all,',
+    'index.js',
+    `
+const express = require('express')
+const { gate } = require('@acme/gate')
+const app = express()
+app.use(require('morgan')('dev'), require('compression')(), require('hpp')(), express.json())
+app.get('/open', (req, res) => res.json([]))
+app.get('/alerts', gate('staff'), (req, res) => res.json([]))
+app.listen(1)`,
+  ],
+  [
+    'somebody unknown before a group, where nothing speaks of signing in,',
+    'main.go',
+    `
+package main
+import ("net/http"; "github.com/go-chi/chi/v5"; "github.com/go-chi/chi/v5/middleware"; "acme.com/door")
+func list(w http.ResponseWriter, r *http.Request) { w.Write([]byte("a")) }
+func main() {
+	r := chi.NewRouter()
+	r.Use(middleware.Logger, middleware.Recoverer, middleware.CleanPath)
+	r.Get("/open", list)
+	r.Group(func(r chi.Router) { r.Use(door.New("a").Handler); r.Get("/alerts", list) })
+	http.ListenAndServe(":1", r)
+}`,
+  ],
+  [
+    'a wrapper that wants people to have signed in, whatever the address sounds like,',
+    'main.go',
+    `
+package main
+import ("net/http"; "github.com/gorilla/mux"; "acme.com/door")
+func list(w http.ResponseWriter, r *http.Request) { w.Write([]byte("a")) }
+func main() {
+	r := mux.NewRouter()
+	r.HandleFunc("/alerts", door.Use(list, door.RequireLogin))
+	r.HandleFunc("/reset_password", door.Use(list, door.RequireLogin))
+	r.HandleFunc("/open", list)
+	http.ListenAndServe(":1", r)
+}`,
+  ],
 ])('%s closes it', async (_, path, code) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   mkdirSync(dirname(join(root, path)), { recursive: true })
@@ -900,6 +942,13 @@ test.each([
     },
     ['/api/cars', '/api/users', '/jobs/runs'],
   ],
+  [
+    'what another server takes away',
+    {
+      'main.py': `from fastapi import FastAPI\napp = FastAPI(root_path="/api")\n@app.get("/cars")\ndef cars(): return []\ninner = FastAPI(root_path="/api/inner")\n@inner.get("/runs")\ndef runs(): return []\napp.mount("/inner", inner)`,
+    },
+    ['/api/cars', '/api/inner/runs'],
+  ],
 ])('a program stands below %s, which whoever runs it may change', async (_, files, wanted) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   for (const [path, code] of Object.entries(files)) {
@@ -969,4 +1018,94 @@ test('what git keeps is read, though a later rule would leave it out', async () 
   writeFileSync(join(root, 'old/app.ts'), code.replace('/last', '/old'))
   const { project } = await scanProject(root, () => {})
   expect(project.operations.map((one) => one.path)).toEqual(['/last'])
+})
+
+// Some look at the address before they ask.
+test.each([
+  [
+    'a filter that is told whom it lets pass',
+    {
+      'src/main/java/shop/SignedIn.java': `
+package shop;
+@WebFilter(urlPatterns = "/*", initParams = @WebInitParam(name = "spared", value = "/open#/ping"))
+public class SignedIn implements Filter {
+  private String[] spared;
+  public void init(FilterConfig config) { spared = config.getInitParameter("spared").split("#"); }
+  public void doFilter(ServletRequest request, ServletResponse response, FilterChain chain) {
+    String path = ((HttpServletRequest) request).getRequestURI();
+    Object user = ((HttpServletRequest) request).getSession().getAttribute("user");
+    if (user != null) { chain.doFilter(request, response); return; }
+    for (String one : spared) if (path.startsWith(one)) { chain.doFilter(request, response); return; }
+    ((HttpServletResponse) response).setStatus(401);
+  }
+}`,
+      'src/main/java/shop/Cars.java': `
+package shop;
+@RestController public class Cars {
+  @GetMapping("/cars") public String all() { return ""; }
+  @GetMapping("/open") public String open() { return ""; }
+}`,
+    },
+  ],
+  [
+    'a module of servlets',
+    {
+      'src/main/webapp/WEB-INF/web.xml': `<web-app>
+<filter><filter-name>all</filter-name><filter-class>com.google.inject.servlet.GuiceFilter</filter-class></filter>
+<filter><filter-name>cars</filter-name><filter-class>org.glassfish.jersey.servlet.ServletContainer</filter-class></filter>
+<filter-mapping><filter-name>all</filter-name><url-pattern>/*</url-pattern></filter-mapping>
+<filter-mapping><filter-name>cars</filter-name><url-pattern>/cars/*</url-pattern></filter-mapping>
+</web-app>`,
+      'src/main/java/shop/Doors.java': `
+package shop;
+import com.google.inject.servlet.ServletModule;
+public class Doors extends ServletModule {
+  protected void configureServlets() { this.filter("/cars/staff/*").through(SignedIn.class); }
+}
+class SignedIn implements Filter {
+  public void doFilter(ServletRequest request, ServletResponse response, FilterChain chain) {
+    HttpSession session = ((HttpServletRequest) request).getSession(false);
+    if (session == null) { ((HttpServletResponse) response).sendError(403); return; }
+    chain.doFilter(request, response);
+  }
+}`,
+      'src/main/java/shop/Cars.java': `
+package shop;
+import javax.ws.rs.*;
+@Path("/") public class Cars {
+  @GET @Path("staff") public String all() { return ""; }
+  @GET @Path("open") public String open() { return ""; }
+}`,
+    },
+  ],
+  [
+    'middleware with exceptions',
+    {
+      'Program.cs': `
+var app = WebApplication.CreateBuilder(args).Build();
+app.UseMiddleware<SignedIn>();
+app.MapGet("/cars", () => 1);
+app.MapGet("/open", () => 1);
+app.Run();
+public class SignedIn(RequestDelegate next) {
+  public async Task InvokeAsync(HttpContext context) {
+    var path = context.Request.Path.Value?.ToLower() ?? string.Empty;
+    if (IsSpared(path)) { await next(context); return; }
+    if (context.Request.Headers["X-Shop-Key"] == key) { await next(context); return; }
+    context.Response.StatusCode = 401;
+  }
+  private bool IsSpared(string path) => path.StartsWith("/Open") || path == "/";
+}`,
+    },
+  ],
+])('%s asks who comes only where it means that', async (_, files) => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const { project } = await scanProject(root, () => {})
+  const asked = project.operations.filter(({ security }) => security).map(({ path }) => path)
+  expect(project.operations).toHaveLength(2)
+  expect(asked).toEqual([expect.stringMatching(/^\/cars(?:\/staff)?$/)])
 })
