@@ -164,7 +164,8 @@ const members: Native = ({ tracer, args }) => {
 const parts = (value: Value | undefined): string[] | undefined => plainTextOf(value)?.split('/')
 
 const joinedPath: Native = ({ self, args }) => {
-  const all = [...(self ? [self] : []), ...args].map(plainTextOf)
+  // `os.path.join(…)` is called on that package.
+  const all = [...(self && self.is !== 'outside' ? [self] : []), ...args].map(plainTextOf)
   if (all.includes(undefined)) return unknown
   const start = Math.max(
     0,

@@ -456,6 +456,8 @@ export class Calls {
     if (call.whole) call.whole.typed ??= typed
     const meaning = this.tracer.meanings.of(typed)
     this.#fill(made, to, meaning)
+    // `cls.path = path`: what a decorator puts into a class of Python, each of its objects has.
+    if (to.module.language === 'python') for (const [name, value] of to.statics) made.members.set(name, value)
     const maker =
       meaning.is === 'defined' ? this.members.method(meaning, /^(?:constructor|__init__)$/) : undefined
     if (maker) this.#follow({ ...maker, self: made }, call)
