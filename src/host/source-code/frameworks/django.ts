@@ -434,6 +434,14 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { entries,
   }
 }
 
+function mappingOf(tracer: Tracing, { code, scope }: Located<'function'>): Value | undefined {
+  const mark = code.marks.find(({ name }) => addsAction(tracer, name, scope.module))
+  if (!mark) return undefined
+  const said = mark.args.find(({ name }) => name === 'methods')?.value
+  const methods = itemsOf(said && tracer.evaluate(said, scope)).flatMap((one) => plainTextOf(one) ?? [])
+  return object((methods.length > 0 ? methods : ['get']).map((one) => [one.toLowerCase(), sure(code.name)]))
+}
+
 /** `http_method_names = ['get', 'head']` refuses all others. */
 function isAllowed(tracer: Tracing, view: Value, method: string): boolean {
   const said = view.is === 'type' ? itemsOf(attribute(tracer, view, 'http_method_names')) : []
@@ -836,8 +844,22 @@ const part =
   (name: 'query' | 'header' | 'cookie') =>
   (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract[name] })
 
+/** `registry.register(…)`, `@register_view()` at the beginning of a line */
+const registers = /^(?:registry\.register|@register_\w+)\(/m
+
+/** All applications are loaded before any address is: what their files have put into lists is there by then. */
+function loadRegistering(tracer: Tracing): void {
+  const { program } = tracer
+  for (const path of program.paths) {
+    if (!path.endsWith('.py') || /(?:^|\/)(?:tests?|migrations)\//.test(path)) continue
+    const module = registers.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) && program.module(path)
+    if (module) tracer.run(module)
+  }
+}
+
 export const djangoRest: Framework = {
   style,
+  prepare: loadRegistering,
   uses: /\burlpatterns\b|^\s*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
   readAll,
   derived: djangoData.derived!,
@@ -845,10 +867,11 @@ export const djangoRest: Framework = {
     ...djangoData.calls,
     ...urlCalls,
     ...ninjaCalls,
-    'any.as_view': ({ tracer, self, args }) => {
+    'any.as_view': ({ tracer, self, args, named }) => {
       const view = self && typeOf(tracer, self)
-      return view && args[0]?.is === 'object'
-        ? outside(chosen, { args: [view], data: args[0] })
+      const actions = args[0] ?? named.get('actions')
+      return view && actions?.is === 'object'
+        ? outside(chosen, { args: [view], data: actions })
         : (view ?? unknown)
     },
     'rest_framework.permissions.SAFE_METHODS.has': ({ args }) => contains(safeMethods, args[0]),
@@ -891,6 +914,8 @@ export const djangoRest: Framework = {
     ...djangoData.members,
     // Lists are put together: `router.urls + others.urls`.
     'django.router.urls': (self) => list([self]),
+    // `CompanyViewSet.archive.mapping`: an action and its methods
+    'function.mapping': (self, tracer) => (self.is === 'function' ? mappingOf(tracer, self) : undefined),
     'django.conf.settings.*': (_, tracer, name) => settingNamed(tracer, name),
     ...methodsOf(['django.Request', 'self.request'], {
       data: body,

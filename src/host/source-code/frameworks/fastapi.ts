@@ -19,6 +19,7 @@ import {
   plainTextOf,
   type Scope,
   type Typed,
+  textOf,
   typedIn,
   unknown,
   type Value,
@@ -49,6 +50,7 @@ const make =
     const { tracer, named } = call
     const router = Routers.of(tracer).make(style, isApp)
     router.prefix = pathIn(named.get('prefix'))
+    router.root = rootIn(named)
     router.tags = tagsIn(named)
     router.add({ is: 'guards', guards: [...middlewareIn(call), ...itemsOf(named.get('dependencies'))] })
     const value = routerValue(isApp ? routers[0]! : routers[1]!, router)
@@ -57,6 +59,13 @@ const make =
     if (first.is === 'function') tracer.call(first, [value], call.module)
     return value
   }
+
+/** `FastAPI(root_path='/api')`, `FastAPI(servers=[{'url': '/api'}])` */
+function rootIn(named: Named): string {
+  const server = textOf(membersOf(itemsOf(named.get('servers'))[0]).get('url'))
+  const said = textOf(named.get('root_path')) || (server?.startsWith('/') ? server : '')
+  return said.replace(/\/+$/, '')
+}
 
 const tagsIn = (named: Named) => itemsOf(named.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
 
@@ -291,6 +300,17 @@ const schemes: Record<string, (contract: Contract, call: Outside) => void> = {
       scopes: [],
     })
   },
+  'fastapi.security.OAuth2AuthorizationCodeBearer': (contract, { data }) => {
+    const { authorizationUrl = '', tokenUrl = '' } = data as Record<string, string | undefined>
+    contract.security.set('oauth2', {
+      scheme: { type: 'oauth2', flows: { authorizationCode: { authorizationUrl, tokenUrl, scopes: {} } } },
+      scopes: [],
+    })
+  },
+  'fastapi.security.OpenIdConnect': (contract, { data }) => {
+    const openIdConnectUrl = typeof data === 'string' ? data : ''
+    contract.security.set('openId', { scheme: { type: 'openIdConnect', openIdConnectUrl }, scopes: [] })
+  },
   [gate]: (contract) => contract.gaps.add('auth-unknown'),
   'fastapi_users.current_user()': (contract, { data }) => {
     if (data) contract.signedInBy(data as SignIn)
@@ -492,6 +512,18 @@ export const fastapi: Framework = {
     'fastapi.security.OAuth2PasswordBearer': ({ named, args }) =>
       outside('fastapi.security.OAuth2PasswordBearer', {
         data: plainTextOf(named.get('tokenUrl') ?? args[0]),
+      }),
+    'fastapi.security.OAuth2AuthorizationCodeBearer': ({ named, args }) => {
+      const [authorizationUrl, tokenUrl] = ['authorizationUrl', 'tokenUrl'].map((name, index) =>
+        plainTextOf(named.get(name) ?? args[index]),
+      )
+      return outside('fastapi.security.OAuth2AuthorizationCodeBearer', {
+        data: { authorizationUrl, tokenUrl },
+      })
+    },
+    'fastapi.security.OpenIdConnect': ({ named, args }) =>
+      outside('fastapi.security.OpenIdConnect', {
+        data: plainTextOf(named.get('openIdConnectUrl') ?? args[0]),
       }),
     ...Object.fromEntries(
       ['Header', 'Query', 'Cookie'].map((place) => [

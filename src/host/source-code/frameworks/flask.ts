@@ -17,6 +17,7 @@ import {
 import { binary, each } from '../types/basics'
 import { builderCalls } from './flask-appbuilder'
 import { configCalls, configMembers } from './flask-config'
+import { jsonApiCalls } from './flask-jsonapi'
 import type { Framework } from './framework'
 import { angles } from './path-styles'
 import { asksForToken, signInOf, signInOfMarks } from './python-guards'
@@ -334,6 +335,7 @@ export const flask: Framework = {
     }) as Native),
     ...configCalls,
     ...builderCalls(style, read),
+    ...jsonApiCalls(style, read),
     ...methodsOf(routers, {
       ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
       route: decorator(),

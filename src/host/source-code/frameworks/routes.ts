@@ -55,6 +55,8 @@ export class Router {
   readonly entries: Entry[] = []
   /** Stands before all its paths, wherever it is put. */
   prefix = ''
+  /** What clients write before all that it has, and whoever stands before the program takes off. */
+  root = ''
   tags: string[] = []
   /** It answers requests itself, wherever it was made. */
   isOutermost = false

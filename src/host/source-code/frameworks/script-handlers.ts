@@ -30,7 +30,7 @@ const isLenient = (name: string) =>
   /optional|maybe|try|load|attach|\bset|\bif|anonymous|guest|public/i.test(name)
 
 /** `LoginRequired`, `requireAuth`: whatever it answers, and however. */
-const demands =
+export const demands =
   /(?:log_?in|auth\w*|user|admin|session)_?required|(?:require|must|ensure)s?_?(?:auth|log_?in|logged|user|admin|session)/i
 
 /** `NoLogin` sends those away who have signed in. */

@@ -23,6 +23,12 @@ function folderAt({ program }: Tracing, said: string | undefined, { path }: Modu
   return [...foldersAbove(path)].map((one) => joined(one, said)).find((one) => one && program.isFolder(one))
 }
 
+/** A path as its program has it, who asked for that folder so: names of modules are made of those that are relative. */
+function written(path: string, said: string, folder: string): string {
+  const asked = said.startsWith('/') ? undefined : joined('', said)
+  return asked === undefined ? `/${path}` : path.slice(within(folder, '').length - within(asked, '').length)
+}
+
 /** What stands in a folder itself. */
 function namesIn({ program }: Tracing, folder: string): string[] {
   const start = folder ? `${folder}/` : ''
@@ -37,30 +43,33 @@ function matching(pattern: string): RegExp {
   return new RegExp(`^${words.replace(/\*\*\/?|[*?]/g, (one) => parts[one as keyof typeof parts])}$`)
 }
 
-/** `Path(…).glob('*.py')`, and with `rglob` in all folders below. */
+/** `Path(…).glob('*.py')`, and with `rglob` in all folders below: `start` stands before what is asked for. */
 const found =
   (start = ''): Native =>
   ({ tracer, self, args, module }) => {
-    const folder = folderAt(tracer, plainTextOf(self), module)
-    const pattern = plainTextOf(args[0])
-    if (folder === undefined || pattern === undefined) return unknown
-    const isRight = matching(within(folder, start + pattern))
-    return list(tracer.program.paths.filter((one) => isRight.test(one)).map((one) => text(`/${one}`)))
+    const [above, pattern] = [self, args[0]].map(plainTextOf)
+    if (above === undefined || pattern === undefined) return unknown
+    // `Path().glob('app/modules/*/routes.py')`: the folder is all that has no sign of a pattern.
+    const [, folder = '', rest = ''] = /^((?:[^*?/]*\/)*)(.*)$/.exec(start + pattern) ?? []
+    const top = folderAt(tracer, `${above || '.'}/${folder}`, module)
+    if (top === undefined) return unknown
+    const isRight = matching(within(top, rest))
+    const all = tracer.program.paths.filter((one) => isRight.test(one))
+    return list(all.map((one) => text(written(one, `${above || '.'}/${folder}`, top))))
   }
 
-const globbed: Native = (call) => {
-  const [, folder = '', rest = ''] = /^(.*?)([^/]*[*?].*)$/.exec(plainTextOf(call.args[0]) ?? '') ?? []
-  return rest ? found()({ ...call, self: text(folder || '.'), args: [text(rest)] }) : unknown
-}
+const globbed: Native = (call) =>
+  found()({ ...call, self: text(plainTextOf(call.args[0])?.startsWith('/') ? '/' : '.') })
 
 const listed =
-  (make: (name: string, folder: string) => Value): Native =>
+  (make: (name: string, path: Value) => Value): Native =>
   ({ tracer, self, args, module }) => {
-    const folder = folderAt(tracer, plainTextOf(args[0] ?? self), module)
-    return folder === undefined ? unknown : list(namesIn(tracer, folder).map((one) => make(one, folder)))
+    const said = plainTextOf(args[0] ?? self)
+    const folder = folderAt(tracer, said, module)
+    if (said === undefined || folder === undefined) return unknown
+    const pathOf = (name: string) => text(written(within(folder, name), said, folder))
+    return list(namesIn(tracer, folder).map((one) => make(one, pathOf(one))))
   }
-
-const at = (name: string, folder: string): Value => text(`/${within(folder, name)}`)
 
 /** `os.walk(folder)` */
 const walked: Native = ({ tracer, args, module }) => {
@@ -121,9 +130,11 @@ const loaded: Native = ({ tracer, args, named, module }) => {
 }
 
 /** `spec_from_file_location(name, path)`: whoever loads a file by hand may put something into it before it runs. */
-const fileFrom: Native = ({ tracer, args }) => {
-  const path = plainTextOf(args[1])
-  const other = path === undefined ? undefined : tracer.program.module(joined('', path) ?? path)
+const fileFrom: Native = ({ tracer: { program }, args, module }) => {
+  const said = plainTextOf(args[1]) ?? ''
+  const places = [...foldersAbove(module.path)].map((one) => joined(one, said))
+  const path = places.find((one) => one && program.has(one))
+  const other = path && program.module(path)
   return other ? outside('python.spec', { data: other }) : unknown
 }
 
@@ -203,12 +214,12 @@ export const pythonFiles: Knowledge = {
     ...each('glob.glob glob.iglob', globbed),
     'text.glob': found(),
     'text.rglob': found('**/'),
-    'os.listdir': listed(text),
-    'text.iterdir': listed(at),
-    'os.scandir': listed((name, folder) =>
+    'os.listdir': listed((name) => text(name)),
+    'text.iterdir': listed((_, path) => path),
+    'os.scandir': listed((name, path) =>
       object([
         ['name', text(name)],
-        ['path', at(name, folder)],
+        ['path', path],
       ]),
     ),
     'os.walk': walked,

@@ -1,4 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { named as namedType, type TypeCode } from '../code'
 import { becomes } from '../program/builtins'
 import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { checked, Shape, shapeValue } from '../program/shape'
@@ -240,6 +241,28 @@ const partially: Native = ({ tracer, data, args, named, module, line }) => {
   return tracer.invoke(to, { tracer, module, line, self: undefined, types: [], ...all })
 }
 
+/** `type('Users', (ListModelMixin, GenericViewSet), {'queryset': users})` makes a class. */
+const classOf: Native = ({ args: [name, bases, own], module, line }) => {
+  if (!own) return unknown
+  const above = itemsOf(bases).flatMap((one) => {
+    const known = one.is === 'type' ? one.code.name : one.is === 'outside' ? one.path.split('.').at(-1) : ''
+    return known ? [namedType(known)] : []
+  })
+  const code: TypeCode = {
+    sort: 'class',
+    name: plainTextOf(name) ?? 'type',
+    parameters: [],
+    bases: above,
+    fields: [],
+    methods: [],
+    inner: [],
+    marks: [],
+    line,
+    lastLine: line,
+  }
+  return { is: 'type', code, module, statics: new Map(membersOf(own)) }
+}
+
 export const pythonLibrary: Knowledge = {
   derived: each(autoSchemas.join(' '), modelSerializer),
   calls: {
@@ -279,7 +302,11 @@ export const pythonLibrary: Knowledge = {
       each: itemsOf(args[0]).at(-1) ?? unknown,
     })) as Native),
     len: () => shaped(integer),
-    ...each('dict', (({ named }: Call) => ({ is: 'object', members: new Map(named) })) as Native),
+    ...each('dict', (({ args, named }: Call) => ({
+      is: 'object',
+      members: new Map([...membersOf(args[0]), ...named]),
+    })) as Native),
+    type: classOf,
     ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
     map: ({ args: [change = unknown, ...lists], tracer, module }) =>
       list(tracer.itemsOf(lists[0] ?? unknown).map((item) => tracer.call(change, [item], module))),

@@ -308,7 +308,10 @@ export class Expressions {
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
     if (outcome !== undefined) return decided(outcome)
-    const found = eitherOf(parts)
+    // `router or APIRouter()`, where nobody has handed over one: only the other is more than its type.
+    const isMere = start?.is === 'outside' && start.data === undefined
+    const made = one.holds === 'any' && isMere ? parts.find(isPartOfFramework) : undefined
+    const found = made ?? eitherOf(parts)
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
     if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
     const [known = unknown, ...rest] = allOf(found)

@@ -114,7 +114,10 @@ export class Members {
         // A path of Rust begins with a module, though a function may have the same name.
         if (module.language === 'rust') return outside(`${value.code.name}.${name}`)
         if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
-        return outside(`function.${name}`, { self: value })
+        return (
+          this.properties.get(`function.${name}`)?.(value, this.tracer, name) ??
+          outside(`function.${name}`, { self: value })
+        )
       case 'text':
       case 'list':
       case 'constant': {

@@ -45,8 +45,13 @@ export function placed(
 ): readonly BasedRoute[] {
   const modules = new Set(routes.map(({ route }) => route.module))
   const places = new Map([...modules].map((module) => [module, placeOf(module)]))
+  // Where some addresses begin with that already, they are whole.
+  const whole = new Set(
+    routes.flatMap(({ path, router }) => (path.startsWith(`${router.root}/`) ? [router] : [])),
+  )
   return routes.map((route) => {
-    const usual = places.get(route.route.module)
+    const { router } = route
+    const usual = (whole.has(router) ? '' : router.root) || places.get(route.route.module)
     return usual ? { ...route, base: 'basePath', usual } : route
   })
 }

@@ -648,6 +648,48 @@ class LoginController {
     #[Route('/open', methods: ['GET'])] public function open() { return $this->json([]); }
 }`,
   ],
+  [
+    'somebody unknown, where nothing speaks of signing in and helpers stand before all,',
+    'index.js',
+    `
+const express = require('express')
+const { gate } = require('@acme/gate')
+const app = express()
+app.use(require('morgan')('dev'), require('compression')(), require('hpp')(), express.json())
+app.get('/open', (req, res) => res.json([]))
+app.get('/alerts', gate('staff'), (req, res) => res.json([]))
+app.listen(1)`,
+  ],
+  [
+    'somebody unknown before a group, where nothing speaks of signing in,',
+    'main.go',
+    `
+package main
+import ("net/http"; "github.com/go-chi/chi/v5"; "github.com/go-chi/chi/v5/middleware"; "acme.com/door")
+func list(w http.ResponseWriter, r *http.Request) { w.Write([]byte("a")) }
+func main() {
+	r := chi.NewRouter()
+	r.Use(middleware.Logger, middleware.Recoverer, middleware.CleanPath)
+	r.Get("/open", list)
+	r.Group(func(r chi.Router) { r.Use(door.New("a").Handler); r.Get("/alerts", list) })
+	http.ListenAndServe(":1", r)
+}`,
+  ],
+  [
+    'a wrapper that wants people to have signed in, whatever the address sounds like,',
+    'main.go',
+    `
+package main
+import ("net/http"; "github.com/gorilla/mux"; "acme.com/door")
+func list(w http.ResponseWriter, r *http.Request) { w.Write([]byte("a")) }
+func main() {
+	r := mux.NewRouter()
+	r.HandleFunc("/alerts", door.Use(list, door.RequireLogin))
+	r.HandleFunc("/reset_password", door.Use(list, door.RequireLogin))
+	r.HandleFunc("/open", list)
+	http.ListenAndServe(":1", r)
+}`,
+  ],
 ])('%s closes it', async (_, path, code) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   mkdirSync(dirname(join(root, path)), { recursive: true })
@@ -899,6 +941,13 @@ test.each([
       'jobs/Runs.cs': controller('runs'),
     },
     ['/api/cars', '/api/users', '/jobs/runs'],
+  ],
+  [
+    'what another server takes away',
+    {
+      'main.py': `from fastapi import FastAPI\napp = FastAPI(root_path="/api")\n@app.get("/cars")\ndef cars(): return []\ninner = FastAPI(root_path="/api/inner")\n@inner.get("/runs")\ndef runs(): return []\napp.mount("/inner", inner)`,
+    },
+    ['/api/cars', '/api/inner/runs'],
   ],
 ])('a program stands below %s, which whoever runs it may change', async (_, files, wanted) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))

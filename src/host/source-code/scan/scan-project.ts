@@ -57,7 +57,7 @@ import {
 import { importedBeside } from './imported-files'
 import { firstSentence, operationOf } from './operation-of'
 import { programAround } from './program-around'
-import { isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
+import { isGuarded, isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
 import { isBeside, type Leading, Starts } from './starts'
 import { titleOf } from './title'
 import { unloadedFiles } from './unloaded-routes'
@@ -482,6 +482,7 @@ class Findings {
       added,
       words: words.join('\n'),
       isHidden: isHidden(found, contract),
+      isGuarded: isGuarded(found, contract),
       isAhead: () => found.later.some((one) => asksPeople(tracer, one)),
       isOpen: contract.isOpen,
       isClosed: contract.isClosed,

@@ -1,7 +1,7 @@
 import type { ScanOperation } from '../../../codescan/model/records'
 import { groupBy } from '../../../openapi/import/group-by'
 import type { FoundRoute } from '../frameworks/routes'
-import { demandsSomebody, prepares } from '../frameworks/script-handlers'
+import { demands, demandsSomebody, prepares } from '../frameworks/script-handlers'
 import type { Contract } from '../program/contract'
 import { allOf, oneOf, type Value } from '../program/values'
 
@@ -65,32 +65,58 @@ const isForMachines =
   /(?:\/(?:healthz?|ready|readyz|livez?|ping|version|metrics|robots\.txt|favicon\.ico)|^(?:\/(?:api|v\d+|system))*\/status|\/\.?well-known\/.*|health[-_]?(?:checks?|status|info))\/?$/i
 
 /** What packages put before operations besides, and asks nobody who they are. */
-const serves =
-  /compress|gzip|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure|error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash|method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/i
+const serves = new RegExp(
+  [
+    /compress|gzip|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
+    /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash/,
+    /method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/,
+    // Who writes down what happens
+    /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
+    // Who tidies requests and answers
+    /\bhpp\b|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
+    /user-?agent|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+)
 
-/** Whether somebody stands before an operation, or answers it, whom we could not ask. */
-export function isHidden(
-  { guards, isAdrift, route }: FoundRoute,
-  { isFollowed, isHandedOn, isWatched }: Contract,
-): boolean {
-  const answer = oneOf(route.handlers.at(-1))
-  const before = [...guards, ...route.handlers.slice(0, -1)]
+/** `jsonwebtoken`, `platformGuard`: whatever else its name holds. */
+const mayAsk = /^(?!.*[cx]srf).*(?:auth(?!or(?!i[sz]))|(?<!frame)guard|web-?token|jwt)/i
+
+/** Whether somebody stands before an operation whom we could not ask. */
+const isPreceded = ({ guards, route }: FoundRoute, { isWatched }: Contract): boolean =>
+  isWatched || [...guards, ...route.handlers.slice(0, -1)].some((guard) => allOf(guard).some(isStranger))
+
+/** Whether he stands there, or around what answers it. */
+export function isGuarded(found: FoundRoute, contract: Contract): boolean {
+  const answer = oneOf(found.route.handlers.at(-1))
+  const isWrapped = answer.is === 'outside' && answer.args?.some(({ is }) => is === 'function')
+  return isPreceded(found, contract) || (isWrapped === true && !wraps.test(answer.path) && isStranger(answer))
+}
+
+/** Whether somebody may stand there, or answers it, whom we could not ask. */
+export function isHidden(found: FoundRoute, contract: Contract): boolean {
+  const answer = oneOf(found.route.handlers.at(-1))
   const isForeign = answer.is === 'outside' && !answer.path.endsWith('()')
   return (
-    Boolean(isAdrift) ||
-    isHandedOn ||
-    isWatched ||
-    !(isFollowed || isForeign) ||
-    before.some((guard) => allOf(guard).some(isStranger))
+    Boolean(found.isAdrift) ||
+    contract.isHandedOn ||
+    !(contract.isFollowed || isForeign) ||
+    isPreceded(found, contract)
   )
 }
+
+/** `asyncHandler(list)`, `http.StripPrefix("/a", files)`: these make a handler of something else. */
+const wraps = /async|wrap|catch|promise|strip_?prefix|handler_?func|adapt|server|transport|endpoint/i
 
 /** What a framework remembers something of was understood by it. */
 function isStranger(guard: Value): boolean {
   if (guard.is !== 'outside') return guard.is === 'unknown'
   const type = guard.types?.[0]?.type
   const name = `${guard.path} ${guard.maker ?? ''} ${type?.is === 'named' ? type.name : ''}`
-  return guard.data === undefined && guard.path !== 'unless' && !prepares.test(name) && !serves.test(name)
+  if (guard.data !== undefined || guard.path === 'unless') return false
+  return mayAsk.test(name) || !(prepares.test(name) || serves.test(name))
 }
 
 /** What stands around an operation in the code. */
@@ -101,6 +127,8 @@ export interface Surroundings {
   words: string
   /** Somebody may stand before it whom we don't know. */
   isHidden: boolean
+  /** Somebody surely stands there, or around what answers it. */
+  isGuarded: boolean
   /** The program says that it is open to all. */
   isOpen: boolean
   /** Somebody surely has to sign in, though nobody says how. */
@@ -139,13 +167,15 @@ export function openSignIns(
   // Who has a place to sign in asks for it elsewhere, whatever words there are for that.
   const hasSignIn =
     !isSeenWhole && operations.some(({ method, path }) => method === 'POST' && signsInThere.test(path))
-  if (!isUnderstood && !peopleSignIn && !hasSignIn) return
+  const asksNobody = !isUnderstood && !peopleSignIn && !hasSignIn
   // Where few operations are seen to ask, somebody unseen asks, and names tell nothing.
   const namesTell = isSeenWhole || 3 * operations.filter(isSettled).length >= operations.length
   const isPublic = (one: ScanOperation) =>
     (kindOf(one, around(one), namesTell) ?? (isSeenWhole && 'open')) === 'open'
   for (const operation of operations) {
     if (isSettled(operation) || (isUnderstood && isPublic(operation))) continue
+    // Where nothing speaks of signing in, only a stranger before it may ask for that.
+    if (asksNobody && !around(operation).isGuarded) continue
     operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
     if (operation.confidence === 'high') operation.confidence = 'medium'
   }
@@ -179,7 +209,7 @@ function kindOf(
   { added, words, isHidden, isOpen, isAhead }: Surroundings,
   namesTell: boolean,
 ): 'open' | 'closed' | undefined {
-  if (requires.test(words)) return 'closed'
+  if (requires.test(words) || demands.test(added)) return 'closed'
   const own = path.replace(/\{[^}]*\}/g, '')
   const isElsewhere =
     isForThings.test(own) || isForWebhooks.test(own) || (isAboutThings.test(own) && !isAboutPeople.test(own))
