@@ -84,7 +84,9 @@ export const javaFilterPlaces: Record<string, Native> = {
   'any.through': through,
   'FilterConfig.getInitParameter': ({ self, args }) => {
     const one = oneOf(self)
-    const said = one.is === 'outside' && (one.data as ReadonlyMap<string, string>).get(textOf(args[0]) ?? '')
-    return said === false || said === undefined ? unknown : sure(said)
+    // Only those that stand in a mark are known.
+    const settings = one.is === 'outside' ? (one.data as ReadonlyMap<string, string> | undefined) : undefined
+    const said = settings?.get(textOf(args[0]) ?? '')
+    return said === undefined ? unknown : sure(said)
   },
 }

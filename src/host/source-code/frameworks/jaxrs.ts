@@ -24,7 +24,7 @@ import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Router, Routers } from './routes'
 import { mediaTypes } from './spring'
-import { noteSecurity } from './spring-security'
+import { noteSecurity, readShiroFiles } from './spring-security'
 import { statusOf } from './status'
 
 const style = braces()
@@ -41,6 +41,7 @@ function read(tracer: Tracing, module: Module): void {
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   readWebFilters(tracer)
+  readShiroFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)
   for (const module of modules) {
     const marks = new Marks(tracer, module)

@@ -265,6 +265,18 @@ const shiroRule = (path: string, filters: Value | undefined): Chain['rules'][num
   asks: !/^\s*anon\b/.test(plainTextOf(filters) ?? ''),
 })
 
+/** `/users/** = authc` below `[urls]` */
+export function readShiroFiles(tracer: Tracing): void {
+  for (const [file, text] of tracer.program.settings) {
+    if (!file.endsWith('shiro.ini') || isTestFile(file)) continue
+    const [, urls = ''] = text.split(/^\[urls\]/m)
+    const rules = [...urls.matchAll(/^(\/[^\s=]*)[ \t]*=[ \t]*(\S.*)$/gm)].map(([, path, filters]) =>
+      shiroRule(path!, { is: 'text', text: filters! }),
+    )
+    if (rules.length > 0) chainsOf(tracer).push({ file, rules, ways: [] })
+  }
+}
+
 const isDisabled = (value: Value | undefined): boolean => {
   const one = oneOf(value)
   if (one.is === 'function') return /"disable"/.test(JSON.stringify(one.code.body))

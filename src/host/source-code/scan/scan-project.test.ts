@@ -1079,6 +1079,23 @@ import javax.ws.rs.*;
     },
   ],
   [
+    'a file of rules',
+    {
+      'src/main/webapp/WEB-INF/shiro.ini':
+        '[main]\ntokens = shop.Tokens\n[urls]\n/open = anon\n/cars/** = tokens\n',
+      'src/main/java/shop/Cars.java': `
+package shop;
+import javax.ws.rs.*;
+@Path("/") public class Cars {
+  @GET @Path("cars") public String all() { return ""; }
+  @GET @Path("open") public String open() { return ""; }
+}
+class Tokens extends AuthenticatingFilter {
+  String tokenOf(HttpServletRequest request) { return request.getHeader("Authorization").replace("Bearer ", ""); }
+}`,
+    },
+  ],
+  [
     'middleware with exceptions',
     {
       'Program.cs': `
