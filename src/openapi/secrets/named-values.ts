@@ -66,7 +66,7 @@ const spellings: Spelling[] = [
   spelling(`${quote}\\s{0,9},\\s{0,9}`, { before: takesPair }),
   // setName("value"), .password("value")
   spelling('\\(\\s{0,9}', {
-    name: /(?:^|[._])(?:set|with)(?!_?cookie)_?\w+$|^\.(?!cookie)\w+$|\.equals(?:ignorecase)?$/i,
+    name: /(?:^|[._])(?:set|with)(?!_?cookie)_?\w+$|^\.(?!cookie|require)\w+$|\.equals(?:ignorecase)?$/i,
   }),
   // { "name": "…", "value": "…" }, <add key="…" value="…"/>
   spelling(`${quote}(?:\\s{0,9},\\s{0,40}|\\s{1,40})(?:${quote})?value(?:${quote})?\\s{0,9}[:=]\\s{0,9}`),
