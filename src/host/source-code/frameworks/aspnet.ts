@@ -68,7 +68,7 @@ function read(tracer: Tracing, module: Module): void {
             .replace(/\[controller\]|\{controller\b[^}]*\}/gi, written(name))
             .replace(/\[area\]|\{area\b[^}]*\}/gi, area)
             .replace(/\[action\]|\{action\b[^}]*\}/gi, written(method.name.replace(/Async$/, '')))
-            .replace(/\[(\w+)\]/g, (_, token) => tokens.get(token) ?? hole(token))
+            .replace(/(?<!\[)\[(\w+)\](?!\])/g, (_, token) => tokens.get(token) ?? hole(token))
         // Pages that say no address stand where the framework puts them.
         const isApi = around.some((one) => one.name === 'ApiController') && !isByConvention(tracer)
         const isPlaced = starts.length + own.length > 0 || isApi
