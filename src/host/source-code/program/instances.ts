@@ -95,6 +95,7 @@ export class Instances {
     const made = this.of(typed)
     // `Optional<?>` says less than what is there.
     if (value && isKnown(value) && !isKnown(made)) return value
+    if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
     // What was put into it is still there.
     return made.is === 'outside' && one.is === 'outside' && one.args
       ? { ...made, args: one.args, maker: one.maker ?? one.path }

@@ -311,7 +311,7 @@ export class Members {
     if (given) return given
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })
-      if (isKnown(typed)) return typed
+      if (isKnown(typed)) return isText(typed) ? { ...typed, field: field.name } : typed
     }
     return field.value ? this.tracer.evaluate(field.value, new Scope(module, module.scope, self)) : unknown
   }
@@ -340,6 +340,9 @@ export class Members {
     return undefined
   }
 }
+
+const isText = (value: Value): value is Located<'instance'> =>
+  value.is === 'instance' && value.typed.type.is === 'named' && /^(?:str|string)$/i.test(value.typed.type.name)
 
 /** `getName()` and `isOpen()` of Java are often made by tools, and those of a record by the language. */
 function getter({ fields, line }: TypeCode, name: string): FunctionCode | undefined {
