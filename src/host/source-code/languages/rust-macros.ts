@@ -237,7 +237,8 @@ const writings: Record<string, (name: string) => string> = {
   lower: (name) => name.toLowerCase(),
   upper: (name) => name.toUpperCase(),
   snake: (name) => words(name).join('_').toLowerCase(),
-  camel: (name) => words(name).reduce((all, one) => all + one[0]!.toUpperCase() + one.slice(1).toLowerCase(), ''),
+  camel: (name) =>
+    words(name).reduce((all, one) => all + one[0]!.toUpperCase() + one.slice(1).toLowerCase(), ''),
 }
 
 /** `[<get_ $name:lower>]` is one name in code that the macro `paste!` gets. */

@@ -3,7 +3,6 @@ import type { Meaning } from '../program/meanings'
 import type { Call, Knowledge, Native, Tracing } from '../program/natives'
 import {
   itemsOf,
-  type Located,
   list,
   object,
   oneOf,
@@ -201,10 +200,11 @@ const start: Native = (call) => {
 
 /** `container.Provide(newRouter)`, `container.Invoke(addRoutes)` */
 const dug =
-  (work: (made: Made, parts: Part[], call: Call) => void): Native =>
+  (work: (made: Made, part: Part, call: Call) => unknown): Native =>
   (call) => {
     const { self, args } = call
-    if (self?.is === 'outside' && self.data instanceof Made) work(self.data, partsIn(args.slice(0, 1)), call)
+    const made = self?.is === 'outside' && self.data instanceof Made ? self.data : undefined
+    for (const part of made ? partsIn(args.slice(0, 1)) : []) work(made!, part, call)
     return unknown
   }
 
@@ -219,6 +219,6 @@ export const goInjection: Knowledge['calls'] = {
   // Packages of a firm's own may begin the program with them.
   'fx.Part.handed': (call) => start({ ...call, args: [call.self!] }),
   'dig.New': ({ tracer }) => outside('dig.Container', { data: new Made(tracer, []) }),
-  'dig.Container.Provide': dug((made, parts) => made.provided.push(...parts)),
-  'dig.Container.Invoke': dug((made, parts, call) => parts.forEach((one) => made.call(one, call))),
+  'dig.Container.Provide': dug((made, part) => made.provided.push(part)),
+  'dig.Container.Invoke': dug((made, part, call) => made.call(part, call)),
 }
