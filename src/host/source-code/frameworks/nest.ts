@@ -278,14 +278,18 @@ function composed(tracer: Tracing, { scope }: Marks, type: Marked, code: Marked)
 }
 
 function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: TypeCode, code: Marked): void {
+  const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
+  const written = guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope)))
   if (
     marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'IsPublic') ??
     marks.find(type, 'Public', 'SkipAuth')
   ) {
-    contract.isOpen = true
+    // That is for the guard of all: one that wants a key knows nothing of it.
+    const key = written.map(keyAskedBy).find(Boolean)
+    if (key) contract.signedInWith('header', key)
+    else contract.isOpen = true
     return
   }
-  const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
   const { guard } = partsOf(tracer)
   const own = guard ? [sourceOf(tracer, guard)] : []
   if (own.some((source) => letsThrough(tracer, marks, [...type.marks, ...code.marks], source))) {
@@ -293,7 +297,7 @@ function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: Typ
     return
   }
   const said = [
-    ...guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope))),
+    ...written,
     ...middlewareFor(tracer, type, path).map((one) => ({
       name: one.code.name,
       source: sourceOf(tracer, one),
@@ -343,7 +347,10 @@ const asksPeople =
   /^(?!\w*(?:optional|maybe|anonymous|throttl|rate_?limit|api_?key|public|guest))\w*(?:auth|log_?in|logged|role|admin|permission|user|session|access|member|owner)/i
 
 const usualHeader = /authorization|bearer|ExtractJwt/i
-const readsHeader = /\bheaders(?:\?)?(?:\.|\[['"])(auth|[\w-]*(?:token|key))\b/i
+const readsHeader = /\bheaders(?:\?)?(?:\.|(?:\?\.)?\[['"])(auth|[\w-]*(?:token|key))\b/i
+
+const keyAskedBy = ({ source }: { source: string }) =>
+  /reflector|public/i.test(source) ? undefined : readsHeader.exec(source)?.[1]
 
 const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
 const knowsPrograms = /api_?key/i
