@@ -131,6 +131,8 @@ export type Value =
       scope: Scope
       self?: Value
       name?: string
+      /** What of a package was put around it. */
+      within?: string
       /** What the parameters of its type stand for. */
       bound?: ReadonlyMap<string, Typed>
     }
