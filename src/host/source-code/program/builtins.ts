@@ -157,7 +157,8 @@ const part: Native = ({ args: [of, first, last] }) => {
     return number.is === 'constant' && typeof number.value === 'number' ? number.value : undefined
   })
   if (start === undefined || (last && end === undefined)) return of
-  if (one.is === 'list') return list(one.items.slice(start, end), one.open)
+  // One thing may stand there for any number of them.
+  if (one.is === 'list') return one.open ? one : list(one.items.slice(start, end))
   const said = plainTextOf(one)
   return said === undefined ? of : text(said.slice(start, end))
 }

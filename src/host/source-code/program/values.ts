@@ -133,12 +133,14 @@ export type Value =
       scope: Scope
       self?: Value
       name?: string
+      /** What of a package was put around it. */
+      within?: string
       /** What the parameters of its type stand for. */
       bound?: ReadonlyMap<string, Typed>
     }
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value> }
-  /** Of an enumeration it may be known which. */
-  | { is: 'instance'; typed: Typed; variant?: string }
+  /** Of an enumeration it may be known which, and of a text the `field` that holds it. */
+  | { is: 'instance'; typed: Typed; variant?: string; field?: string }
   /** All that is known of it is its schema. */
   | { is: 'shaped'; schema: JsonObject }
   /** It came with a request. */
@@ -255,7 +257,8 @@ export function pathIn(value: Value | undefined): string {
   if (said !== undefined || value === undefined) return said ?? ''
   const one = oneOf(value)
   const names = one.is === 'outside' ? one.path.replaceAll('()', '').split('.') : []
-  return patternIn(one) ?? hole(names.findLast((name) => !changesText.test(name)) ?? 'path')
+  const field = one.is === 'instance' ? one.field : undefined
+  return patternIn(one) ?? hole(names.findLast((name) => !changesText.test(name)) ?? field ?? 'path')
 }
 
 /** The path that a regular expression means, as scripts may write it. */
