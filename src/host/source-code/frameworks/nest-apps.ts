@@ -14,7 +14,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
-import { joinPaths } from './routes'
+import { joinPaths, type Router, routerIn } from './routes'
 
 // A repository may hold several programs, each with a beginning of its own and some modules that others have, too.
 
@@ -31,13 +31,15 @@ export interface App {
   root?: TypeCode | undefined
   file: string
   isServed: boolean
+  /** Apps of another framework that it answers in, wherever those stand. */
+  hosts: Set<Router>
 }
 
 interface Parts {
   apps: Map<string, App>
   guard?: Located<'type'>
-  /** The module of each controller, what each module takes in, and what stands before all of one. */
-  holders: Map<TypeCode, TypeCode>
+  /** The modules of each controller, what each module takes in, and what stands before all of one. */
+  holders: Map<TypeCode, Set<TypeCode>>
   inner: Map<TypeCode, TypeCode[]>
   places: Map<TypeCode, string>
   /** The controllers that modules name, and their files: functions may have made them. */
@@ -52,6 +54,7 @@ const usualApp = (file = ''): App => ({
   free: [],
   file,
   isServed: false,
+  hosts: new Set(),
 })
 
 export function partsOf({ found }: Tracing): Parts {
@@ -78,7 +81,7 @@ export function noteModule(
   const { holders, inner, made } = partsOf(tracer)
   for (const one of itemsOf(said.get('controllers')).map(oneOf)) {
     if (one.is !== 'type') continue
-    if (!holders.has(one.code)) holders.set(one.code, code)
+    holders.set(one.code, (holders.get(one.code) ?? new Set()).add(code))
     made.set(one.code, one.module)
   }
   for (const one of itemsOf(said.get('imports'))) {
@@ -111,31 +114,48 @@ function notePlaces(tracer: Tracing, value: Value | undefined, before: string): 
   }
 }
 
-/** The programs that a controller answers in. */
-export function appsWith(tracer: Tracing, controller: TypeCode, { path }: Module): App[] {
+/** What stands before a controller, wherever its module is put. */
+export function placeOf(tracer: Tracing, controller: TypeCode): string {
+  const { holders, places } = partsOf(tracer)
+  const all = [...(holders.get(controller) ?? [controller])]
+  return all.map((one) => places.get(one)).find((one) => one !== undefined) ?? ''
+}
+
+/** All that a module brings with it. */
+function broughtBy(root: TypeCode, inner: Parts['inner']): ReadonlySet<TypeCode> {
+  const all = new Set([root])
+  for (const one of all) for (const other of inner.get(one) ?? []) all.add(other)
+  return all
+}
+
+/** Finds the program that a controller answers in: of several, the one that has the most to answer. */
+export function findApps(tracer: Tracing): (controller: TypeCode, module: Module) => App {
   const { apps, holders, inner } = partsOf(tracer)
   const all = [...apps.values()]
   const served = all.filter(({ isServed }) => isServed)
-  const possible = served.length > 0 ? served : all
-  if (possible.length < 2) return [possible[0] ?? usualApp()]
-  const holder = holders.get(controller)
-  const leadsTo = (from: TypeCode, seen = new Set<TypeCode>()): boolean =>
-    from === holder ||
-    (!seen.has(from) && (inner.get(from) ?? []).some((one) => leadsTo(one, seen.add(from))))
-  const found = possible.filter(({ root }) => root && leadsTo(root))
-  if (found.length > 0) return withoutSame(found)
-  const near = ({ file }: App) => {
-    const parts = path.split('/')
-    const other = file.split('/')
-    const end = parts.findIndex((part, index) => part !== other[index])
-    return end < 0 ? parts.length : end
+  const possible = (served.length > 0 ? served : all)
+    .map((app) => {
+      const modules = app.root ? broughtBy(app.root, inner) : new Set<TypeCode>()
+      const own = [...holders].filter(([, from]) => [...from].some((one) => modules.has(one)))
+      return { app, own: new Set(own.map(([controller]) => controller)) }
+    })
+    .sort((one, other) => other.own.size - one.own.size || saysOf(other.app) - saysOf(one.app))
+  return (controller, { path }) => {
+    const near = ({ app }: { app: App }) => {
+      const parts = path.split('/')
+      const other = app.file.split('/')
+      const end = parts.findIndex((part, index) => part !== other[index])
+      return end < 0 ? parts.length : end
+    }
+    const found =
+      possible.find(({ own }) => own.has(controller)) ??
+      possible.toSorted((one, other) => near(other) - near(one))[0]
+    return found?.app ?? usualApp()
   }
-  return possible.toSorted((one, other) => near(other) - near(one)).slice(0, 1)
 }
 
-const withoutSame = (apps: readonly App[]): App[] => [
-  ...new Map(apps.map((one) => [`${one.prefix} ${one.isVersioned} ${one.versions.join()}`, one])).values(),
-]
+/** Who starts a program only to look at it says less of its addresses. */
+const saysOf = ({ prefix, isVersioned, hosts }: App) => +(prefix !== '') + +isVersioned + +(hosts.size > 0)
 
 const app = 'nest.App'
 
@@ -190,9 +210,12 @@ export const appCalls: Knowledge['calls'] = {
     const place = `${module.path}:${line}`
     const known = apps.get(place) ?? usualApp(module.path)
     known.root ??= moduleIn(tracer, args[0], module)
+    const host = routerIn(args[1])
+    if (host) known.hosts.add(host)
     apps.set(place, known)
     return outside(app, { data: known })
   },
+  '@nestjs/platform-express.ExpressAdapter': ({ args }) => args[0],
   ...each(`${app}.listen ${app}.init`, (call: Call) => {
     appOf(call).isServed = true
     return unknown

@@ -20,7 +20,7 @@ import type { Schemas } from '../types/schemas'
 import { express } from './express'
 import type { Framework } from './framework'
 import { type Marked, Marks, methodOf } from './marks'
-import { type App, appCalls, appsWith, noteModule, partsOf } from './nest-apps'
+import { type App, appCalls, findApps, noteModule, partsOf, placeOf } from './nest-apps'
 import { madeBy } from './nest-crud'
 import { middlewareCalls, middlewareFor, readMiddleware } from './nest-middleware'
 import { colons } from './path-styles'
@@ -74,10 +74,11 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
   const all = modules.flatMap((module) =>
     module.code.body.flatMap((one) => (one.is === 'type' ? [[one.code, module] as const] : [])),
   )
+  const appOf = findApps(tracer)
   for (const [code, module] of new Map([...all, ...partsOf(tracer).made])) {
     const marks = new Marks(tracer, module)
     const controller = marks.whole(code).find(({ name }) => name === 'Controller')
-    if (controller) readController(tracer, module, marks, code, controller)
+    if (controller) readController(tracer, module, marks, code, controller, appOf(code, module))
   }
 }
 
@@ -111,18 +112,16 @@ function readController(
   marks: Marks,
   type: TypeCode,
   controller: Mark,
+  app: App,
 ): void {
   const said = marks.value(controller)
   const paths = said?.is === 'object' ? allPaths(said.members.get('path')) : allPaths(said)
   const version = said?.is === 'object' ? said.members.get('version') : undefined
-  const router = Routers.of(tracer).make(style, true)
-  const { places, holders } = partsOf(tracer)
-  const place = places.get(holders.get(type) ?? type) ?? ''
-  const apps = appsWith(tracer, type, module)
+  const router = Routers.of(tracer).make(style, app.hosts.size === 0)
+  for (const host of app.hosts) host.add({ is: 'router', path: '', router })
+  const place = placeOf(tracer, type)
   const wholeFor = (ownVersion: Value | undefined) => (path: string) =>
-    apps.flatMap((app) =>
-      paths.flatMap((start) => wholePaths(app, ownVersion, joinPaths(joinPaths(place, start), path))),
-    )
+    paths.flatMap((start) => wholePaths(app, ownVersion, joinPaths(joinPaths(place, start), path)))
   /** What says all of itself but who may ask. */
   const addDescribed = (route: Route, paths: readonly string[], marked: Marked) => {
     const read = (reading: Reading) => {
@@ -279,14 +278,18 @@ function composed(tracer: Tracing, { scope }: Marks, type: Marked, code: Marked)
 }
 
 function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: TypeCode, code: Marked): void {
+  const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
+  const written = guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope)))
   if (
     marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'IsPublic') ??
     marks.find(type, 'Public', 'SkipAuth')
   ) {
-    contract.isOpen = true
+    // That is for the guard of all: one that wants a key knows nothing of it.
+    const key = written.map(keyAskedBy).find(Boolean)
+    if (key) contract.signedInWith('header', key)
+    else contract.isOpen = true
     return
   }
-  const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
   const { guard } = partsOf(tracer)
   const own = guard ? [sourceOf(tracer, guard)] : []
   if (own.some((source) => letsThrough(tracer, marks, [...type.marks, ...code.marks], source))) {
@@ -294,7 +297,7 @@ function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: Typ
     return
   }
   const said = [
-    ...guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope))),
+    ...written,
     ...middlewareFor(tracer, type, path).map((one) => ({
       name: one.code.name,
       source: sourceOf(tracer, one),
@@ -344,7 +347,10 @@ const asksPeople =
   /^(?!\w*(?:optional|maybe|anonymous|throttl|rate_?limit|api_?key|public|guest))\w*(?:auth|log_?in|logged|role|admin|permission|user|session|access|member|owner)/i
 
 const usualHeader = /authorization|bearer|ExtractJwt/i
-const readsHeader = /\bheaders(?:\?)?(?:\.|\[['"])(auth|[\w-]*(?:token|key))\b/i
+const readsHeader = /\bheaders(?:\?)?(?:\.|(?:\?\.)?\[['"])(auth|[\w-]*(?:token|key))\b/i
+
+const keyAskedBy = ({ source }: { source: string }) =>
+  /reflector|public/i.test(source) ? undefined : readsHeader.exec(source)?.[1]
 
 const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
 const knowsPrograms = /api_?key/i
@@ -394,6 +400,7 @@ const fromPackages = (name: string, native: Native) =>
 export const nest: Framework = {
   style,
   uses: /['"]@nestjs\/(?:common|core|swagger)['"]/,
+  isMarked: true,
   read,
   readAll,
   members: Object.fromEntries(

@@ -248,7 +248,8 @@ class Findings {
     )
     const found = withoutRepeated(whereCalled(withoutBase(places), this.callers, language, own))
     this.#tellLeft(modules, found)
-    this.#tellCut(tracer, modules, found)
+    const running = using.flatMap(({ framework, modules }) => (framework.isMarked ? [] : modules))
+    this.#tellCut(tracer, new Set(running), found)
     this.#failOnce(
       [...inheritedOf(tracer)].map(([file, line]) => ({ file, line })),
       'This controller builds on one of a package: what it has from there is missing.',
