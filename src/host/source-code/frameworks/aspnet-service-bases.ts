@@ -136,8 +136,9 @@ function add(
   own: ReadonlyMap<string, Value>,
 ): Value | undefined {
   const { router } = tracer.found.get(found) as Services
-  const call = { ...tracer.callOf([text(path), handler], module), line }
-  const endpoint = map(verb)({ ...call, self: routerValue('WebApplication', router) })
+  const self = routerValue('WebApplication', router)
+  const args = [text(path), handler]
+  const endpoint = map(verb)({ tracer, module, line, self, args, named: new Map(), types: [] })
   // `RouteHandlerBuilder = builder => builder.RequireAuthorization()` holds for all of a service.
   const change = own.get('RouteHandlerBuilder')
   if (change && endpoint) tracer.call(change, [endpoint], module)
