@@ -270,16 +270,31 @@ const addSpaces: Native = ({ tracer, args, self }) => {
   return self
 }
 
+/** `class Start extends AbstractAnnotationConfigDispatcherServletInitializer`, or one of the program's own that does. */
+const startsServlet = (tracer: Tracing, { bases }: TypeCode, module: Module, depth = 0): boolean =>
+  bases.some((type) => {
+    if (nameOf(type).endsWith('DispatcherServletInitializer')) return true
+    const of = tracer.meanings.of({ type, module })
+    return of.is === 'defined' && depth < 5 && startsServlet(tracer, of.code, of.module, depth + 1)
+  })
+
+/** What `getServletConfigClasses()` names is all that such a servlet has. */
+function servletOf(tracer: Tracing, code: TypeCode, module: Module): Value {
+  const named = code.methods.find((one) => one.name === 'getServletConfigClasses')
+  const said = named ? flat([tracer.call(methodOf(named, code, module), [], module)]) : []
+  const spaces = said.flatMap((one) => (one.is === 'type' ? scanned(tracer, one) : []))
+  return outside('DispatcherServletInitializer', { args: [outside(context, { data: spaces })] })
+}
+
 /** What a program says of its server without calling anybody. */
 export function readStart(tracer: Tracing, code: TypeCode, module: Module): void {
-  // `class Start extends AbstractAnnotationConfigDispatcherServletInitializer`
-  const isStart = code.bases.some((base) => nameOf(base).endsWith('DispatcherServletInitializer'))
+  const isStart = !code.abstract && startsServlet(tracer, code, module)
   for (const method of code.methods) {
     const isPlace = isStart && method.name === 'getServletMappings'
     const isChange = method.returns && nameOf(method.returns).startsWith('WebServerFactoryCustomizer')
     if (!isPlace && !isChange) continue
     const said = tracer.call(methodOf(method, code, module), [], module)
-    if (isPlace) note({ tracer, module }, outside('DispatcherServlet'), flat([said]))
+    if (isPlace) note({ tracer, module }, servletOf(tracer, code, module), flat([said]))
     else tracer.call(said, [unknown], module)
   }
 }
