@@ -4,6 +4,7 @@ import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from 
 import {
   allOf,
   hasHole,
+  hole,
   itemsOf,
   type Located,
   type Module,
@@ -198,7 +199,9 @@ function note(
   const spaces = spacesOf(servlet)
   for (const pattern of patterns) {
     const said = allOf(pattern).map((one) => withSettings(tracer.program, pathIn(one), module.path))
-    const start = startOf(said.find((one) => one.endsWith('/*')) ?? said[0] ?? '')
+    const place = said.find((one) => one.endsWith('/*')) ?? said[0] ?? ''
+    // It has a place that only the running program knows.
+    const start = startOf(place) ?? (spaces.length > 0 && hasHole(place) ? `/${hole('basePath')}` : undefined)
     if (start === undefined) continue
     const about = [aboutOf(servlet), ...namesIn(settings)].join(' ')
     saidOf(tracer).servlets.push({ file: module.path, start, about, ...(spaces.length > 0 && { spaces }) })
