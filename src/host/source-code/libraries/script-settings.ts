@@ -106,6 +106,12 @@ const asked: Native = (call) => {
   return usual ?? fromExample(unknown, tracer, path) ?? outside(`process.env.${path.replaceAll('.', '_')}`)
 }
 
+const registered = '@nestjs/config.Registered'
+
+/** What a container gives to whoever asks for settings by their key. */
+export const settingsOf = ({ tracer, module }: Call, key: Value): Value | undefined =>
+  key.is === 'outside' && key.path === registered ? tracer.call(key, [], module) : undefined
+
 const told: Native = ({ args }) => {
   const said = membersOf(args.at(-1))
   const parts = ['server', 'client', 'shared'].flatMap((name) => [...membersOf(said.get(name))])
@@ -128,13 +134,16 @@ export const settingsLibrary: Knowledge = {
     '@nestjs/config.registerAs': ({ tracer, args, module }) => {
       const name = plainTextOf(args[0])
       if (name !== undefined && args[1]) named(tracer).set(name, { make: args[1], module })
-      return args[1]
+      return outside(registered, { data: args[1] })
     },
+    [registered]: ({ tracer, data, module }) => tracer.call(data as Value, [], module),
     ...methodsOf(['@nestjs/config.ConfigService'], each('get getOrThrow', asked)),
     // `cleanEnv(process.env, { PREFIX: str({ default: '/api' }) })`
     ...each('envalid.cleanEnv @t3-oss/env-core.createEnv @t3-oss/env-nextjs.createEnv', told),
   },
   members: {
+    // `app.get(settings.KEY)` is handed what they give.
+    [`${registered}.KEY`]: (self) => self,
     'process.env.*': fromExample,
     'config.*': (_, tracer, name) => {
       const found = usualSettings(tracer)
