@@ -207,7 +207,9 @@ const setVersions: Native = (call) => {
   settings.isVersioned = !type || (type.is === 'outside' && type.path.endsWith('URI'))
   // `['1', VERSION_NEUTRAL]`: what answers without one as well is the same.
   const usual = said.get('defaultVersion')
-  settings.versions = (usual?.is === 'list' ? usual.items : [usual]).flatMap((one) => plainTextOf(one) ?? [])
+  settings.versions = (usual?.is === 'list' ? usual.items : [usual]).flatMap((one) =>
+    one?.is === 'outside' && one.path.endsWith('VERSION_NEUTRAL') ? [] : one ? pathIn(one) : [],
+  )
   settings.versionPrefix = plainTextOf(said.get('prefix')) ?? 'v'
   return call.self
 }
