@@ -47,8 +47,10 @@ type Entry =
    * taken off them before.
    */
   | { is: 'router'; path: string; router: Router; isPlaced?: boolean; isWhole?: boolean }
-  /** They stand before all below their path, or before that alone. */
-  | { is: 'guards'; guards: Value[]; path?: string; isExact?: boolean }
+  /** They stand before all below their path, or before that alone; some look at requests of one method only. */
+  | { is: 'guards'; guards: Value[]; path?: string; isExact?: boolean; method?: string }
+  /** Addresses lose this beginning here, and who comes without it goes no further. */
+  | { is: 'cut'; beginning: string }
 
 /** What operations are added to; routers stand in each other and, in the end, in one that answers requests. */
 export class Router {
@@ -281,10 +283,13 @@ interface Guards {
   guards: Value[]
   /** What stands before all that they see. */
   place: string
-  standBefore(path: string): boolean
+  standBefore(path: string, method: string): boolean
 }
 
-function guardsAt(start: string, { guards, path, isExact }: Extract<Entry, { is: 'guards' }>): Guards {
+function guardsAt(
+  start: string,
+  { guards, path, isExact, method = '*' }: Extract<Entry, { is: 'guards' }>,
+): Guards {
   if (!path) return { guards, place: start, standBefore: () => true }
   const whole = joinPaths(start, path)
   const part = whole.replace(/\/?\*.*$/, '')
@@ -292,8 +297,9 @@ function guardsAt(start: string, { guards, path, isExact }: Extract<Entry, { is:
   return {
     guards,
     place: isExact ? start : part,
-    standBefore: (one) =>
-      one === part || (!isAlone && one.startsWith(part.endsWith('/') ? part : `${part}/`)),
+    standBefore: (one, asked) =>
+      (method === '*' || asked === '*' || method === asked) &&
+      (one === part || (!isAlone && one.startsWith(part.endsWith('/') ? part : `${part}/`))),
   }
 }
 
@@ -308,21 +314,24 @@ function* walk(
   afterwards: readonly Guards[] = [],
 ): Generator<FoundRoute> {
   if (within.includes(router)) return
-  const start = isPlaced ? before : joinPaths(before, router.prefix)
+  const outer = isPlaced ? before : joinPaths(before, router.prefix)
   const all = [...guards]
+  const starts = startsWithin(router, outer)
   const later = [
-    ...router.entries.flatMap((entry) => (entry.is === 'guards' ? guardsAt(start, entry) : [])),
+    ...router.entries.flatMap((entry, at) => (entry.is === 'guards' ? guardsAt(starts[at]!, entry) : [])),
     ...afterwards,
   ]
   const allTags = router.tags.length > 0 ? router.tags : tags
-  for (const entry of router.entries) {
+  for (const [at, entry] of router.entries.entries()) {
+    const start = starts[at]!
+    if (entry.is === 'cut') continue
     if (entry.is === 'guards') {
       all.push(later.shift()!)
     } else if (entry.is === 'route') {
       const { route } = entry
       const isGlued = router.style.isGlued && start !== '' && route.path !== ''
       const path = isGlued && !route.path.startsWith('/') ? start + route.path : joinPaths(start, route.path)
-      const first = all.filter((one) => one.standBefore(path))
+      const first = all.filter((one) => one.standBefore(path, route.method))
       yield {
         path,
         style: router.style,
@@ -331,7 +340,7 @@ function* walk(
         below: first.flatMap(({ guards, place }) =>
           guards.map(() => path.slice(place.replace(/\/+$/, '').length)),
         ),
-        later: later.flatMap((one) => (one.standBefore(path) ? one.guards : [])),
+        later: later.flatMap((one) => (one.standBefore(path, route.method) ? one.guards : [])),
         tags: allTags,
         router: within[0] ?? router,
       }
@@ -342,6 +351,15 @@ function* walk(
       yield* walk(entry.router, place, all, allTags, around, isPlaced, isWhole ? place : taken, [...later])
     }
   }
+}
+
+/** What stands before each thing of a router: more, after somebody has taken a beginning off. */
+function startsWithin({ entries }: Router, outer: string): string[] {
+  let start = outer
+  return entries.map((entry) => {
+    if (entry.is === 'cut') start = joinPaths(start, entry.beginning)
+    return start
+  })
 }
 
 /** Slashes stand once between parts; how a path ends is its own. */

@@ -274,7 +274,7 @@ const isAnsweredElsewhere = ({ contract }: Reading, value: Value): boolean =>
 const leadsToSignIn = ({ tracer }: Reading, guard: Value): boolean =>
   guard.is === 'function' && /log_?in|sign_?in|session/i.test(sourceOf(tracer, guard))
 
-const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
+export const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
 
 /** Who is sent away for what he may not do has signed in; what is public for some is another matter. */

@@ -209,6 +209,8 @@ export class Calls {
       if (one.is === 'input') one.input.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
+      if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
       // `install(new ServletModule() { … })`
       const own = one.is === 'object' && call.module.language === 'java' && this.tracer.isStarting
       for (const method of own ? one.members.values() : [])
@@ -223,7 +225,8 @@ export class Calls {
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
-    if (call.args.length === 1 && isWhole) return first
+    if (call.args.length === 1 && isWhole)
+      return to && first.is === 'function' ? { ...first, within: to.path } : first
     // `openapi.NewRouter(router, title)`: what a package puts around a part of the framework can do the same.
     const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
     if (isAround && first?.is === 'outside' && first.data !== undefined) return first

@@ -15,6 +15,7 @@ import {
   hole,
   type Input,
   isKnown,
+  keyOf,
   type Located,
   list,
   type Module,
@@ -61,8 +62,8 @@ export class Expressions {
       case 'item': {
         const of = this.evaluate(one.of, scope)
         const at = this.evaluate(one.at, scope)
-        const name = textOf(at)
         const owner = oneOf(of)
+        const name = textOf(at) ?? (owner.is === 'object' && owner.keys ? keyOf(at) : undefined)
         if (owner.is === 'list') {
           const index = isLast(one.at) ? owner.items.length - 1 : owner.open ? 0 : Number(name)
           return owner.items[index] ?? (name ? unknown : (owner.items[0] ?? unknown))
