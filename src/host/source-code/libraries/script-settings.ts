@@ -86,6 +86,22 @@ const named = ({ found }: Tracing): Map<string, { make: Value; module: Module }>
   return made
 }
 
+/** What all files of settings say that have it: a program may load them in a way of its own. */
+function inFiles(call: Call, path: string): Value | undefined {
+  const { program, found } = call.tracer
+  if (!isPlace.test(path)) return undefined
+  const known = found.get('files of settings') as Value[] | undefined
+  const files =
+    known ??
+    [...program.settings].flatMap(([file, source]) =>
+      isOfConfig.test(file) ? [valueFrom(tryLoad(source))] : [],
+    )
+  found.set('files of settings', files)
+  const said = new Set(files.flatMap((one) => plainTextOf(at(one, path, call)) ?? []))
+  return said.size === 1 ? text([...said][0]!) : undefined
+}
+const isOfConfig = /(?:^|\/)config(?:\/[\w.-]+)?\.(?:json5?|ya?ml)$/
+
 const asked: Native = (call) => {
   const { tracer, args } = call
   const path = plainTextOf(args[0])
@@ -103,7 +119,12 @@ const asked: Native = (call) => {
   const of = all.get(first)
   const found = of && at(tracer.call(of.make, [], of.module), rest.join('.'), call)
   if (isKnown(found)) return found
-  return usual ?? fromExample(unknown, tracer, path) ?? outside(`process.env.${path.replaceAll('.', '_')}`)
+  return (
+    usual ??
+    inFiles(call, path) ??
+    fromExample(unknown, tracer, path) ??
+    outside(`process.env.${path.replaceAll('.', '_')}`)
+  )
 }
 
 const registered = '@nestjs/config.Registered'
