@@ -239,7 +239,9 @@ const setContext: Native = (call) => {
   const { tracer, module, args, self } = call
   const start = withSettings(tracer.program, pathIn(args[0]), module.path).replace(/\/$/, '')
   const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
-  if (!hasHole(start) && /^$|^\//.test(start) && hasContext.test(source))
+  // One server of that kind may have many parts, and what stands at its root has no place of its own.
+  const isPart = /\bDeploymentInfo\b/.test(source) && start !== ''
+  if (!hasHole(start) && /^$|^\//.test(start) && (isPart || hasContext.test(source)))
     saidOf(tracer).contexts.push({ file: module.path, start })
   return self
 }

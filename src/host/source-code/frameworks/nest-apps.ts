@@ -1,7 +1,9 @@
 import { named, type TypeCode } from '../code'
+import { settingsOf } from '../libraries/script-settings'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   constant,
+  hole,
   itemsOf,
   type Located,
   type Module,
@@ -180,11 +182,18 @@ const types = [
   '@nestjs/platform-fastify.NestFastifyApplication',
 ]
 
+/** `setGlobalPrefix(settings.apiRoot)`: where nobody can follow what that is, its name may stand elsewhere, too. */
+function nameAsked({ tracer, module, line }: Call): string {
+  const source = tracer.program.excerpt(module.path, line, line + 2)
+  return /setGlobalPrefix\(\s*(?:[\w$]+\??\.)*(\w+)\s*[,)]/.exec(source)?.[1] ?? 'path'
+}
+
 const setPrefix: Native = (call) => {
   const settings = appOf(call)
   const one = oneOf(call.self)
   if (settings.prefix && !(one.is === 'outside' && one.data === settings)) return unknown
-  settings.prefix = pathIn(call.args[0])
+  const said = pathIn(call.args[0])
+  settings.prefix = said === hole('path') ? hole(nameAsked(call)) : said
   settings.free = itemsOf(membersOf(call.args[1]).get('exclude')).map((one) =>
     pathIn(one.is === 'object' ? one.members.get('path') : one),
   )
@@ -198,7 +207,9 @@ const setVersions: Native = (call) => {
   settings.isVersioned = !type || (type.is === 'outside' && type.path.endsWith('URI'))
   // `['1', VERSION_NEUTRAL]`: what answers without one as well is the same.
   const usual = said.get('defaultVersion')
-  settings.versions = (usual?.is === 'list' ? usual.items : [usual]).flatMap((one) => plainTextOf(one) ?? [])
+  settings.versions = (usual?.is === 'list' ? usual.items : [usual]).flatMap((one) =>
+    one?.is === 'outside' && one.path.endsWith('VERSION_NEUTRAL') ? [] : one ? pathIn(one) : [],
+  )
   settings.versionPrefix = plainTextOf(said.get('prefix')) ?? 'v'
   return call.self
 }
@@ -225,10 +236,10 @@ export const appCalls: Knowledge['calls'] = {
     return unknown
   },
   // `app.get(ConfigService)`
-  ...each(`${app}.get ${app}.resolve`, ({ tracer, args: [of] }: Call) => {
-    const one = oneOf(of)
-    if (one.is === 'type') return tracer.instance({ type: named(one.code.name), module: one.module })
-    return one.is === 'outside' ? one : unknown
+  ...each(`${app}.get ${app}.resolve`, (call: Call) => {
+    const one = oneOf(call.args[0])
+    if (one.is === 'type') return call.tracer.instance({ type: named(one.code.name), module: one.module })
+    return settingsOf(call, one) ?? (one.is === 'outside' ? one : unknown)
   }),
   ...each(`${app}.use ${app}.useGlobalPipes`, () => unknown),
 }

@@ -287,7 +287,10 @@ function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: Typ
     // That is for the guard of all: one that wants a key knows nothing of it.
     const key = written.map(keyAskedBy).find(Boolean)
     if (key) contract.signedInWith('header', key)
-    else contract.isOpen = true
+    else if (written.some(({ name, source }) => source === '' && knowsPrograms.test(name))) {
+      contract.gaps.add('auth-unknown')
+      contract.isClosed = true
+    } else contract.isOpen = true
     return
   }
   const { guard } = partsOf(tracer)
@@ -353,7 +356,7 @@ const keyAskedBy = ({ source }: { source: string }) =>
   /reflector|public/i.test(source) ? undefined : readsHeader.exec(source)?.[1]
 
 const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
-const knowsPrograms = /api_?key/i
+const knowsPrograms = /api[_-]?key/i
 
 /** A guard by its class, or as it is written: `AuthGuard('jwt')`. */
 function guardIn(tracer: Tracing, written: Expression, scope: Scope): { name: string; source: string } {
