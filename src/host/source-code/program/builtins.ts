@@ -361,7 +361,10 @@ export const builtins: Knowledge = {
         if (one.is === 'object') for (const [name, value] of membersOf(args[0])) one.members.set(name, value)
       },
     }),
-    ...each('str String', becomes({ type: 'string' })),
+    ...each('str String', ((call) => {
+      const said = textOf(call.args[0])
+      return said === undefined ? becomes({ type: 'string' })(call) : text(said)
+    }) as Native),
     // `(c, next) => jwt({ secret })(c, next)`: a guard that is only made when the request comes.
     'sign-in': ({ tracer, data }) => {
       tracer.contract.signedIn(data as keyof typeof signIns)

@@ -163,6 +163,7 @@ export class Statements {
       // What nobody has handed over: `def register(name, prefix=None)`
       if (value.is === 'constant' && value.value === null) return false
       if (value.is === 'text' && value.text && !hasHole(value.text)) return true
+      if (value.is === 'list' && value.items.length > 0 && !value.open) return true
     }
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
