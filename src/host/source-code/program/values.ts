@@ -207,6 +207,10 @@ const isNothing = (value: Value | undefined) => value?.is === 'constant' && valu
 /** `return nil, err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) => items.length > 1 && isNothing(items[0])
 
+/** How much it holds. */
+export const sizeOf = (value: Value | undefined): number =>
+  value?.is === 'object' ? value.members.size : value?.is === 'list' ? value.items.length : 0
+
 const isEmptyList = (value: Value) => value.is === 'list' && value.items.length === 0
 
 /** One of these values; what is not known says nothing beside others. */
