@@ -42,7 +42,7 @@ function read(tracer: Tracing, module: Module): void {
     const own = routesOf(ownMarks)
     const group = groupOf(tracer, marks, module, ownMarks)
     const said = own.length > 0 ? own : routesOf(around)
-    const starts = group === undefined ? said.map(({ paths }) => paths[0] ?? '') : [group]
+    const starts = group === undefined ? said.map(({ paths }) => paths[0]?.replace(/^~/, '') ?? '') : [group]
     const area = areaOf(tracer, code, module)
     const isOData = isOfOData(tracer, code, module)
     const router = controllerRouter({ tracer })

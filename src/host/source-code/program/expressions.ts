@@ -252,7 +252,10 @@ export class Expressions {
   #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
     const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
     const other = sides[1 - nothing]
-    const isThere = isPartOfFramework(other) || (scope.module.language === 'javascript' && isMade(other))
+    const isThere =
+      isPartOfFramework(other) ||
+      /^(?:text|list)$/.test(other?.is ?? '') ||
+      (scope.module.language === 'javascript' && isMade(other))
     return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
 
