@@ -210,6 +210,8 @@ export class Calls {
       if (one.is === 'input') one.input.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
+      if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
       // `install(new ServletModule() { … })`
       const own = one.is === 'object' && call.module.language === 'java' && this.tracer.isStarting
       for (const method of own ? one.members.values() : [])
