@@ -10,6 +10,8 @@ export const serverFrameworks = {
   hono: { language: 'javascript', label: 'Hono' },
   koa: { language: 'javascript', label: 'Koa' },
   nextjs: { language: 'javascript', label: 'Next.js' },
+  nuxt: { language: 'javascript', label: 'Nuxt' },
+  sveltekit: { language: 'javascript', label: 'SvelteKit' },
   elysia: { language: 'javascript', label: 'Elysia' },
   fastapi: { language: 'python', label: 'FastAPI' },
   flask: { language: 'python', label: 'Flask' },

@@ -43,6 +43,20 @@ export function routeMark(tracer: Tracing, marks: Marks, module: Module, mark: M
   return ownMark(tracer, marks, module, mark)
 }
 
+/** `[MiniApi(Route = "/api/cars")]`: a package writes endpoints for the methods of such a class, all below that. */
+export function groupOf(
+  tracer: Tracing,
+  marks: Marks,
+  module: Module,
+  all: readonly Mark[],
+): string | undefined {
+  const mark = all.find(
+    ({ name, args }) => args.some((one) => one.name === 'Route') && !typeOf(tracer, module, name),
+  )
+  const route = marks.named(mark, 'Route')
+  return route && pathIn(route)
+}
+
 const typeOf = (tracer: Tracing, module: Module, name: string): Value | undefined =>
   tracer.names.find(module, `${name}Attribute`, 'type') ?? tracer.names.find(module, name, 'type')
 

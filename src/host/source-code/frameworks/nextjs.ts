@@ -42,7 +42,6 @@ function read(tracer: Tracing, module: Module): void {
   const [, app] = /^app\/(.*)route\.[jt]sx?$/.exec(below) ?? []
   const [, page] = /^pages\/(api(?:\/.*?)?)(?:\/index)?\.[jt]sx?$/.exec(below) ?? []
   const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
-    // `export const GET = handle(app)`: another framework's app answers here, and says what.
     if (isOfApp(handler)) return
     const line = handler.is === 'function' ? handler.code.line : 1
     const router = Routers.of(tracer).make(style, true)
@@ -76,7 +75,8 @@ const readPage = (reading: Reading) => {
   }
 }
 
-function isOfApp(handler: Value): boolean {
+/** `export const GET = handle(app)`: another framework's app answers there, and says what. */
+export function isOfApp(handler: Value): boolean {
   const one = oneOf(handler)
   if (one.is !== 'outside') return false
   return [one, one.self, ...(one.args ?? [])].some(
@@ -127,6 +127,7 @@ const body =
 export const nextjs: Framework = {
   style,
   // Whatever they say: `export default withAuth({ GET: … })` need not name it.
+  isMarked: true,
   places: /(?:^|\/)(?:pages\/api\/.*|app\/(?:.*\/)?route)\.[jt]sx?$/,
   read,
   calls: {

@@ -107,6 +107,11 @@ export const scriptTexts: Record<string, Native> = {
       return whole === undefined || !range ? (call.self ?? unknown) : text(whole.slice(...range))
     }) as Native),
   }),
+  // `major(manifest.version)` says the version of an API.
+  'semver.major': ({ args }) => {
+    const said = plainTextOf(args[0])
+    return said === undefined ? unknown : text(String(Number.parseInt(said, 10)))
+  },
   'pattern.test': ({ self, args }) => fits(self, args[0]),
   'list.slice': (call) => {
     const range = rangeOf(call)

@@ -15,6 +15,7 @@ import {
   hole,
   type Input,
   isKnown,
+  keyOf,
   type Located,
   list,
   type Module,
@@ -61,8 +62,8 @@ export class Expressions {
       case 'item': {
         const of = this.evaluate(one.of, scope)
         const at = this.evaluate(one.at, scope)
-        const name = textOf(at)
         const owner = oneOf(of)
+        const name = textOf(at) ?? (owner.is === 'object' && owner.keys ? keyOf(at) : undefined)
         if (owner.is === 'list') {
           const index = isLast(one.at) ? owner.items.length - 1 : owner.open ? 0 : Number(name)
           return owner.items[index] ?? (name ? unknown : (owner.items[0] ?? unknown))
@@ -251,7 +252,10 @@ export class Expressions {
   #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
     const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
     const other = sides[1 - nothing]
-    const isThere = isPartOfFramework(other) || (scope.module.language === 'javascript' && isMade(other))
+    const isThere =
+      isPartOfFramework(other) ||
+      /^(?:text|list)$/.test(other?.is ?? '') ||
+      (scope.module.language === 'javascript' && isMade(other))
     return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
 

@@ -115,6 +115,8 @@ export type Value =
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]
+      /** Things under which others are kept, by the names that we give them: `views[(Shop, 'public')] = view`. */
+      keys?: Map<string, Value>
     }
   /** The items of an open list stand for any number of their kind. */
   | {
@@ -280,6 +282,22 @@ export function plainTextOf(value: Value | undefined): string | undefined {
 export const membersOf = (value: Value | undefined): ReadonlyMap<string, Value> => {
   const one = oneOf(value)
   return one.is === 'object' ? one.members : new Map()
+}
+
+/** The name under which something is kept in an object; what is no text is told apart by what it is. */
+export function keyOf(value: Value): string | undefined {
+  const one = oneOf(value)
+  if (one.is === 'type') return `${one.module.path} ${one.code.name}`
+  if (one.is === 'constant') return String(one.value)
+  if (one.is !== 'list' || one.open) return textOf(value)
+  const parts = one.items.map(keyOf)
+  return parts.includes(undefined) ? undefined : `(${parts.join()})`
+}
+
+/** What the members of an object are kept under. */
+export const keysOf = (value: Value | undefined): Value[] => {
+  const one = oneOf(value)
+  return one.is === 'object' ? [...one.members.keys()].map((name) => one.keys?.get(name) ?? text(name)) : []
 }
 
 export const itemsOf = (value: Value | undefined): Value[] => {

@@ -1008,6 +1008,18 @@ test.each([
     /builds on one of a package/,
   ],
   [
+    'a filter that gives them other addresses',
+    {
+      'Cars.java': `import jakarta.ws.rs.*;\n@Path("/cars") public class Cars { @GET public String all() { return "a"; } }`,
+      'ShopFilter.java': `public class ShopFilter implements Filter {
+  public void doFilter(ServletRequest request, ServletResponse response, FilterChain chain) {
+    chain.doFilter(new HttpServletRequestWrapper(request) { @Override public String getRequestURI() { return withoutShop(request); } }, response);
+  }
+}`,
+    },
+    /filter changes addresses/,
+  ],
+  [
     'views that plug-ins bring',
     {
       'shop/urls.py': `from django.apps import apps\nfrom django.urls import include, path\nfrom rest_framework.routers import DefaultRouter\nrouter = DefaultRouter()\nfor config in apps.app_configs.values():\n    for view in config.viewsets:\n        router.register(view.endpoint_name, view)\nurlpatterns = [path("api/", include(router.urls))]`,

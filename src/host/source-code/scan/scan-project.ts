@@ -16,6 +16,7 @@ import { Callers, mayCall } from '../callers/callers'
 import { lostViewSets } from '../frameworks/django-urls'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
+import { addressChanges } from '../frameworks/java-filters'
 import { inheritedOf } from '../frameworks/marks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
@@ -258,6 +259,11 @@ class Findings {
       [...lostViewSets(tracer)].map(([file, line]) => ({ file, line })),
       'Sets of views are registered here that could not be followed. Their routes are missing.',
     )
+    if (language === 'java')
+      this.#failOnce(
+        addressChanges(tracer),
+        'A filter changes addresses here before routes are looked for. Callers may have to write others than these.',
+      )
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {

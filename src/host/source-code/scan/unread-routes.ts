@@ -22,8 +22,6 @@ const all = [packages, others, ofGo, ofGateway, ofRust]
 
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
-  ['SvelteKit', /(?:^|\/)\+server\.[jt]s$/, /\bexport\b/],
-  ['Nuxt', /(?:^|\/)server\/(?:api|routes)\/.*\.[jt]s$/, /\b(?:define|event)\w*Handler\b/],
   [
     'Remix',
     /(?:^|\/)app\/routes\/.*\.[jt]s$/,
