@@ -24,6 +24,8 @@ export interface Route {
   line: number
   /** What answers it: functions, mostly the last. */
   handlers: Value[]
+  /** Nothing that puts the program together names the class that it belongs to. */
+  isUnnamed?: boolean
   /** Notes what the code says of it. */
   read(reading: Reading): void
 }
