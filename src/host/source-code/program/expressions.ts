@@ -351,6 +351,14 @@ export class Expressions {
 
   /** What a name stands for here. */
   look(name: string, scope: Scope, isOwner = false): Value {
+    const found = this.#look(name, scope, isOwner)
+    if (!isOwner || found.is !== 'function') return found
+    // `mod router; pub fn router() { router::build() }`
+    const inner = this.tracer.names.brought(scope.module, { imported: '*', from: `self::${name}` }, 'value')
+    return inner.is === 'module' ? inner : found
+  }
+
+  #look(name: string, scope: Scope, isOwner: boolean): Value {
     const local = scope.find(name)
     const isVariable = isOwner && local && scope.parent && !/^(?:type|module)$/.test(local.is)
     if (local) return (isVariable && this.tracer.names.find(scope.module, name, 'value')) || local
