@@ -223,6 +223,7 @@ class Findings {
     }
     const routers = Routers.of(tracer)
     tracer.leave(routers.handlers())
+    routers.isStarted = true
     // Then what nobody has called so far, those first that lead to the others.
     let left = mostInVain
     for (const module of new Set([...all, ...above])) {
