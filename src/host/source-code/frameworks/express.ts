@@ -26,6 +26,7 @@ import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
 import { readOwnRouters } from './own-routers'
 import { colons } from './path-styles'
+import { procedureCalls } from './procedures'
 import { readTables } from './route-tables'
 import { type Reading, type Route, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, sourceOf } from './script-handlers'
@@ -321,6 +322,7 @@ export const express: Framework = {
   calls: {
     ...decoratedCalls(style),
     ...contractCalls('express', style, given),
+    ...procedureCalls(style),
     express: ({ tracer }) => routerValue('express.Application', Routers.of(tracer).make(style, true)),
     'express.Application': (call) => {
       noteAsked(call)
