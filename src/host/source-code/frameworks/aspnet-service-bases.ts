@@ -16,7 +16,6 @@ import {
 } from '../program/values'
 import { style } from './aspnet-branches'
 import { map } from './aspnet-endpoints'
-import { projectAround, projectsIn } from './csharp-projects'
 import { Marks, methodOf } from './marks'
 import { pluralOf } from './plural'
 import { joinPaths, type Router, Routers, routerValue } from './routes'
@@ -146,18 +145,10 @@ function add(
   return endpoint
 }
 
-/** A project that this one does not need may have a type of that name, too. */
 function buildsOnBase(tracer: Tracing, type: TypeCode, module: Module, depth = 0): boolean {
-  const { program } = tracer
-  const own = projectAround(program, module.path)
-  const isInReach = ({ path }: Module) => {
-    const other = projectAround(program, path)
-    return other === own || projectsIn(program).get(own)?.has(other) !== false
-  }
   return type.bases.some((one) => {
     const of = tracer.meanings.of({ type: one, module })
-    const isPackaged = of.is === 'foreign' || (of.is === 'defined' && !isInReach(of.module))
-    if (isPackaged) return one.is === 'named' && one.name === base
+    if (of.is === 'foreign') return of.name === base
     return of.is === 'defined' && depth < 5 && buildsOnBase(tracer, of.code, of.module, depth + 1)
   })
 }

@@ -17,7 +17,9 @@ const known = new WeakMap<Program, ReadonlyMap<string, string>>()
 export function beanPlaces(program: Program): ReadonlyMap<string, string> {
   const before = known.get(program)
   if (before) return before
-  const files = [...program.settings.values()].filter((text) => text.includes('jaxrs:'))
+  const files = [...program.settings].flatMap(([path, text]) =>
+    text.includes('jaxrs:') && !path.includes('src/test/') ? text : [],
+  )
   const all = files.flatMap((text) => [...text.matchAll(beans)].map(([, said]) => said!))
   const named = groupBy(all, (said) => attribute(said, 'id') ?? attribute(said, 'name') ?? '')
   const places = new Map<string, string>()
