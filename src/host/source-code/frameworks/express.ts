@@ -308,7 +308,7 @@ const routers = [
 export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
-  uses: /\bWebApp\.handlers\.|['"](?:express|routing-controllers|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  uses: /\bWebApp\.handlers\.|['"](?:express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
   places: filePlaces,
   readAll: (tracer, modules) => {
     readDecorated(style)(tracer, modules)
