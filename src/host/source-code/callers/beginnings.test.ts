@@ -30,6 +30,7 @@ test.each<[string, Parameters<typeof found>]>([
   ['too few say it', [asked('/shop').slice(1)]],
   ['it is a place in a page', [asked('/shop'), 'page']],
   ['it is where another route begins', [asked('/customers')]],
+  ['nobody knows what it is', [asked('/{shop}'), 'other', 'beginning']],
 ])('nothing stands before them if %s', (_, call) => expect(found(...call)).toEqual(none))
 
 test('few words are enough for what is known to be missing', () => {

@@ -95,7 +95,10 @@ function* votes(routes: CalledRoutes, calls: Iterable<Call>) {
   for (const { parts, after, by } of calls) {
     const isWhole = after === 'server'
     if (by === 'program' && after === 'nothing') continue
-    for (let at = 0; at === 0 || parts[at] !== undefined; at++) {
+    const known = parts.indexOf(undefined)
+    // No beginning has a part that nobody knows.
+    const last = known < 0 ? parts.length - 1 : Math.max(0, known - 1)
+    for (let at = 0; at <= last; at++) {
       const meant = routes.meant(parts.slice(at))
       if (meant.length === 0) continue
       const start = parts

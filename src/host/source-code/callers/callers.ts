@@ -11,6 +11,8 @@ export const mayCall = (path: string): boolean => ofCaller.test(path) || languag
 
 const ofSettings =
   /\.(?:ya?ml|toml|json|properties|ini|env)(?:\.(?:example|sample|dist|template))?$|(?:^|\/)\.env[\w.]*$/
+/** Code that holds nothing but settings says them as their files do. */
+const isSettingsCode = /(?:^|\/)(?:config|settings|defaults?)(?:\.\w+|\/[\w.-]+)?\.[cm]?[jt]s$/i
 /** `url-path-prefix: api`, `base_path: ''` */
 const settingsOfPaths =
   /^[ \t]*["']?([\w.-]{0,40}(?:base|prefix|context|root|url|path)[\w.-]{0,40})["']?[ \t]*[:=][ \t]*(?:["']?\/?([a-z][\w-]*(?:\/[\w-]+)?)\/?["']?|\/|(["'])\/?\3),?[ \t]*(?:#.*)?$/gim
@@ -46,6 +48,8 @@ export class Callers {
   readonly deployed = new Set<string>()
   readonly #found = new Map<string, { address: Address; files: string[] }>()
   readonly #settings = new Map<string, Set<string>>()
+  /** What only code says of them. */
+  readonly #coded = new Map<string, Set<string>>()
   readonly #apis = new Set<string>()
   readonly #named = new Map<string, { address: Address; file: string }[]>()
 
@@ -64,6 +68,7 @@ export class Callers {
     if (text.length > largest || isDescription(text)) return
     const isTest = isTestFile(path)
     if (!isTest && ofSettings.test(path)) this.readSettings(text)
+    if (!isTest && isSettingsCode.test(path)) this.readSettings(text, this.#coded)
     for (const part of isTest ? [] : takenAway(text)) this.takenAway.add(part)
     for (const [, name] of text.matchAll(putsArchive)) this.deployed.add(name!)
     for (const address of addressesIn(text, isTest)) {
@@ -81,17 +86,17 @@ export class Callers {
     }
   }
 
-  readSettings(text: string): void {
+  readSettings(text: string, into = this.#settings): void {
     for (const [, name, value] of text.matchAll(settingsOfPaths)) {
       const key = nameOf(name!.replace(/^.*\./, ''))
-      this.#settings.set(key, (this.#settings.get(key) ?? new Set()).add(value ? `/${value}` : ''))
+      into.set(key, (into.get(key) ?? new Set()).add(value ? `/${value}` : ''))
     }
     for (const [, path] of text.matchAll(settingsOfApi)) this.#apis.add(path!)
   }
 
   /** What all files of settings say of a path with this name, if they agree; it may be left empty in some. */
   setting(name: string): string | undefined {
-    const all = this.#settings.get(nameOf(name)) ?? new Set()
+    const all = this.#settings.get(nameOf(name)) ?? this.#coded.get(nameOf(name)) ?? new Set()
     const [value, ...others] = [...all].filter(Boolean)
     return name.length > 6 && others.length === 0 ? (value ?? [...all][0]) : undefined
   }

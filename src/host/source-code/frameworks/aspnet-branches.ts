@@ -9,8 +9,16 @@ import { Router, Routers, routerValue } from './routes'
 // `app.Map("/admin", branch => …)`: all that a part of a program answers stands below a path.
 
 const simple = braces()
+
+/** `{name:regex(^[[a-z]]{{1,8}}$)}`: the brackets and braces of a rule stand there twice. */
+const withPlainRules = (path: string) =>
+  path.replace(
+    /:regex\(((?:[^{}]|\{\{|\}\})*)\)(?=[:?}])/g,
+    (_, rule: string) => `:${rule.replace(/([[\]{}])\1/g, '$1')}`,
+  )
+
 export const style: PathStyle = {
-  forms: (path) => withVersions(path, () => []).flatMap((one) => simple.forms(one)),
+  forms: (path) => withVersions(withPlainRules(path), () => []).flatMap((one) => simple.forms(one)),
 }
 const builder = 'IApplicationBuilder'
 

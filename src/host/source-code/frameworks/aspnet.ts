@@ -1,45 +1,33 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
-import type { Reply } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import {
-  hole,
-  type Module,
-  type Outside,
-  oneOf,
-  outside,
-  pathIn,
-  plainTextOf,
-  text,
-  texts,
-  unknown,
-  type Value,
-} from '../program/values'
+import { hole, type Module, oneOf, outside, pathIn, text, type Value } from '../program/values'
 import { each } from '../types/basics'
 import { readAppService } from './aspnet-app-services'
-import { branch, branches, controllerRouter, style } from './aspnet-branches'
+import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
-import { aspnetDoors, noteDoor } from './aspnet-doors'
+import { aspnetDoors } from './aspnet-doors'
+import { endpoints } from './aspnet-endpoints'
 import { readHandler, results } from './aspnet-handlers'
-import { addIdentity } from './aspnet-identity'
-import { refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
+import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
+import { readServiceBase, serviceBases } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
 import { lookAtMiddleware, noteSignIn, signingIn } from './aspnet-sign-in'
-import { placeGroup, versions, versionsOf, withVersions } from './aspnet-versions'
+import { versions, versionsOf, withVersions } from './aspnet-versions'
 import type { Framework } from './framework'
 import { Marks, meantIn, methodsOfType } from './marks'
 import { joinPaths, Routers, routerValue } from './routes'
-import { statusOf } from './status'
 
 function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
-    if (code.abstract || readAppService(tracer, code, module)) continue
+    if (code.abstract || readAppService(tracer, code, module) || readServiceBase(tracer, code, module))
+      continue
     const marks = new Marks(tracer, module, code)
-    const isMarked = code.methods.some((method) =>
-      method.marks.some(({ name }) => Object.hasOwn(verbs, name)),
-    )
+    const isMarked =
+      code.methods.some((method) => method.marks.some(({ name }) => Object.hasOwn(verbs, name))) &&
+      isMadeAnswering(tracer, code, module)
     const isNamed = /Controller$/.test(code.name) || /Controller/.test(JSON.stringify(code.bases))
     if (code.sort !== 'class' || !(isMarked || isNamed || marks.find(code, 'ApiController'))) continue
     // What stands above one part of a class holds for all of them.
@@ -52,7 +40,9 @@ function read(tracer: Tracing, module: Module): void {
     const routesOf = (all: readonly Mark[]) =>
       all.flatMap((one) => routeMark(tracer, marks, module, one) ?? [])
     const own = routesOf(ownMarks)
-    const starts = (own.length > 0 ? own : routesOf(around)).map(({ paths }) => paths[0] ?? '')
+    const group = groupOf(tracer, marks, module, ownMarks)
+    const said = own.length > 0 ? own : routesOf(around)
+    const starts = group === undefined ? said.map(({ paths }) => paths[0]?.replace(/^~/, '') ?? '') : [group]
     const area = areaOf(tracer, code, module)
     const isOData = isOfOData(tracer, code, module)
     const router = controllerRouter({ tracer })
@@ -78,7 +68,7 @@ function read(tracer: Tracing, module: Module): void {
             .replace(/\[controller\]|\{controller\b[^}]*\}/gi, written(name))
             .replace(/\[area\]|\{area\b[^}]*\}/gi, area)
             .replace(/\[action\]|\{action\b[^}]*\}/gi, written(method.name.replace(/Async$/, '')))
-            .replace(/\[(\w+)\]/g, (_, token) => tokens.get(token) ?? hole(token))
+            .replace(/(?<!\[)\[(\w+)\](?!\])/g, (_, token) => tokens.get(token) ?? hole(token))
         // Pages that say no address stand where the framework puts them.
         const isApi = around.some((one) => one.name === 'ApiController') && !isByConvention(tracer)
         const isPlaced = starts.length + own.length > 0 || isApi
@@ -86,8 +76,9 @@ function read(tracer: Tracing, module: Module): void {
         for (const start of (starts.length > 0 ? starts : [usual]).map(filled).flatMap(versioned)) {
           for (const path of (own.length > 0 ? own : ['']).map(filled).flatMap(versioned)) {
             // A path that begins with a slash stands for itself.
-            const whole = /^[~/]/.test(path) ? path.replace(/^~/, '') : joinPaths(start, path)
-            const isFree = /^[~/]/.test(path) || start.startsWith('/')
+            const isAlone = /^[~/]/.test(path) && group === undefined
+            const whole = isAlone ? path.replace(/^~/, '') : joinPaths(start, path)
+            const isFree = isAlone || start.startsWith('/')
             router.add({
               is: 'route',
               route: {
@@ -188,135 +179,6 @@ function baseMarks(tracer: Tracing, type: TypeCode, module: Module): TypeCode['m
   })
 }
 
-// ---- Endpoints without controllers
-
-const routers = ['WebApplication', 'IEndpointRouteBuilder', 'RouteGroupBuilder']
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
-
-/** What is said of an endpoint after it is made: `.RequireAuthorization()`, `.WithTags("Todos")`. */
-interface Said {
-  isAuthorized?: boolean
-  isOpen?: boolean
-  tags: string[]
-  summary?: string | undefined
-  description?: string | undefined
-  name?: string | undefined
-  replies: (Partial<Reply> & { status: string })[]
-}
-
-const map =
-  (method: string): Native =>
-  (call) => {
-    const { args, module, line } = call
-    const handler = oneOf(args.at(-1))
-    const router = routerOf(call)
-    const said: Said = { tags: [], replies: [] }
-    const add = (one: string) =>
-      router.add({
-        is: 'route',
-        route: {
-          method: one,
-          path: pathIn(args[0]),
-          module,
-          line,
-          handlers: [handler],
-          read: (reading) => {
-            const { contract } = reading
-            const around = reading.guards.map((guard) =>
-              guard.is === 'outside' ? (guard.data as Said) : undefined,
-            )
-            contract.tags = [said, ...around.reverse()].find((one) => one && one.tags.length > 0)?.tags ?? []
-            contract.summary = said.summary
-            contract.description = said.description
-            contract.operationId = said.name
-            noteSignIn(
-              reading,
-              said.isAuthorized === true || around.some((one) => one?.isAuthorized),
-              said.isOpen,
-            )
-            for (const reply of said.replies) contract.reply(reply)
-            const before = contract.replies.length
-            if (handler.is === 'function') readHandler(reading, handler)
-            const rest = contract.replies.splice(before)
-            contract.replies.push(
-              ...rest.filter((reply) => !said.replies.some(({ status }) => status === reply.status)),
-            )
-          },
-        },
-      })
-    const methods =
-      method === '*' && args[1]?.is === 'list'
-        ? args[1].items.flatMap((one) => plainTextOf(one) ?? [])
-        : [method]
-    for (const one of methods) add(one)
-    return outside('aspnet.Endpoint', { data: said })
-  }
-
-/** `app.MapHealthChecks("/healthz")`: machines ask there whether a program is well. */
-const mapChecks: Native = (call) => {
-  const endpoint = map('GET')({ ...call, args: [call.args[0] ?? unknown, outside('HealthChecks')] })
-  const said = saidBy({ ...call, self: endpoint })
-  said?.replies.push(...['200', '503'].map((status) => ({ status, schema: texts, mediaType: 'text/plain' })))
-  return endpoint
-}
-
-const group: Native = (call) => {
-  const router = Routers.of(call.tracer).make(style)
-  const said: Said = { tags: [], replies: [] }
-  router.add({ is: 'guards', guards: [outside('aspnet.said', { data: said })] })
-  placeGroup(routerOf(call), pathIn(call.args[0]), router)
-  saidOf.set(router, said)
-  return routerValue('RouteGroupBuilder', router)
-}
-
-const saidOf = new WeakMap<object, Said>()
-const saidBy = ({ self }: Call): Said | undefined => {
-  const one = oneOf(self) as Outside
-  return one.path === 'aspnet.Endpoint' ? (one.data as Said) : saidOf.get(one.data as object)
-}
-
-const say =
-  (change: (said: Said, call: Call) => void): Native =>
-  (call) => {
-    const said = saidBy(call)
-    if (said) change(said, call)
-    return call.self
-  }
-
-const endpointWords: Record<string, Native> = {
-  RequireAuthorization: say((said) => {
-    said.isAuthorized = true
-  }),
-  AllowAnonymous: say((said) => {
-    said.isOpen = true
-  }),
-  WithTags: say((said, { args }) => {
-    said.tags = args.flatMap((one) => plainTextOf(one) ?? [])
-  }),
-  WithSummary: say((said, { args }) => {
-    said.summary = plainTextOf(args[0])
-  }),
-  WithDescription: say((said, { args }) => {
-    said.description = plainTextOf(args[0])
-  }),
-  WithName: say((said, { args }) => {
-    said.name = plainTextOf(args[0])
-  }),
-  Produces: say((said, { args, types }) => {
-    said.replies.push({ status: statusOf(args[0]) ?? '200', ...(types[0] && { typed: types[0] }) })
-  }),
-  ...each(
-    'ProducesProblem ProducesValidationProblem',
-    say((said, { args }) => {
-      said.replies.push({ status: statusOf(args[0]) ?? '400' })
-    }),
-  ),
-  ...each(
-    'WithOpenApi AddEndpointFilter Accepts RequireCors WithMetadata DisableAntiforgery RequireRateLimiting CacheOutput',
-    ({ self }: Call) => self,
-  ),
-}
-
 /** `UseStartup(_ => new Startup(settings))`: one that needs something is made by the program itself. */
 const startWith: Native = ({ tracer, args: [make], module, self }) => {
   const made = make && tracer.call(make, [], module)
@@ -329,7 +191,7 @@ const startWith: Native = ({ tracer, args: [make], module, self }) => {
 
 export const aspnet: Framework = {
   style,
-  uses: /\bIDynamic(?:Web)?Api(?:Controller)?\b|\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
+  uses: /\bclass\s+\w+[^{;]{0,300}:\s*\w*Service(?:Base)?\b|\bIDynamic(?:Web)?Api(?:Controller)?\b|\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
   read: (tracer, module) => {
     readModules(tracer, module)
     read(tracer, module)
@@ -345,26 +207,8 @@ export const aspnet: Framework = {
     ...each('WebApplicationBuilder.Build WebApplication.Create', ({ tracer }: Call) =>
       routerValue('WebApplication', Routers.of(tracer).make(style, true)),
     ),
-    ...methodsOf(routers, {
-      ...Object.fromEntries(
-        ['Get', 'Post', 'Put', 'Patch', 'Delete'].map((name) => [`Map${name}`, map(name.toUpperCase())]),
-      ),
-      Map: (call) => branch(call) ?? map('*')(call),
-      MapMethods: map('*'),
-      Use: (call) => {
-        noteDoor(call)
-        return call.self
-      },
-      MapHealthChecks: mapChecks,
-      MapGroup: group,
-      NewVersionedApi: (call) => group({ ...call, args: [] }),
-      MapIdentityApi: (call) => {
-        addIdentity(routerOf(call), call)
-        return call.self
-      },
-      ...endpointWords,
-    }),
-    ...methodsOf(['aspnet.Endpoint'], endpointWords),
+    ...endpoints,
+    ...serviceBases,
     ...branches,
     ...versions,
     ...odata,

@@ -1,5 +1,6 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
 import {
+  allOf,
   type Located,
   list,
   type Module,
@@ -52,23 +53,29 @@ const read = (reading: Reading) => {
   if (handler.is === 'function') readHandler(reading, handler as Located<'function'>)
 }
 
-/** `#[utoipa::path(get, path = "/users", context_path = "/api")]` */
-function addDocumented(to: Router, handler: Located<'function'>): void {
-  const { code, scope } = handler
+/** `#[utoipa::path(get, path = "/users", context_path = "/api")]`; `method(get, head)` for several. */
+function documentedAs({ code }: Located<'function'>): { methods: string[]; path: string } {
   const mark = code.marks.find(({ name }) => /^(?:utoipa::)?path$/.test(name))
   const named = (name: string) => {
     const value = mark?.args.find((one) => one.name === name)?.value
     return value?.is === 'text' ? value.value : ''
   }
-  // `method(get, head)` for several.
   const said = (mark?.args ?? []).flatMap(({ name, value }) => {
     const isSeveral = value.is === 'call' && value.to.is === 'name' && value.to.name === 'method'
     return name ? [] : isSeveral ? value.args.map((one) => one.value) : [value]
   })
-  for (const value of said) {
-    if (value.is !== 'name' || !verbs.includes(value.name)) continue
-    const path = joinPaths(named('context_path'), named('path'))
-    const method = value.name.toUpperCase()
+  return {
+    methods: said.flatMap((one) =>
+      one.is === 'name' && verbs.includes(one.name) ? [one.name.toUpperCase()] : [],
+    ),
+    path: joinPaths(named('context_path'), named('path')),
+  }
+}
+
+function addDocumented(to: Router, handler: Located<'function'>): void {
+  const { code, scope } = handler
+  const { methods, path } = documentedAs(handler)
+  for (const method of methods) {
     to.add({
       is: 'route',
       route: { method, path, module: scope.module, line: code.line, handlers: [handler], read },
@@ -82,9 +89,19 @@ const layersIn = (value: Value): Value[] =>
     ? [...(value.self ? layersIn(value.self) : []), ...(value.args ?? [])]
     : [value]
 
+/** `match P::method() { Get => get(handler), Post => post(handler) }`: what documents the handler says which. */
+function answersIn(value: Value | undefined): Answers[] {
+  const [first = [], ...others] = allOf(value).flatMap((one) =>
+    one.is === 'outside' && one.path === 'axum.MethodRouter' ? [one.data as Answers[]] : [],
+  )
+  const handler = oneOf(first.at(-1)?.handler)
+  const said = others.length > 0 && handler.is === 'function' ? documentedAs(handler).methods : []
+  const meant = [first, ...others].flat().filter(({ method }) => said.includes(method))
+  return meant.length > 0 ? meant : first
+}
+
 const add: Native = (call) => {
-  const one = oneOf(call.args[1])
-  const all = one.is === 'outside' && one.path === 'axum.MethodRouter' ? (one.data as Answers[]) : []
+  const all = answersIn(call.args[1])
   for (const { method, handler, guards = [], line, module } of all) {
     routerOf(call).add({
       is: 'route',

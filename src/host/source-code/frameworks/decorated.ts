@@ -15,7 +15,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
-import { Marks, methodsOfType } from './marks'
+import { classOf, Marks, methodsOfType } from './marks'
 import type { PathStyle } from './path-styles'
 import { joinPaths, type Reading, type Router, Routers } from './routes'
 import { argumentFor, followMethod } from './script-controllers'
@@ -35,13 +35,15 @@ interface Places {
   /** For all of which nothing else is said. */
   prefix: string
   of: Map<TypeCode, string>
+  /** What the class above says that it stands in: `@ChildControllers([new UserController()])` */
+  above: Map<TypeCode, { type: TypeCode; path: string }>
   /** They are added to an app that is there already. */
   to?: Router
 }
 
 function placesOf({ found }: Tracing): Places {
   const known = found.get('decorated') as Places | undefined
-  const made: Places = known ?? { prefix: '', of: new Map() }
+  const made: Places = known ?? { prefix: '', of: new Map(), above: new Map() }
   found.set('decorated', made)
   return made
 }
@@ -91,11 +93,29 @@ export const readDecorated =
       ))
         notePlace(tracer, path, all)
     }
+    for (const { code, marks } of marked) noteChildren(tracer, code, marks)
     for (const { code, module, marks } of marked) {
       const isOfKoa = code.marks.some(({ name }) => ofKoa.test(packageOf(module, name)))
       if (isOfKoa === isKoa) readClass(tracer, style, module, code, marks)
     }
   }
+
+/** Classes that stand in others are named above those, mostly as things that are made there. */
+function noteChildren(tracer: Tracing, type: TypeCode, marks: Marks): void {
+  const { above } = placesOf(tracer)
+  const controller = type.marks.find(({ name }) => holder.test(name))
+  const said = controller && marks.value(controller)
+  const named = marks.value(marks.find(type, 'ChildControllers')) ?? membersOf(said).get('children')
+  for (const one of named?.is === 'list' ? named.items : [named]) {
+    const child = classOf(tracer, one)?.code
+    if (child) above.set(child, { type, path: pathSaid(said) })
+  }
+}
+
+function startAbove({ above }: Pick<Places, 'above'>, type: TypeCode, depth = 0): string {
+  const one = above.get(type)
+  return one && depth < 10 ? joinPaths(startAbove({ above }, one.type, depth + 1), one.path) : ''
+}
 
 function readClass(tracer: Tracing, style: PathStyle, module: Module, type: TypeCode, marks: Marks): void {
   const above = type.marks.find(({ name }) => holder.test(name))
@@ -106,8 +126,8 @@ function readClass(tracer: Tracing, style: PathStyle, module: Module, type: Type
   const names = [above, first].flatMap((one) => (one ? [one.name] : []))
   if (names.some((name) => isForeign(tracer, module, name))) return
   const said = above && marks.value(above)
-  const start = pathSaid(said)
   const places = placesOf(tracer)
+  const start = joinPaths(startAbove(places, type), pathSaid(said))
   const isOwn = names.some((name) => tracer.names.moduleAt(packageOf(module, name), module))
   const place =
     places.of.get(type) ??
@@ -116,21 +136,24 @@ function readClass(tracer: Tracing, style: PathStyle, module: Module, type: Type
   for (const method of methods) {
     for (const mark of method.code.marks.filter(isAnswering)) {
       const about = membersOf(marks.value(mark))
-      const path = pathSaid(marks.value(mark))
+      const path = joinPaths(joinPaths(joinPaths('/', place), start), pathSaid(marks.value(mark)))
       const name = verb.exec(mark.name)?.[1] ?? lastWord(about.get('method'))
-      router.add({
-        is: 'route',
-        route: {
-          method: /^all$/i.test(name) ? '*' : name.toUpperCase(),
-          path: joinPaths(joinPaths(joinPaths('/', place), start), path),
-          module: method.scope.module,
-          line: method.code.line,
-          handlers: [method],
-          read: (reading) => {
-            readMethod(reading, marks, type, method)
+      // `@GET() @route('/list')`
+      const own = method.code.marks.filter((one) => /^(?:route|path)$/i.test(one.name))
+      for (const rest of own.length > 0 ? own.map((one) => pathSaid(marks.value(one))) : [''])
+        router.add({
+          is: 'route',
+          route: {
+            method: /^all$/i.test(name) ? '*' : name.toUpperCase(),
+            path: joinPaths(path, rest),
+            module: method.scope.module,
+            line: method.code.line,
+            handlers: [method],
+            read: (reading) => {
+              readMethod(reading, marks, type, method)
+            },
           },
-        },
-      })
+        })
     }
   }
 }

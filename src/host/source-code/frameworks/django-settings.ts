@@ -27,3 +27,6 @@ export function settingNamed(tracer: Tracing, name: string): Value | undefined {
   }
   return undefined
 }
+
+/** What it says of the REST framework. */
+export const settingsOf = (tracer: Tracing): Value | undefined => settingNamed(tracer, 'REST_FRAMEWORK')

@@ -19,15 +19,17 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import { foundOut, notePassed, personAsked } from './anonymous-requests'
+import { beginningCut } from './cut-addresses'
 import { decoratedCalls, readDecorated } from './decorated'
 import { pathsBelow } from './described-paths'
 import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
 import { readOwnRouters } from './own-routers'
 import { colons } from './path-styles'
+import { procedureCalls } from './procedures'
 import { readTables } from './route-tables'
-import { type Reading, Router, Routers, routerValue } from './routes'
-import { followHandlers, handlersIn } from './script-handlers'
+import { type Reading, type Route, Router, Routers, routerValue } from './routes'
+import { followHandlers, handlersIn, sourceOf } from './script-handlers'
 import { statusesOf, statusOf } from './status'
 import { contractCalls } from './ts-rest'
 
@@ -58,20 +60,23 @@ function noteTypes({ contract }: Reading, handler: Value): void {
 const nameOfType = (type: { is: string; name?: string; fields?: unknown[] }) =>
   type.name ?? (type.is === 'object' && type.fields?.length === 0 ? '{}' : type.is)
 
-/** Paths may be given as a list. */
+/** Paths may be given as a list, or as one text: `/image|/images`. */
 const pathsOf = (value: Value | undefined): string[] =>
-  // `*/users` is the same with anything before it, and mostly without.
-  (value?.is === 'list' ? value.items : [value]).map((one) => pathIn(one).replace(/^\*(?=\/)/, ''))
+  (value?.is === 'list' ? value.items : [value]).flatMap((one) => {
+    // `*/users` is the same with anything before it, and mostly without.
+    const path = pathIn(one).replace(/^\*(?=\/)/, '')
+    return path.includes('(') ? [path] : path.split(/\|(?=\/)/)
+  })
+
+/** `app.post('*', limit)` looks at what others answer. */
+const isEvery = (path: string) => /^\/?\*\w*$/.test(path)
 
 /** `app.all('/admin/*', signedIn)`: who hands every request on answers none of them. */
-function isGuard({ program }: Tracing, handlers: readonly Value[]): boolean {
+function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
   const one = oneOf(handlersIn(handlers).at(-1))
   if (one.is !== 'function') return one.is === 'outside' && one.path === 'sign-in'
-  const { code, scope } = one
-  const next = code.parameters[2]?.name
-  return (
-    next !== undefined && program.excerpt(scope.module.path, code.line, code.lastLine).includes(`${next}()`)
-  )
+  const next = one.code.parameters[2]?.name
+  return next !== undefined && sourceOf(tracer, one).includes(`${next}()`)
 }
 
 const route =
@@ -81,10 +86,10 @@ const route =
     // `app.get('port')` reads a setting.
     if (handlers.length === 0) return unknown
     const router = routerOf({ tracer, self })
-    const passesOn = method === '*' && isGuard(tracer, handlers)
+    const passesOn = isGuard(tracer, handlers)
     for (const one of pathsOf(path)) {
-      if (passesOn) {
-        router.add({ is: 'guards', guards: handlersIn(handlers), path: one, isExact: true })
+      if (passesOn && (method === '*' || isEvery(one))) {
+        router.add({ is: 'guards', guards: handlersIn(handlers), path: one, isExact: true, method })
         continue
       }
       router.add({
@@ -102,12 +107,14 @@ const route =
     return self
   }
 
-/** `(req, res, next) => api(req, res, next)` hands the request on to another router. */
+/** `(req, res, next) => api(req, res, next)` hands the request on to another router, and so does `(...all) => api(...all)`. */
 function routerAsked(handler: Located<'function'>, tracer: Tracing, module: Module): Router | undefined {
   const { code, scope } = handler
   const [, body = ''] =
     /^[^)]*\)(.*)$/s.exec(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)) ?? []
-  if (code.parameters.length < 2 || !/\(\s*req\w*,\s*res\w*/.test(body)) return undefined
+  const [first, second] = code.parameters
+  const isHanded = first?.rest ? body.includes(`(...${first.name}`) : /\(\s*req\w*,\s*res\w*/.test(body)
+  if (!(second || first?.rest) || !isHanded) return undefined
   tracer.found.delete(asked)
   tracer.call(handler, given(), module)
   return tracer.found.get(asked) as Router | undefined
@@ -164,22 +171,37 @@ const use: Native = ({ tracer, self, args, module }) => {
   }
   if (!found.some((one) => one instanceof Router)) {
     router.add({ is: 'guards', guards, ...(hasPath && { path: paths[0] ?? '' }) })
+    for (const one of hasPath ? [] : guards) {
+      const beginning = one.is === 'function' && beginningCut(sourceOf(tracer, one))
+      if (beginning) router.add({ is: 'cut', beginning })
+    }
   }
   return self
 }
 
-/** `router.route('/users').get(list).post(create)` */
+/** `router.route('/users')`, and what answers there so far */
+interface Place {
+  router: Router
+  path: string
+  answers: Map<string, Route>
+}
+
+/** `router.route('/users').get(list).post(signedIn).post(create)` */
 const chained =
   (method: string): Native =>
   ({ tracer, self, args, module, line }) => {
     const one = oneOf(self) as Outside
-    const { router, path } = one.data as { router: Router; path: string }
+    const { router, path, answers } = one.data as Place
     const handlers = handlersIn(args)
-    router.add(
-      method === '*' && isGuard(tracer, args)
-        ? { is: 'guards', guards: handlers, path, isExact: true }
-        : { is: 'route', route: { method, path, module, line, handlers, read } },
-    )
+    const known = answers.get(method)
+    if (known) known.handlers.push(...handlers)
+    else if (isGuard(tracer, args) && (method === '*' || isEvery(path)))
+      router.add({ is: 'guards', guards: handlers, path, isExact: true, method })
+    else {
+      const route: Route = { method, path, module, line, handlers, read }
+      answers.set(method, route)
+      router.add({ is: 'route', route })
+    }
     return self
   }
 
@@ -288,7 +310,7 @@ const routers = [
 export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
-  uses: /\bWebApp\.handlers\.|['"](?:express|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  uses: /\bWebApp\.handlers\.|['"](?:express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
   places: filePlaces,
   readAll: (tracer, modules) => {
     readDecorated(style)(tracer, modules)
@@ -302,6 +324,7 @@ export const express: Framework = {
   calls: {
     ...decoratedCalls(style),
     ...contractCalls('express', style, given),
+    ...procedureCalls(style),
     express: ({ tracer }) => routerValue('express.Application', Routers.of(tracer).make(style, true)),
     'express.Application': (call) => {
       noteAsked(call)
@@ -325,7 +348,11 @@ export const express: Framework = {
       use,
       route: ({ tracer, self, args }) =>
         outside('express.Route', {
-          data: { router: routerOf({ tracer, self }), path: pathIn(args[0]) },
+          data: {
+            router: routerOf({ tracer, self }),
+            path: pathIn(args[0]),
+            answers: new Map(),
+          } satisfies Place,
         }),
       ...each('param set enable disable engine on', ({ self }: Call) => self),
     }),

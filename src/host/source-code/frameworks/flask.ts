@@ -370,10 +370,19 @@ export const flask: Framework = {
         return routerValue('flask_restx.Namespace', router)
       },
       init_app: (call) => {
-        routerIn(call.args[0])?.add({ is: 'router', path: '', router: routerOf(call) })
+        // What was made around a blueprint has put its routes there, and has none left for others.
+        const router = routerOf(call)
+        const isPlaced = Routers.of(call.tracer).isPlaced(router)
+        if (!isPlaced) routerIn(call.args[0])?.add({ is: 'router', path: '', router })
         return unknown
       },
     }),
+    // `CustomFlask(__name__)`: a package may build on the application, too.
+    'any.register_blueprint': (call) => {
+      const router = routerOf(call)
+      router.isOutermost ||= !Routers.of(call.tracer).isPlaced(router)
+      return register(call)
+    },
     // `app = cors(app)` is still that application.
     ...each('quart_cors.cors flask_cors.CORS', (({ args }) => args[0]) as Native),
     // `DispatcherMiddleware(app, {'/api': other})`

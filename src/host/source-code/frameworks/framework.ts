@@ -10,6 +10,8 @@ export interface Framework extends Knowledge {
   uses?: RegExp
   /** Files that stand there are its own, and nobody has to load them. */
   places?: RegExp
+  /** All its routes stand in marks or names of files: no code adds any while it runs. */
+  isMarked?: true
   /** What has to be known of a program before any of its files runs. */
   prepare?(tracer: Tracing): void
   /** Finds what stands in marks and names; calls are found by following the program. */

@@ -1,5 +1,7 @@
+import type { CodePlace } from '../../../codescan/model/records'
 import type { Mark, Parameter } from '../code'
 import type { Tracing } from '../program/natives'
+import { isTestFile } from '../test-files'
 import { opensToAll } from './java-marks'
 
 // What stands before all controllers of a program in Java, and is put there elsewhere.
@@ -44,6 +46,20 @@ function* sources({ program }: Tracing, names: readonly string[]): Generator<str
       if (!/(?:^|\/)tests?\//i.test(path)) yield program.excerpt(path, 1, Number.POSITIVE_INFINITY)
   }
 }
+
+/** `new HttpServletRequestWrapper(request) { public String getRequestURI() { … } }`: routes see other addresses than callers write. */
+const changesAddress =
+  /\bHttpServletRequestWrapper\b[\s\S]*?\bString\s+(?:getRequestURI|getServletPath|getPathInfo)\(\)/
+
+/** Where filters of a program give requests another address. */
+export const addressChanges = ({ program }: Tracing): CodePlace[] =>
+  filters
+    .flatMap((name) => program.building('java', name))
+    .flatMap(({ path: file }) => {
+      const source = program.excerpt(file, 1, Number.POSITIVE_INFINITY)
+      const { index } = isTestFile(file) ? {} : (changesAddress.exec(source) ?? {})
+      return index === undefined ? [] : [{ file, line: source.slice(0, index).split('\n').length }]
+    })
 
 function isSaidIn(all: Iterable<string>, words: RegExp): boolean {
   for (const source of all) if (words.test(source)) return true

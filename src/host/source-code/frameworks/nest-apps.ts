@@ -1,7 +1,9 @@
 import { named, type TypeCode } from '../code'
+import { settingsOf } from '../libraries/script-settings'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   constant,
+  hole,
   itemsOf,
   type Located,
   type Module,
@@ -14,7 +16,8 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
-import { joinPaths } from './routes'
+import { classOf } from './marks'
+import { joinPaths, type Router, routerIn } from './routes'
 
 // A repository may hold several programs, each with a beginning of its own and some modules that others have, too.
 
@@ -31,13 +34,20 @@ export interface App {
   root?: TypeCode | undefined
   file: string
   isServed: boolean
+  /** Apps of another framework that it answers in, wherever those stand. */
+  hosts: Set<Router>
+  /** Who stands before all that it answers. */
+  guards: Located<'type'>[]
 }
 
 interface Parts {
   apps: Map<string, App>
-  guard?: Located<'type'>
-  /** The module of each controller, what each module takes in, and what stands before all of one. */
-  holders: Map<TypeCode, TypeCode>
+  /** Those that each module puts before all of its program. */
+  guards: Map<TypeCode, Located<'type'>[]>
+  /** The program that each controller answers in. */
+  around: Map<TypeCode, App>
+  /** The modules of each controller, what each module takes in, and what stands before all of one. */
+  holders: Map<TypeCode, Set<TypeCode>>
   inner: Map<TypeCode, TypeCode[]>
   places: Map<TypeCode, string>
   /** The controllers that modules name, and their files: functions may have made them. */
@@ -52,6 +62,8 @@ const usualApp = (file = ''): App => ({
   free: [],
   file,
   isServed: false,
+  hosts: new Set(),
+  guards: [],
 })
 
 export function partsOf({ found }: Tracing): Parts {
@@ -59,6 +71,8 @@ export function partsOf({ found }: Tracing): Parts {
   if (known) return known
   const made: Parts = {
     apps: new Map(),
+    guards: new Map(),
+    around: new Map(),
     holders: new Map(),
     inner: new Map(),
     places: new Map(),
@@ -78,7 +92,7 @@ export function noteModule(
   const { holders, inner, made } = partsOf(tracer)
   for (const one of itemsOf(said.get('controllers')).map(oneOf)) {
     if (one.is !== 'type') continue
-    if (!holders.has(one.code)) holders.set(one.code, code)
+    holders.set(one.code, (holders.get(one.code) ?? new Set()).add(code))
     made.set(one.code, one.module)
   }
   for (const one of itemsOf(said.get('imports'))) {
@@ -111,31 +125,78 @@ function notePlaces(tracer: Tracing, value: Value | undefined, before: string): 
   }
 }
 
-/** The programs that a controller answers in. */
-export function appsWith(tracer: Tracing, controller: TypeCode, { path }: Module): App[] {
-  const { apps, holders, inner } = partsOf(tracer)
-  const all = [...apps.values()]
-  const served = all.filter(({ isServed }) => isServed)
-  const possible = served.length > 0 ? served : all
-  if (possible.length < 2) return [possible[0] ?? usualApp()]
-  const holder = holders.get(controller)
-  const leadsTo = (from: TypeCode, seen = new Set<TypeCode>()): boolean =>
-    from === holder ||
-    (!seen.has(from) && (inner.get(from) ?? []).some((one) => leadsTo(one, seen.add(from))))
-  const found = possible.filter(({ root }) => root && leadsTo(root))
-  if (found.length > 0) return withoutSame(found)
-  const near = ({ file }: App) => {
-    const parts = path.split('/')
-    const other = file.split('/')
-    const end = parts.findIndex((part, index) => part !== other[index])
-    return end < 0 ? parts.length : end
-  }
-  return possible.toSorted((one, other) => near(other) - near(one)).slice(0, 1)
+/** `{ provide: APP_GUARD, useClass: JwtAuthGuard }` guards all that is not marked as public. */
+export function noteGuards(tracer: Tracing, type: TypeCode, said: ReadonlyMap<string, Value>): void {
+  const found = itemsOf(said.get('providers')).flatMap((one) => {
+    const provide = membersOf(one).get('provide')
+    const guard = oneOf(membersOf(one).get('useClass'))
+    const isAsked = provide?.is === 'outside' && provide.path.endsWith('APP_GUARD')
+    return isAsked && guard.is === 'type' && asksAll(tracer, guard) ? [guard] : []
+  })
+  if (found.length > 0) partsOf(tracer).guards.set(type, found)
 }
 
-const withoutSame = (apps: readonly App[]): App[] => [
-  ...new Map(apps.map((one) => [`${one.prefix} ${one.isVersioned} ${one.versions.join()}`, one])).values(),
-]
+/** Whoever only counts requests, or keeps machines away, may know people by their tokens, and asks nobody for one. */
+const countsRequests =
+  /throttl|rate_?limit|optional|maybe|anonymous|ban(?=guard)|csrf|spider|crawler|bot(?=guard)/i
+
+/** A guard that always says yes only looks who is there. */
+function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boolean {
+  const decides = code.methods.find(({ name }) => name === 'canActivate')
+  const source = decides && program.excerpt(module.path, decides.line, decides.lastLine)
+  const isLenient = source !== undefined && !/\bthrow\b|\breturn\s+(?!true\b)/.test(source)
+  return !isLenient && !countsRequests.test(code.name)
+}
+
+/** What stands before a controller, wherever its module is put. */
+export function placeOf(tracer: Tracing, controller: TypeCode): string {
+  const { holders, places } = partsOf(tracer)
+  const all = [...(holders.get(controller) ?? [controller])]
+  return all.map((one) => places.get(one)).find((one) => one !== undefined) ?? ''
+}
+
+/** All that a module brings with it. */
+function broughtBy(root: TypeCode, inner: Parts['inner']): ReadonlySet<TypeCode> {
+  const all = new Set([root])
+  for (const one of all) for (const other of inner.get(one) ?? []) all.add(other)
+  return all
+}
+
+/** Finds the program that a controller answers in: of several, the one that has the most to answer. */
+export function findApps(tracer: Tracing): (controller: TypeCode, module: Module) => App {
+  const { apps, around, guards, holders, inner } = partsOf(tracer)
+  const all = [...apps.values()]
+  const served = all.filter(({ isServed }) => isServed)
+  const possible = (served.length > 0 ? served : all)
+    .map((app) => {
+      const modules = app.root ? broughtBy(app.root, inner) : new Set<TypeCode>()
+      const own = [...holders].filter(([, from]) => [...from].some((one) => modules.has(one)))
+      return { app, modules, own: new Set(own.map(([controller]) => controller)) }
+    })
+    .sort((one, other) => other.own.size - one.own.size || saysOf(other.app) - saysOf(one.app))
+  for (const [module, own] of guards) {
+    // Where nobody in sight brings a module, it may be a part of each program.
+    const isLost = !possible.some(({ modules }) => modules.has(module))
+    for (const { app, modules } of possible) if (isLost || modules.has(module)) app.guards.push(...own)
+  }
+  return (controller, { path }) => {
+    const near = ({ app }: { app: App }) => {
+      const parts = path.split('/')
+      const other = app.file.split('/')
+      const end = parts.findIndex((part, index) => part !== other[index])
+      return end < 0 ? parts.length : end
+    }
+    const found =
+      possible.find(({ own }) => own.has(controller)) ??
+      possible.toSorted((one, other) => near(other) - near(one))[0]
+    const app = found?.app ?? { ...usualApp(), guards: [...guards.values()].flat() }
+    around.set(controller, app)
+    return app
+  }
+}
+
+/** Who starts a program only to look at it says less of its addresses. */
+const saysOf = ({ prefix, isVersioned, hosts }: App) => +(prefix !== '') + +isVersioned + +(hosts.size > 0)
 
 const app = 'nest.App'
 
@@ -160,11 +221,18 @@ const types = [
   '@nestjs/platform-fastify.NestFastifyApplication',
 ]
 
+/** `setGlobalPrefix(settings.apiRoot)`: where nobody can follow what that is, its name may stand elsewhere, too. */
+function nameAsked({ tracer, module, line }: Call): string {
+  const source = tracer.program.excerpt(module.path, line, line + 2)
+  return /setGlobalPrefix\(\s*(?:[\w$]+\??\.)*(\w+)\s*[,)]/.exec(source)?.[1] ?? 'path'
+}
+
 const setPrefix: Native = (call) => {
   const settings = appOf(call)
   const one = oneOf(call.self)
   if (settings.prefix && !(one.is === 'outside' && one.data === settings)) return unknown
-  settings.prefix = pathIn(call.args[0])
+  const said = pathIn(call.args[0])
+  settings.prefix = said === hole('path') ? hole(nameAsked(call)) : said
   settings.free = itemsOf(membersOf(call.args[1]).get('exclude')).map((one) =>
     pathIn(one.is === 'object' ? one.members.get('path') : one),
   )
@@ -178,7 +246,9 @@ const setVersions: Native = (call) => {
   settings.isVersioned = !type || (type.is === 'outside' && type.path.endsWith('URI'))
   // `['1', VERSION_NEUTRAL]`: what answers without one as well is the same.
   const usual = said.get('defaultVersion')
-  settings.versions = (usual?.is === 'list' ? usual.items : [usual]).flatMap((one) => plainTextOf(one) ?? [])
+  settings.versions = (usual?.is === 'list' ? usual.items : [usual]).flatMap((one) =>
+    one?.is === 'outside' && one.path.endsWith('VERSION_NEUTRAL') ? [] : one ? pathIn(one) : [],
+  )
   settings.versionPrefix = plainTextOf(said.get('prefix')) ?? 'v'
   return call.self
 }
@@ -190,22 +260,31 @@ export const appCalls: Knowledge['calls'] = {
     const place = `${module.path}:${line}`
     const known = apps.get(place) ?? usualApp(module.path)
     known.root ??= moduleIn(tracer, args[0], module)
+    const host = routerIn(args[1])
+    if (host) known.hosts.add(host)
     apps.set(place, known)
     return outside(app, { data: known })
   },
+  '@nestjs/platform-express.ExpressAdapter': ({ args }) => args[0],
   ...each(`${app}.listen ${app}.init`, (call: Call) => {
     appOf(call).isServed = true
     return unknown
   }),
+  // `app.useGlobalGuards(new AuthGuard(reflector))`, unless settings decide whether it stands there.
+  [`${app}.useGlobalGuards`]: (call) => {
+    const guards = call.tracer.isCertain ? call.args.flatMap((one) => classOf(call.tracer, one) ?? []) : []
+    appOf(call).guards.push(...guards.filter((one) => asksAll(call.tracer, one)))
+    return call.self
+  },
   '@nestjs/core.RouterModule.register': ({ tracer, args }) => {
     notePlaces(tracer, args[0], '')
     return unknown
   },
   // `app.get(ConfigService)`
-  ...each(`${app}.get ${app}.resolve`, ({ tracer, args: [of] }: Call) => {
-    const one = oneOf(of)
-    if (one.is === 'type') return tracer.instance({ type: named(one.code.name), module: one.module })
-    return one.is === 'outside' ? one : unknown
+  ...each(`${app}.get ${app}.resolve`, (call: Call) => {
+    const one = oneOf(call.args[0])
+    if (one.is === 'type') return call.tracer.instance({ type: named(one.code.name), module: one.module })
+    return settingsOf(call, one) ?? (one.is === 'outside' ? one : unknown)
   }),
   ...each(`${app}.use ${app}.useGlobalPipes`, () => unknown),
 }

@@ -37,7 +37,10 @@ export function typeOfCondition(condition: string): JsonObject | undefined {
 
 type Piece = string | { name: string; condition?: string | undefined; isOptional?: boolean }
 
-/** Puts the pieces together: with all that may be left out, and without it. */
+/** So many parts of one path are left out in all ways. */
+const mostOptional = 4
+
+/** Puts the pieces together in each way in which some may be left out: the shortest first, the whole at last. */
 function formsOf(pieces: readonly Piece[]): PathForm[] {
   const form = (of: readonly Piece[]): PathForm => {
     const types: PathForm['types'] = {}
@@ -51,10 +54,19 @@ function formsOf(pieces: readonly Piece[]): PathForm[] {
       .join('')
     return { path: path.replace(/\/{2,}/g, '/') || '/', types }
   }
-  const first = pieces.findIndex((piece) => typeof piece !== 'string' && piece.isOptional)
-  if (first < 0) return [form(pieces)]
-  const short = pieces.slice(0, first)
-  return [form(short), form(pieces)].map((one) => ({ ...one, path: one.path.replace(/(?<=.)[/.]$/, '') }))
+  const optional = pieces
+    .filter((piece) => typeof piece !== 'string' && piece.isOptional)
+    .slice(-mostOptional)
+  const found = new Map<string, PathForm>()
+  for (let ways = 2 ** optional.length - 1; ways >= 0; ways--) {
+    const left = new Set(optional.filter((_, index) => ways & (1 << index)))
+    const one = form(pieces.filter((piece) => !left.has(piece)))
+    if (left.size > 0) one.path = one.path.replace(/(?<=.)[/.]$/, '')
+    // Of `/:year?/:month?`, a month never comes alone.
+    const shape = one.path.replace(/\{[^}]*\}/g, '{}')
+    if (!found.has(shape)) found.set(shape, one)
+  }
+  return [...found.values()]
 }
 
 function split(path: string, variable: RegExp, piece: (match: RegExpExecArray) => Piece): Piece[] {
@@ -67,14 +79,17 @@ function split(path: string, variable: RegExp, piece: (match: RegExpExecArray) =
   return [...pieces, path.slice(end)]
 }
 
+/** `(/shops/:shop(\\d+))?` */
+const optionalGroup = /\((\/(?:[^()]|\((?:[^()]|\([^()]*\))*\))*)\)\?/
+
 /** `/users/:id(\\d+)`, `/files/*path`, `/:lang?`, `/users{/:id}`, `/pads/:pad{/:revision}/export` */
 export const colons = (isStrict = false): PathStyle => ({
   isStrict,
   forms: (path) =>
-    withAndWithout(
-      path.replace(/\/\?(?=\*|$)/, '/').replace(/\((\/[^()]*)\)\?/g, '{$1}'),
-      /(?:(?<!:\w+)|(?=\{[/.]:))\{([^{}]*[:*][^{}]*)\}/,
-    ).flatMap(colonForms),
+    // `/+users` may have more than one slash, and `/users/$` says where the path ends, as every path does.
+    withAndWithout(path.replace(/\/\?(?=\*|$)|\/\+/g, '/').replace(/\/?\$$/, ''), optionalGroup)
+      .flatMap((one) => withAndWithout(one, /(?:(?<!:\w+)|(?=\{[/.]:))\{([^{}]*[:*][^{}]*|\/)\}/))
+      .flatMap(colonForms),
 })
 
 /** `/users/:user-id/*rest`: the name of a variable goes on to the next slash. */

@@ -24,6 +24,8 @@ export interface Route {
   line: number
   /** What answers it: functions, mostly the last. */
   handlers: Value[]
+  /** Nothing that puts the program together names the class that it belongs to. */
+  isUnnamed?: boolean
   /** Notes what the code says of it. */
   read(reading: Reading): void
 }
@@ -47,8 +49,10 @@ type Entry =
    * taken off them before.
    */
   | { is: 'router'; path: string; router: Router; isPlaced?: boolean; isWhole?: boolean }
-  /** They stand before all below their path, or before that alone. */
-  | { is: 'guards'; guards: Value[]; path?: string; isExact?: boolean }
+  /** They stand before all below their path, or before that alone; some look at requests of one method only. */
+  | { is: 'guards'; guards: Value[]; path?: string; isExact?: boolean; method?: string }
+  /** Addresses lose this beginning here, and who comes without it goes no further. */
+  | { is: 'cut'; beginning: string }
 
 /** What operations are added to; routers stand in each other and, in the end, in one that answers requests. */
 export class Router {
@@ -60,6 +64,8 @@ export class Router {
   tags: string[] = []
   /** It answers requests itself, wherever it was made. */
   isOutermost = false
+  /** Made by a function that nobody in sight calls. */
+  isUncalled = false
 
   constructor(readonly style: PathStyle) {}
 
@@ -96,6 +102,9 @@ export class Routers {
   readonly #all = new Set<Router>()
   readonly #byValue = new WeakMap<object, Router>()
 
+  /** Whether all that the program starts with has been followed. */
+  isStarted = false
+
   /** Routers that objects of the program have in them, by the types of those. */
   readonly #held = new Map<TypeCode, Router>()
 
@@ -112,6 +121,7 @@ export class Routers {
 
   make(style: PathStyle, isApp = false): Router {
     const router = new Router(style)
+    router.isUncalled = this.isStarted
     this.#all.add(router)
     if (isApp) this.apps.add(router)
     return router
@@ -211,17 +221,23 @@ export class Routers {
     const tops = outermost.length > 0 ? outermost : [...this.apps]
     const found = tops.map((app) => [...walk(app, '', [], [], [])])
     const places = new Set<string>()
-    for (const own of found) {
+    const started = groupBy(found.filter((_, at) => !tops[at]!.isUncalled).flat(), lineOf)
+    for (const [at, own] of found.entries()) {
+      if (tops[at]!.isUncalled && own.every((one) => isAmong(one, started))) continue
       if (found.some((other) => isPartOf(own, other) && !(isPartOf(other, own) && isPlainer(own, other))))
         continue
       for (const one of own) places.add(placeOf(one))
       yield* own
     }
-    yield* this.#lost(within, places)
+    yield* this.#lost(within, places, started)
   }
 
   /** Routes that no app in sight leads to, each as the router says it that knows the most of them, or of their address. */
-  *#lost(within: ReadonlySet<Router>, places: ReadonlySet<string>): Generator<FoundRoute> {
+  *#lost(
+    within: ReadonlySet<Router>,
+    places: ReadonlySet<string>,
+    started: ReadonlyMap<string, readonly FoundRoute[]>,
+  ): Generator<FoundRoute> {
     const found = [...this.#all]
       .filter((router) => !this.apps.has(router) && !within.has(router))
       .map((router) => ({ router, routes: [...walk(router, '', [], [], [])] }))
@@ -229,7 +245,7 @@ export class Routers {
     const known = new Map<string, FoundRoute[]>()
     for (const { router, routes } of found) {
       const own = groupBy(
-        routes.filter((one) => !places.has(placeOf(one))),
+        routes.filter((one) => !places.has(placeOf(one)) && !(router.isUncalled && isAmong(one, started))),
         placeOf,
       )
       for (const [place, all] of own) {
@@ -255,6 +271,12 @@ export class Routers {
 /** Where code adds a route; followed from elsewhere, it may not know what its address begins with. */
 const placeOf = ({ route }: FoundRoute) =>
   `${route.method} ${route.path.replace(openStart, '')} ${route.line} ${route.module.path}`
+const lineOf = ({ route }: FoundRoute) => `${route.method} ${route.line} ${route.module.path}`
+
+/** `func Handler(si)`, which nobody calls, may add what the program has added by itself, below more. */
+const isAmong = (one: FoundRoute, started: ReadonlyMap<string, readonly FoundRoute[]>): boolean =>
+  started.get(lineOf(one))?.some(({ path }) => path.endsWith(one.path.replace(openStart, ''))) ?? false
+
 const openStart = /^\/?\u0001[^\u0002]*\u0002(?=\/)/
 
 const openEnd = /\/*\u0001[^\u0002]*\u0002$/
@@ -281,10 +303,13 @@ interface Guards {
   guards: Value[]
   /** What stands before all that they see. */
   place: string
-  standBefore(path: string): boolean
+  standBefore(path: string, method: string): boolean
 }
 
-function guardsAt(start: string, { guards, path, isExact }: Extract<Entry, { is: 'guards' }>): Guards {
+function guardsAt(
+  start: string,
+  { guards, path, isExact, method = '*' }: Extract<Entry, { is: 'guards' }>,
+): Guards {
   if (!path) return { guards, place: start, standBefore: () => true }
   const whole = joinPaths(start, path)
   const part = whole.replace(/\/?\*.*$/, '')
@@ -292,8 +317,9 @@ function guardsAt(start: string, { guards, path, isExact }: Extract<Entry, { is:
   return {
     guards,
     place: isExact ? start : part,
-    standBefore: (one) =>
-      one === part || (!isAlone && one.startsWith(part.endsWith('/') ? part : `${part}/`)),
+    standBefore: (one, asked) =>
+      (method === '*' || asked === '*' || method === asked) &&
+      (one === part || (!isAlone && one.startsWith(part.endsWith('/') ? part : `${part}/`))),
   }
 }
 
@@ -308,21 +334,24 @@ function* walk(
   afterwards: readonly Guards[] = [],
 ): Generator<FoundRoute> {
   if (within.includes(router)) return
-  const start = isPlaced ? before : joinPaths(before, router.prefix)
+  const outer = isPlaced ? before : joinPaths(before, router.prefix)
   const all = [...guards]
+  const starts = startsWithin(router, outer)
   const later = [
-    ...router.entries.flatMap((entry) => (entry.is === 'guards' ? guardsAt(start, entry) : [])),
+    ...router.entries.flatMap((entry, at) => (entry.is === 'guards' ? guardsAt(starts[at]!, entry) : [])),
     ...afterwards,
   ]
   const allTags = router.tags.length > 0 ? router.tags : tags
-  for (const entry of router.entries) {
+  for (const [at, entry] of router.entries.entries()) {
+    const start = starts[at]!
+    if (entry.is === 'cut') continue
     if (entry.is === 'guards') {
       all.push(later.shift()!)
     } else if (entry.is === 'route') {
       const { route } = entry
       const isGlued = router.style.isGlued && start !== '' && route.path !== ''
       const path = isGlued && !route.path.startsWith('/') ? start + route.path : joinPaths(start, route.path)
-      const first = all.filter((one) => one.standBefore(path))
+      const first = all.filter((one) => one.standBefore(path, route.method))
       yield {
         path,
         style: router.style,
@@ -331,7 +360,7 @@ function* walk(
         below: first.flatMap(({ guards, place }) =>
           guards.map(() => path.slice(place.replace(/\/+$/, '').length)),
         ),
-        later: later.flatMap((one) => (one.standBefore(path) ? one.guards : [])),
+        later: later.flatMap((one) => (one.standBefore(path, route.method) ? one.guards : [])),
         tags: allTags,
         router: within[0] ?? router,
       }
@@ -342,6 +371,15 @@ function* walk(
       yield* walk(entry.router, place, all, allTags, around, isPlaced, isWhole ? place : taken, [...later])
     }
   }
+}
+
+/** What stands before each thing of a router: more, after somebody has taken a beginning off. */
+function startsWithin({ entries }: Router, outer: string): string[] {
+  let start = outer
+  return entries.map((entry) => {
+    if (entry.is === 'cut') start = joinPaths(start, entry.beginning)
+    return start
+  })
 }
 
 /** Slashes stand once between parts; how a path ends is its own. */

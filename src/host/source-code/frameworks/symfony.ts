@@ -38,13 +38,15 @@ import { withParameters } from './symfony-parameters'
 const style = braces(true)
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
-/** The settings name the folders of controllers, and may put a path before them. */
-function prefixFor(tracer: Tracing, { path }: Module): string {
+/** The settings name the folders of controllers, and may put a path before them, or several. */
+function prefixesFor(tracer: Tracing, { path }: Module): string[] {
   const found = routeFiles(tracer).folders.filter(
     ({ type, folder }) => /^(?:attribute|annotation)s?$/.test(type) && `/${path}`.includes(`/${folder}`),
   )
   // Who names the nearest folder means these controllers.
-  return found.sort((one, other) => other.folder.length - one.folder.length)[0]?.prefix ?? ''
+  const length = Math.max(...found.map(({ folder }) => folder.length))
+  const nearest = found.filter(({ folder }) => folder.length === length)
+  return nearest.length > 0 ? [...new Set(nearest.map(({ prefix }) => prefix))] : ['']
 }
 
 /** `App\\Controller\\PingController::ping`, a class that can be called, or `ShopBundle:Cart:show` */
@@ -128,7 +130,7 @@ function read(tracer: Tracing, module: Module): void {
     // What stands in a class that others build on belongs to each of them.
     if (code.abstract) continue
     const around = marks.find(code, ...names.keys())
-    const prefix = prefixFor(tracer, module)
+    const prefixes = prefixesFor(tracer, module)
     const router = Routers.of(tracer).make(style, true)
     for (const method of allMethods(tracer, type)) {
       const home = method.scope.module
@@ -159,17 +161,15 @@ function read(tracer: Tracing, module: Module): void {
       )
       const methods = verb ? [verb] : said
       const start = outer ? (marks.paths(outer, 'path')[0] ?? '') : ''
-      for (const path of at.paths(mark, 'path')) {
+      const places = at.paths(mark, 'path').map((one) => joinPaths(start, one))
+      for (const path of prefixes.flatMap((prefix) => places.map((one) => joinPaths(prefix, one)))) {
         for (const one of methods.length > 0 ? methods : ['*']) {
           router.add({
             is: 'route',
             route: {
               method: one.toUpperCase(),
               path: withRules(
-                withUsual(
-                  withParameters(tracer, joinPaths(joinPaths(prefix, start), path)),
-                  at.named(mark, 'defaults'),
-                ),
+                withUsual(withParameters(tracer, path), at.named(mark, 'defaults')),
                 at.named(mark, 'requirements'),
               ),
               module: handler.scope.module,
@@ -356,7 +356,7 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:(?:Annotation|Attribute)\\Route|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|ApiPlatform\\[\w\\]+\\ApiResource\b/,
+  uses: /Symfony\\Component\\Routing\\(?:(?:Annotation|Attribute)\\Route|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|FOS\\RestBundle\\Controller|ApiPlatform\\[\w\\]+\\ApiResource\b/,
   read,
   readAll,
   calls: {

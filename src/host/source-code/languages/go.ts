@@ -315,8 +315,12 @@ function expression(node: Syntax | undefined): Expression {
     case 'variadic_argument':
     case 'literal_element':
       return expression(node.children[0])
-    case 'slice_expression':
-      return expression(node.get('operand'))
+    case 'slice_expression': {
+      const [start, end] = [node.get('start'), node.get('end')]
+      const bounds = [start ? expression(start) : numberOf('0'), ...(end ? [expression(end)] : [])]
+      const args = [expression(node.get('operand')), ...bounds].map((value) => ({ value }))
+      return { is: 'call', to: { is: 'name', name: '[:]' }, args, line: node.line }
+    }
     case 'slice_type':
     case 'map_type':
     case 'struct_type':

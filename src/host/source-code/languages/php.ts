@@ -430,9 +430,11 @@ function expression(node: Syntax | undefined): Expression {
     case 'arrow_function':
       return { is: 'function', code: functionCode(node) }
     case 'conditional_expression': {
-      const body = node.get('body')
+      const [body, when] = [node.get('body'), expression(node.get('condition'))]
       const other = expression(node.get('alternative'))
-      return { is: 'choice', of: [expression(body ?? node.get('condition')), other] }
+      return body
+        ? { is: 'choice', of: [expression(body), other], when }
+        : { is: 'choice', of: [when, other] }
     }
     case 'match_expression':
       return {

@@ -317,7 +317,11 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'function', code }
     }
     case 'conditional_expression':
-      return { is: 'choice', of: [expression(node.children[0]), expression(node.children[2])] }
+      return {
+        is: 'choice',
+        of: [expression(node.children[0]), expression(node.children[2])],
+        when: expression(node.children[1]),
+      }
     case 'boolean_operator':
     case 'binary_operator': {
       const [left, right] = [expression(node.get('left')), expression(node.get('right'))]

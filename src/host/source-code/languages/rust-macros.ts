@@ -29,7 +29,7 @@ type Names = Map<string, Found>
 
 const closing: Record<string, string> = { '(': ')', '[': ']', '{': '}' }
 const spaces = /(?:\s|\/\/[^\n]*|\/\*(?:[^*]|\*(?!\/))*\*\/)*/y
-const words =
+const tokenForms =
   /b?r(#*)"[\s\S]*?"\1|b?"(?:[^"\\]|\\[\s\S])*"|b?'(?:[^'\\\n]|\\[^\n][^'\n]{0,10})'|'\w+|(?:r#)?[\p{L}_][\p{L}\p{N}_]*|\d\w*(?:\.\d\w*)?|=>|->|::|\.\.[.=]?|&&|\|\||[=!<>+*/-]=|[^\s]/uy
 
 /** Code up to its end, or to that of the brackets in which it begins. */
@@ -46,7 +46,7 @@ function tokensOf(source: string, from = 0, line = 1): Token[] {
   while (at < source.length) {
     const space = take(spaces)
     line += linesIn(space)
-    const text = take(words)
+    const text = take(tokenForms)
     const around = open.at(-1)
     if (!text || (!around && /^[)\]}]$/.test(text))) break
     if (around && text === closing[around.text]) {
@@ -232,6 +232,29 @@ function written(tokens: readonly Token[], before = '', after = ''): [string, Li
   return [text + after, lines]
 }
 
+const words = (name: string) => name.match(/[A-Z]+(?![a-z])|[A-Z]?[a-z\d]+/g) ?? []
+const writings: Record<string, (name: string) => string> = {
+  lower: (name) => name.toLowerCase(),
+  upper: (name) => name.toUpperCase(),
+  snake: (name) => words(name).join('_').toLowerCase(),
+  camel: (name) =>
+    words(name).reduce((all, one) => all + one[0]!.toUpperCase() + one.slice(1).toLowerCase(), ''),
+}
+
+/** `[<get_ $name:lower>]` is one name in code that the macro `paste!` gets. */
+const pasted = (tokens: readonly Token[]): Token[] =>
+  tokens.map((one) => {
+    const { inside } = one
+    if (one.text !== '[' || inside?.[0]?.text !== '<' || inside.at(-1)?.text !== '>')
+      return inside ? { ...one, inside: pasted(inside) } : one
+    const parts: string[] = []
+    inside.slice(1, -1).forEach(({ text }, at, all) => {
+      if (all[at - 1]?.text === ':') parts.push((writings[text] ?? String)(parts.pop() ?? ''))
+      else if (text !== ':') parts.push(text.replace(/^"|"$/g, ''))
+    })
+    return { text: parts.join(''), line: one.line, isApart: one.isApart }
+  })
+
 /** Macros may use each other, and themselves for the rest of what they take. */
 const deepest = 60
 
@@ -274,6 +297,8 @@ export class RustMacros {
     const tree = call.first('token_tree')
     const name = call.get('macro')?.text.split('::').at(-1) ?? ''
     if (!tree) return undefined
+    if (/^(?:paste::)?paste$|^paste::item$/.test(call.get('macro')?.text ?? ''))
+      return pasted(tokensOf(tree.text, 1, tree.line))
     const made = this.#filled(name, () => tokensOf(tree.text, 1, tree.line), call.line, path)
     if (made || !/\w!\s*[([{]/.test(tree.text)) return made
     // `concat!("/v1", path!(users))`: what a package's macro is handed may be another one's.

@@ -437,8 +437,11 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'name', name: node.text }
     case 'field_expression':
       return { is: 'member', of: expression(node.get('value')), name: node.get('field')?.text ?? '' }
-    case 'index_expression':
-      return { is: 'item', of: expression(node.children[0]), at: expression(node.children[1]) }
+    case 'index_expression': {
+      const [of, at] = node.children
+      if (at?.type === 'range_expression') return partOf(of!, at)
+      return { is: 'item', of: expression(of), at: expression(at) }
+    }
     case 'generic_function':
       return expression(node.get('function'))
     case 'call_expression': {
@@ -479,15 +482,13 @@ function expression(node: Syntax | undefined): Expression {
     }
     case 'if_expression': {
       const other = node.get('alternative')?.children[0]
+      const test = node.get('condition')
+      const then = body(node.get('consequence'), 'give')
+      if (other && test && !/^let_/.test(test.type))
+        return { is: 'choice', when: expression(test), of: [{ is: 'block', body: then }, expression(other)] }
       return {
         is: 'choice',
-        of: [
-          {
-            is: 'block',
-            body: [...condition(node.get('condition')), ...body(node.get('consequence'), 'give')],
-          },
-          ...(other ? [expression(other)] : []),
-        ],
+        of: [{ is: 'block', body: [...condition(test), ...then] }, ...(other ? [expression(other)] : [])],
       }
     }
     case 'match_expression': {
@@ -538,6 +539,16 @@ function expression(node: Syntax | undefined): Expression {
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }
+}
+
+/** `name[1..]`, `name[1..name.len() - 1]` */
+function partOf(of: Syntax, range: Syntax): Expression {
+  const [, from = '', to = ''] = /^([^.]*)\.\.(?!=)(.*)$/s.exec(range.text) ?? []
+  // Counted from its end, as other languages write it.
+  const [, beforeEnd] = /\.len\(\)\s*-\s*(\d+)$/.exec(to) ?? []
+  const bounds = [from || '0', ...(to ? [beforeEnd === undefined ? to : `-${beforeEnd}`] : [])]
+  const args = [expression(of), ...bounds.map(numberOf)].map((value) => ({ value }))
+  return { is: 'call', to: { is: 'name', name: '[:]' }, args, line: range.line }
 }
 
 function macro(node: Syntax): Expression {

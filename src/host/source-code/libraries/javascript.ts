@@ -6,6 +6,7 @@ import {
   decided,
   isKnown,
   itemsOf,
+  type Located,
   list,
   membersOf,
   object,
@@ -121,6 +122,24 @@ const assigned: Native = ({ args }) => {
   return to
 }
 
+/** The same for objects within objects: each keeps what the others don't have. */
+const merged: Native = ({ args: [first, ...rest] }) => {
+  const to = first?.is === 'object' ? first : object([])
+  for (const one of rest) mergeInto(to, oneOf(one))
+  return to
+}
+
+function mergeInto(to: Located<'object'>, from: Value): void {
+  if (from.is !== 'object' || from.open) to.open = true
+  if (from.is !== 'object') return
+  for (const [name, value] of from.members) {
+    const [own, other] = [oneOf(to.members.get(name)), oneOf(value)]
+    const both = own.is === 'object' && other.is === 'object' ? object(own.members) : undefined
+    if (both) mergeInto(both, other)
+    to.members.set(name, both ?? value)
+  }
+}
+
 export const scriptLibrary: Knowledge = {
   calls: {
     ...scriptTexts,
@@ -161,9 +180,10 @@ export const scriptLibrary: Knowledge = {
     }),
     ...collections,
     'Object.create': ({ args }) => ({ ...object([]), like: args.slice(0, 1) }),
-    ...each('Object.assign lodash.assign lodash.extend lodash.merge', assigned),
+    ...each('Object.assign lodash.assign lodash.extend', assigned),
+    ...each('lodash.merge lodash/merge lodash.mergeWith deepmerge', merged),
     ...each(
-      'Object.freeze Promise.resolve structuredClone Array.from util.promisify',
+      'Object.freeze Promise.resolve structuredClone lodash.clone lodash.cloneDeep Array.from util.promisify',
       (({ args }) => args[0]) as Native,
     ),
     ...each('lodash.pick lodash/pick', (({ args, tracer, module }) => {

@@ -9,6 +9,7 @@ import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
 import { pythonLibrary } from './python'
+import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
@@ -29,7 +30,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     scriptStores,
   ],
-  python: [pythonLibrary, pythonTexts, pythonFiles],
+  python: [pythonLibrary, pythonTexts, pythonFiles, pythonEntryPoints],
   go: [goLibrary],
   java: [javaLibrary],
   csharp: [csharpLibrary],

@@ -310,6 +310,15 @@ export const pythonLibrary: Knowledge = {
     ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
     map: ({ args: [change = unknown, ...lists], tracer, module }) =>
       list(tracer.itemsOf(lists[0] ?? unknown).map((item) => tracer.call(change, [item], module))),
+    // `filter(None, parts)` leaves out what is nothing.
+    filter: ({ args: [test, over = unknown], tracer }) => {
+      const isNothing = (one: Value) => (one.is === 'constant' ? !one.value : one.is === 'text' && !one.text)
+      const items = tracer.itemsOf(over)
+      const isPlain = test?.is === 'constant' && test.value === null
+      return list(isPlain ? items.filter((one) => !isNothing(one)) : items, !isPlain)
+    },
+    // Each member of an enumeration is another one.
+    'enum.auto': ({ line }) => ({ is: 'constant', value: line, isSure: true }),
     ...each('enumerate', (({ args, tracer }) =>
       list(tracer.itemsOf(args[0] ?? unknown).map((item) => list([shaped(integer), item])))) as Native),
     ...each('datetime.datetime.now datetime.datetime.utcnow datetime.now datetime.utcnow', () =>

@@ -2,6 +2,7 @@ import { reduced } from '../program/builtins'
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
 import { list, shaped, text, textOf, unknown } from '../program/values'
 import { each, format, integer, string } from '../types/basics'
+import { asks, beginsWith } from './text-questions'
 
 export const rustLibrary: Knowledge = {
   calls: {
@@ -11,6 +12,11 @@ export const rustLibrary: Knowledge = {
       'any.into any.to_owned any.as_str any.fetch_all any.fetch_one any.fetch_optional any.get any.as_deref any.cloned any.copied',
       (({ self }) => self ?? unknown) as Native,
     ),
+    ...methodsOf(['text'], {
+      starts_with: beginsWith,
+      ends_with: asks((whole, part) => whole.endsWith(part)),
+      contains: asks((whole, part) => whole.includes(part)),
+    }),
     'any.to_string': ({ self }) => (/^(?:text|input)$/.test(self?.is ?? '') ? self : shaped(string)),
     // `sqlx::query_as!(User, "…").fetch_all(…)` gives users.
     'query_as!': ({ args, tracer }) => {

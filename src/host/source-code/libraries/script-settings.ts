@@ -86,6 +86,22 @@ const named = ({ found }: Tracing): Map<string, { make: Value; module: Module }>
   return made
 }
 
+/** What all files of settings say that have it: a program may load them in a way of its own. */
+function inFiles(call: Call, path: string): Value | undefined {
+  const { program, found } = call.tracer
+  if (!isPlace.test(path)) return undefined
+  const known = found.get('files of settings') as Value[] | undefined
+  const files =
+    known ??
+    [...program.settings].flatMap(([file, source]) =>
+      isOfConfig.test(file) ? [valueFrom(tryLoad(source))] : [],
+    )
+  found.set('files of settings', files)
+  const said = new Set(files.flatMap((one) => plainTextOf(at(one, path, call)) ?? []))
+  return said.size === 1 ? text([...said][0]!) : undefined
+}
+const isOfConfig = /(?:^|\/)config(?:\/[\w.-]+)?\.(?:json5?|ya?ml)$/
+
 const asked: Native = (call) => {
   const { tracer, args } = call
   const path = plainTextOf(args[0])
@@ -103,8 +119,19 @@ const asked: Native = (call) => {
   const of = all.get(first)
   const found = of && at(tracer.call(of.make, [], of.module), rest.join('.'), call)
   if (isKnown(found)) return found
-  return usual ?? fromExample(unknown, tracer, path) ?? outside(`process.env.${path.replaceAll('.', '_')}`)
+  return (
+    usual ??
+    inFiles(call, path) ??
+    fromExample(unknown, tracer, path) ??
+    outside(`process.env.${path.replaceAll('.', '_')}`)
+  )
 }
+
+const registered = '@nestjs/config.Registered'
+
+/** What a container gives to whoever asks for settings by their key. */
+export const settingsOf = ({ tracer, module }: Call, key: Value): Value | undefined =>
+  key.is === 'outside' && key.path === registered ? tracer.call(key, [], module) : undefined
 
 const told: Native = ({ args }) => {
   const said = membersOf(args.at(-1))
@@ -128,13 +155,16 @@ export const settingsLibrary: Knowledge = {
     '@nestjs/config.registerAs': ({ tracer, args, module }) => {
       const name = plainTextOf(args[0])
       if (name !== undefined && args[1]) named(tracer).set(name, { make: args[1], module })
-      return args[1]
+      return outside(registered, { data: args[1] })
     },
+    [registered]: ({ tracer, data, module }) => tracer.call(data as Value, [], module),
     ...methodsOf(['@nestjs/config.ConfigService'], each('get getOrThrow', asked)),
     // `cleanEnv(process.env, { PREFIX: str({ default: '/api' }) })`
     ...each('envalid.cleanEnv @t3-oss/env-core.createEnv @t3-oss/env-nextjs.createEnv', told),
   },
   members: {
+    // `app.get(settings.KEY)` is handed what they give.
+    [`${registered}.KEY`]: (self) => self,
     'process.env.*': fromExample,
     'config.*': (_, tracer, name) => {
       const found = usualSettings(tracer)

@@ -12,6 +12,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { asks, beginsWith } from './text-questions'
 
 // Programs make addresses of the names of files; what is known of a name stays known while they do.
 
@@ -39,25 +40,6 @@ const numberOf = (value: Value | undefined): number | undefined => {
 function rangeOf({ args }: Call): [number, number | undefined] | undefined {
   const [from, to] = args.map(numberOf)
   return from === undefined || (args.length > 1 && to === undefined) ? undefined : [from, to]
-}
-
-const asks =
-  (test: (whole: string, part: string) => boolean): Native =>
-  ({ self, args }) => {
-    const [whole, part] = [self, args[0]].map((one) => (one?.is === 'text' ? plainTextOf(one) : undefined))
-    return whole === undefined || part === undefined
-      ? shaped({ type: 'boolean' })
-      : decided(test(whole, part))
-  }
-
-/** What stands before the first part that nobody knows may say it already. */
-const beginsWith: Native = ({ self, args }) => {
-  const [whole, part] = [self?.is === 'text' ? self.text : undefined, plainTextOf(args[0])]
-  const known = whole?.replace(/\u0001.*$/s, '') ?? ''
-  const isOpen = whole === undefined || part === undefined || (known !== whole && part.startsWith(known))
-  return isOpen && !(part && known.startsWith(part))
-    ? shaped({ type: 'boolean' })
-    : decided(known.startsWith(part!))
 }
 
 const fits = (pattern: Value | undefined, value: Value | undefined): Value => {
@@ -125,6 +107,11 @@ export const scriptTexts: Record<string, Native> = {
       return whole === undefined || !range ? (call.self ?? unknown) : text(whole.slice(...range))
     }) as Native),
   }),
+  // `major(manifest.version)` says the version of an API.
+  'semver.major': ({ args }) => {
+    const said = plainTextOf(args[0])
+    return said === undefined ? unknown : text(String(Number.parseInt(said, 10)))
+  },
   'pattern.test': ({ self, args }) => fits(self, args[0]),
   'list.slice': (call) => {
     const range = rangeOf(call)

@@ -10,6 +10,7 @@ import {
   hole,
   isKnown,
   itemsOf,
+  keysOf,
   type Located,
   list,
   membersOf,
@@ -156,7 +157,8 @@ const part: Native = ({ args: [of, first, last] }) => {
     return number.is === 'constant' && typeof number.value === 'number' ? number.value : undefined
   })
   if (start === undefined || (last && end === undefined)) return of
-  if (one.is === 'list') return list(one.items.slice(start, end), one.open)
+  // One thing may stand there for any number of them.
+  if (one.is === 'list') return one.open ? one : list(one.items.slice(start, end))
   const said = plainTextOf(one)
   return said === undefined ? of : text(said.slice(start, end))
 }
@@ -353,13 +355,16 @@ export const builtins: Knowledge = {
         const each = one.is === 'object' && one.each ? [one.each] : []
         return list([...membersOf(self).values(), ...each], each.length > 0)
       }),
-      ...each('keys keySet', ({ self }) => list([...membersOf(self).keys()].map(text))),
+      ...each('keys keySet', ({ self }) => list(keysOf(self))),
       update: ({ self, args }) => {
         const one = oneOf(self)
         if (one.is === 'object') for (const [name, value] of membersOf(args[0])) one.members.set(name, value)
       },
     }),
-    ...each('str String', becomes({ type: 'string' })),
+    ...each('str String', ((call) => {
+      const said = textOf(call.args[0])
+      return said === undefined ? becomes({ type: 'string' })(call) : text(said)
+    }) as Native),
     // `(c, next) => jwt({ secret })(c, next)`: a guard that is only made when the request comes.
     'sign-in': ({ tracer, data }) => {
       tracer.contract.signedIn(data as keyof typeof signIns)
@@ -374,8 +379,10 @@ export const builtins: Knowledge = {
   },
 }
 
-export const entriesOf = (value: Value | undefined): Value =>
-  list([...membersOf(value)].map(([name, member]) => list([text(name), member])))
+export const entriesOf = (value: Value | undefined): Value => {
+  const keys = keysOf(value)
+  return list([...membersOf(value).values()].map((member, index) => list([keys[index]!, member])))
+}
 
 /** An object with the members of all; one that we don't know leaves it open. */
 export function mergedObject(values: readonly Value[]): Located<'object'> {

@@ -21,6 +21,7 @@ import {
   outside,
   plainTextOf,
   Scope,
+  sizeOf,
   type Typed,
   textOf,
   typedIn,
@@ -209,6 +210,8 @@ export class Calls {
       if (one.is === 'input') one.input.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
+      if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
       // `install(new ServletModule() { … })`
       const own = one.is === 'object' && call.module.language === 'java' && this.tracer.isStarting
       for (const method of own ? one.members.values() : [])
@@ -223,7 +226,8 @@ export class Calls {
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
-    if (call.args.length === 1 && isWhole) return first
+    if (call.args.length === 1 && isWhole)
+      return to && first.is === 'function' ? { ...first, within: to.path } : first
     // `openapi.NewRouter(router, title)`: what a package puts around a part of the framework can do the same.
     const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
     if (isAround && first?.is === 'outside' && first.data !== undefined) return first
@@ -452,7 +456,9 @@ export class Calls {
       if (made) return made
     }
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
-    const made: Located<'object'> = { ...object([]), type: typed }
+    const isScript = to.module.language === 'javascript'
+    const like = isScript ? [this.members.of(to, 'prototype', to.module)] : []
+    const made: Located<'object'> = { ...object([]), type: typed, ...(isScript && { like }) }
     if (call.whole) call.whole.typed ??= typed
     const meaning = this.tracer.meanings.of(typed)
     this.#fill(made, to, meaning)
@@ -555,9 +561,6 @@ function heldIn(values: readonly (Value | undefined)[]): number {
   }
   return size
 }
-
-const sizeOf = (value: Value | undefined): number =>
-  value?.is === 'object' ? value.members.size : value?.is === 'list' ? value.items.length : 0
 
 /** So many values tell what a whole is made of. */
 const mostLooked = 100

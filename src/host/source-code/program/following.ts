@@ -16,8 +16,6 @@ export interface Following extends Tracing {
   fail(module: Module, error: unknown): void
   /** Follows a call with a part of what is left, and with less patience where its file does not matter now. */
   aside<Result>(module: Module, part: number, follow: () => Result): Result
-  /** Whether we look for what the program is made of, and not for what one part of it does. */
-  readonly isStarting: boolean
   /** Steps so far. */
   readonly steps: number
   /** How often frameworks were told or asked something. */

@@ -95,6 +95,7 @@ export class Instances {
     const made = this.of(typed)
     // `Optional<?>` says less than what is there.
     if (value && isKnown(value) && !isKnown(made)) return value
+    if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
     // What was put into it is still there.
     return made.is === 'outside' && one.is === 'outside' && one.args
       ? { ...made, args: one.args, maker: one.maker ?? one.path }
@@ -139,18 +140,12 @@ export class Instances {
   }
 
   /** `for _, api := range container.All[RouteApi]()`: the types that have all methods of an interface that adds routes. */
-  #implementing({ name, methods: [first, ...rest] }: TypeCode): Value[] {
-    const { names, program } = this.tracer
+  #implementing(code: TypeCode): Value[] {
+    const { name, methods } = code
+    const [first] = methods
     const said = first && JSON.stringify([name, first.returns, first.parameters.map(({ type }) => type)])
-    if (!said || rest.length > 4 || !tellsRoutes.test(said)) return []
-    return program.building('go', first.name).flatMap((module) =>
-      [...module.methods.keys()].flatMap((key): Value[] => {
-        const [owner = '', own] = key.split('.')
-        const isOne =
-          own === first.name && rest.every((one) => names.methodOf(module, `${owner}.${one.name}`))
-        return isOne ? [{ is: 'instance', typed: { type: named(owner), module } }] : []
-      }),
-    )
+    if (!said || methods.length > 5 || !tellsRoutes.test(said)) return []
+    return this.tracer.names.keeping(code).map((typed) => ({ is: 'instance', typed }))
   }
 
   /** Something of a type of which nothing else is known. */

@@ -53,8 +53,8 @@ export class Members {
     return isOwn ? { ...found, self: value } : found
   }
 
-  /** What all that a function makes has in common: `Users.prototype.list = …`. */
-  #prototype(maker: Located<'function'>): Value {
+  /** What all that a function or a class makes has in common: `Users.prototype.list = …`. */
+  #prototype(maker: Located<'function' | 'type'>): Value {
     const made = object([])
     this.put(maker, 'prototype', made)
     return made
@@ -145,6 +145,8 @@ export class Members {
         return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
       }
       case 'type':
+        if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
+        return this.own(value, name, module) ?? outside(name, { self: value })
       case 'instance':
         return this.own(value, name, module) ?? outside(name, { self: value })
     }
@@ -257,6 +259,7 @@ export class Members {
   /** What the only type that builds on this one does under that name. */
   #implemented(meaning: Meaning & { is: 'defined' }, name: string): Value | undefined {
     const { code, module, bound } = meaning
+    if (module.language === 'go') return this.#kept(code, name, module)
     const found = this.tracer.program.building(module.language, code.name).flatMap((other) =>
       [...other.types.values()].flatMap((type) => {
         if (type.code.sort !== 'class') return []
@@ -279,6 +282,14 @@ export class Members {
     const of = this.tracer.meanings.of(typed)
     const method = of.is === 'defined' ? this.method(of, name) : undefined
     return method && { ...method, self: { is: 'instance', typed } }
+  }
+
+  /** In Go, a program often has one type for an interface, which is what it is put together with. */
+  #kept(code: TypeCode, name: string, module: Module): Value | undefined {
+    if (!this.tracer.isStarting) return undefined
+    const all = this.tracer.names.keeping(code)
+    const [typed, another] = all.filter(({ type }) => !(type.is === 'named' && standsIn.test(type.name)))
+    return typed && !another ? this.own({ is: 'instance', typed }, name, module) : undefined
   }
 
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
@@ -311,7 +322,7 @@ export class Members {
     if (given) return given
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })
-      if (isKnown(typed)) return typed
+      if (isKnown(typed)) return isText(typed) ? { ...typed, field: field.name } : typed
     }
     return field.value ? this.tracer.evaluate(field.value, new Scope(module, module.scope, self)) : unknown
   }
@@ -340,6 +351,14 @@ export class Members {
     return undefined
   }
 }
+
+/** Tests have types of their own in place of the real ones. */
+const standsIn = /mock|fake|stub/i
+
+const isText = (value: Value): value is Located<'instance'> =>
+  value.is === 'instance' &&
+  value.typed.type.is === 'named' &&
+  /^(?:str|string)$/i.test(value.typed.type.name)
 
 /** `getName()` and `isOpen()` of Java are often made by tools, and those of a record by the language. */
 function getter({ fields, line }: TypeCode, name: string): FunctionCode | undefined {

@@ -1,4 +1,5 @@
-import type { Expression, Import } from '../code'
+import { type Expression, type Import, named, type TypeCode } from '../code'
+import { isInReach } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
 import { packageNamed, ScriptPaths } from './links/javascript'
 import { folderOf } from './links/paths'
@@ -6,7 +7,7 @@ import { pythonModule } from './links/python'
 import { otherCrate, rustModule } from './links/rust'
 import type { Program } from './program'
 import type { Module } from './values'
-import { type Located, outside, type Value } from './values'
+import { type Located, outside, type Typed, type Value } from './values'
 
 /** Values and types have names of their own. */
 type Kind = 'value' | 'type'
@@ -21,6 +22,7 @@ export class Names {
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
   readonly #files = new Map<string, Module | undefined>()
   readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
+  readonly #keeping = new WeakMap<TypeCode, readonly Typed[]>()
   readonly #packages = new Map<string, readonly Module[]>()
   readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
@@ -340,6 +342,23 @@ export class Names {
     return undefined
   }
 
+  /** The types of Go that have all methods of an interface; none of them says so. */
+  keeping(promised: TypeCode): readonly Typed[] {
+    const known = this.#keeping.get(promised)
+    if (known) return known
+    const [first, ...rest] = promised.methods
+    const found = (first ? this.program.building('go', first.name) : []).flatMap((module) =>
+      [...module.methods.keys()].flatMap((key): Typed[] => {
+        const [owner = '', own] = key.split('.')
+        const isOne =
+          own === first!.name && rest.every((one) => this.methodOf(module, `${owner}.${one.name}`))
+        return isOne ? [{ type: named(owner), module }] : []
+      }),
+    )
+    this.#keeping.set(promised, found)
+    return found
+  }
+
   /** The file that declares a variable of the package: any other may set it. */
   holding(module: Module, name: string): Module | undefined {
     return module.language === 'go'
@@ -401,12 +420,16 @@ export class Names {
       )
     // C# can import for all files at once, and most programs do.
     if (type || module.language !== 'csharp') return type
-    return this.#named(module, name, () => true)
+    return this.#named(module, name, (_, path) => isInReach(this.program, module.path, path))
   }
 
-  #named(module: Module, name: string, isRight: (space: string) => boolean): Located<'type'> | undefined {
+  #named(
+    module: Module,
+    name: string,
+    isRight: (space: string, path: string) => boolean,
+  ): Located<'type'> | undefined {
     for (const other of this.program.defining(module.language, name.replace(/`\d+$/, ''))) {
-      const type = isRight(other.code.space) ? typeIn(other, name) : undefined
+      const type = isRight(other.code.space, other.path) ? typeIn(other, name) : undefined
       if (type) return type
     }
     return undefined

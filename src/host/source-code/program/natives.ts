@@ -24,6 +24,8 @@ export interface Tracing {
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
   /** Whether all that led here surely happens. */
   readonly isCertain: boolean
+  /** Whether we look for what the program is made of, and not for what one part of it does. */
+  readonly isStarting: boolean
   /** Whether the allowance is used up. */
   readonly isSpent: boolean
   run(module: Module): void

@@ -17,7 +17,10 @@ import {
   hasHole,
   hole,
   isKnown,
+  keyOf,
+  keysOf,
   type Located,
+  list,
   membersOf,
   object,
   oneOf,
@@ -114,6 +117,7 @@ export class Statements {
   #choose(ways: readonly Way[], scope: Scope, frame: Frame): boolean {
     let isOver = true
     let isOpen = false
+    let isAny = false
     const taken: Scope[] = []
     try {
       for (const { when, body } of ways) {
@@ -130,11 +134,12 @@ export class Statements {
         this.#ownDoubts -= doubt
         if (!ends) taken.push(inner)
         isOver &&= ends
+        isAny = holds === true
         if (holds) return isOver
       }
       return false
     } finally {
-      keepNames(scope, taken)
+      keepNames(scope, taken, isAny)
     }
   }
 
@@ -154,6 +159,12 @@ export class Statements {
     }
     if (scope.module.language === 'javascript' && value.is === 'text' && this.tracer.isSettled(test, scope))
       return hasHole(value.text) ? undefined : value.text !== ''
+    if (scope.module.language === 'python' && this.tracer.isSettled(test, scope)) {
+      // What nobody has handed over: `def register(name, prefix=None)`
+      if (value.is === 'constant' && value.value === null) return false
+      if (value.is === 'text' && value.text && !hasHole(value.text)) return true
+      if (value.is === 'list' && value.items.length > 0 && !value.open) return true
+    }
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
@@ -196,8 +207,12 @@ export class Statements {
         if (this.tracer.isEmpty(one.over, scope)) return false
         const said = this.tracer.evaluate(one.over, scope)
         // In scripts, what a loop goes through and is no list is a map.
-        const isMap = scope.module.language === 'javascript' && said.is === 'object' && said.members.size > 0
-        const over = isMap ? entriesOf(said) : said
+        const isMap = said.is === 'object' && said.members.size > 0
+        const { language } = scope.module
+        // In Python it is the names of one.
+        const isNames = isMap && language === 'python' && !said.type
+        const over =
+          isMap && language === 'javascript' ? entriesOf(said) : isNames ? list(keysOf(said)) : said
         // One of any number may be another than the one that we know.
         const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
         const members = one.key === undefined ? [] : [...membersOf(over)]
@@ -328,7 +343,10 @@ export class Statements {
       to.items.forEach((part, index) => {
         // Where a result and an error come together, the result is what was asked for.
         const rest = isOpen ? items[0] : undefined
-        const found = items[index] ?? rest ?? (index === 0 && items.length === 0 ? value : unknown)
+        const isLast = to.rest && index === to.items.length - 1
+        const found = isLast
+          ? list(this.tracer.itemsOf(value).slice(index), isOpen)
+          : (items[index] ?? rest ?? (index === 0 && items.length === 0 ? value : unknown))
         if (part !== null) this.bind(part, found, scope, set)
       })
     } else {
@@ -359,8 +377,13 @@ export class Statements {
     }
     if (to.is !== 'member' && to.is !== 'item') return
     const owner = oneOf(this.tracer.evaluate(to.of, scope))
-    const name = to.is === 'member' ? to.name : textOf(this.tracer.evaluate(to.at, scope))
+    const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
+    const name = textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined)
     if (owner.is === 'object') {
+      if (name !== undefined && textOf(at) === undefined) {
+        owner.keys ??= new Map()
+        owner.keys.set(name, at)
+      }
       if (this.doubts > 0) this.members.doubt(owner, name)
       if (name === undefined) owner.open = true
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
@@ -383,13 +406,17 @@ function ownCopy({ value: from }: Extract<Statement, { is: 'let' }>, value: Valu
   return isCopy && value.type ? { ...value, members: new Map(value.members) } : value
 }
 
-/** In some languages a name that is given in a block means the same after it: one of what its ways gave. */
-function keepNames(scope: Scope, inner: readonly Scope[]): void {
+/**
+ * In some languages a name that is given in a block means the same after it: one of what its ways gave.
+ * @param isAny whether one of them is surely taken, so that what all of them give is not what it was before
+ */
+function keepNames(scope: Scope, inner: readonly Scope[], isAny = false): void {
   if (!/^(?:python|php)$/.test(scope.module.language)) return
   for (const name of new Set(inner.flatMap(({ names }) => [...names.keys()]))) {
     const before = scope.find(name)
     const isNothing = before?.is === 'constant' && before.value === null
     const found = inner.flatMap(({ names }) => names.get(name) ?? [])
-    scope.names.set(name, eitherOf([...(isNothing ? [] : [before]), ...found]))
+    const isPast = isNothing || (isAny && found.length === inner.length)
+    scope.names.set(name, eitherOf([...(isPast ? [] : [before]), ...found]))
   }
 }

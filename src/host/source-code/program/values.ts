@@ -115,6 +115,8 @@ export type Value =
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]
+      /** Things under which others are kept, by the names that we give them: `views[(Shop, 'public')] = view`. */
+      keys?: Map<string, Value>
     }
   /** The items of an open list stand for any number of their kind. */
   | {
@@ -131,12 +133,14 @@ export type Value =
       scope: Scope
       self?: Value
       name?: string
+      /** What of a package was put around it. */
+      within?: string
       /** What the parameters of its type stand for. */
       bound?: ReadonlyMap<string, Typed>
     }
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value> }
-  /** Of an enumeration it may be known which. */
-  | { is: 'instance'; typed: Typed; variant?: string }
+  /** Of an enumeration it may be known which, and of a text the `field` that holds it. */
+  | { is: 'instance'; typed: Typed; variant?: string; field?: string }
   /** All that is known of it is its schema. */
   | { is: 'shaped'; schema: JsonObject }
   /** It came with a request. */
@@ -205,6 +209,12 @@ const isNothing = (value: Value | undefined) => value?.is === 'constant' && valu
 /** `return nil, err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) => items.length > 1 && isNothing(items[0])
 
+/** How much it holds. */
+export const sizeOf = (value: Value | undefined): number =>
+  value?.is === 'object' ? value.members.size : value?.is === 'list' ? value.items.length : 0
+
+const isEmptyList = (value: Value) => value.is === 'list' && value.items.length === 0
+
 /** One of these values; what is not known says nothing beside others. */
 export function eitherOf(values: readonly (Value | undefined)[]): Value {
   const flat = values.flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
@@ -216,7 +226,11 @@ export function eitherOf(values: readonly (Value | undefined)[]): Value {
   )
   const telling = known.filter((value) => !isNothing(value) && !(value.is === 'list' && isFailure(value)))
   const best = telling.length > 0 ? telling : known.length > 0 ? known : flat
-  const [first = unknown, ...rest] = [...new Set(best)].slice(0, mostChoices)
+  // `if (handlers.length === 0) return []`: what is in a list says more than that there may be none.
+  const inOrder = best.some(isEmptyList)
+    ? best.toSorted((one, other) => +isEmptyList(one) - +isEmptyList(other))
+    : best
+  const [first = unknown, ...rest] = [...new Set(inOrder)].slice(0, mostChoices)
   return rest.length === 0 ? first : { is: 'either', of: [first, ...rest] }
 }
 
@@ -253,7 +267,8 @@ export function pathIn(value: Value | undefined): string {
   if (said !== undefined || value === undefined) return said ?? ''
   const one = oneOf(value)
   const names = one.is === 'outside' ? one.path.replaceAll('()', '').split('.') : []
-  return patternIn(one) ?? hole(names.findLast((name) => !changesText.test(name)) ?? 'path')
+  const field = one.is === 'instance' ? one.field : undefined
+  return patternIn(one) ?? hole(names.findLast((name) => !changesText.test(name)) ?? field ?? 'path')
 }
 
 /** The path that a regular expression means, as scripts may write it. */
@@ -277,6 +292,22 @@ export function plainTextOf(value: Value | undefined): string | undefined {
 export const membersOf = (value: Value | undefined): ReadonlyMap<string, Value> => {
   const one = oneOf(value)
   return one.is === 'object' ? one.members : new Map()
+}
+
+/** The name under which something is kept in an object; what is no text is told apart by what it is. */
+export function keyOf(value: Value): string | undefined {
+  const one = oneOf(value)
+  if (one.is === 'type') return `${one.module.path} ${one.code.name}`
+  if (one.is === 'constant') return String(one.value)
+  if (one.is !== 'list' || one.open) return textOf(value)
+  const parts = one.items.map(keyOf)
+  return parts.includes(undefined) ? undefined : `(${parts.join()})`
+}
+
+/** What the members of an object are kept under. */
+export const keysOf = (value: Value | undefined): Value[] => {
+  const one = oneOf(value)
+  return one.is === 'object' ? [...one.members.keys()].map((name) => one.keys?.get(name) ?? text(name)) : []
 }
 
 export const itemsOf = (value: Value | undefined): Value[] => {

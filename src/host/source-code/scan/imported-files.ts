@@ -14,8 +14,8 @@ const pythonImports =
 const soundsTried = /(?:^|\.)(?:test_\w+|\w+_test)$/
 
 /**
- * The files that another one imports though they look like those of tests or of tools: whoever is imported by the program
- * belongs to it.
+ * The files that another one imports though they look like those of tests or of tools, or `.gitignore` has a rule that
+ * fits them: whoever is imported by the program belongs to it.
  */
 export function importedBeside(
   root: string,
@@ -27,19 +27,20 @@ export function importedBeside(
   if (path.endsWith('.py')) return pythonBeside(root, path, text, has)
   const found = Array.from(text.matchAll(imports), ([, name]) => joined(folderOf(path), name!))
   return found.flatMap((name) => {
-    if (name === undefined || !(isOfTools.test(`${name}/`) || isTestFile(`${name}/`))) return []
+    if (name === undefined) return []
     const made = name.replace(/\.([cm]?)jsx?$/, '.$1ts')
     const tries = [...new Set([made, name])].flatMap((one) => endings.map((ending) => one + ending))
-    const own = tries.find(
-      (one) => /\.[cm]?[jt]sx?$/.test(one) && !/\.d\.[cm]?ts$/.test(one) && isFile(root, one),
-    )
+    if (tries.some(has)) return []
+    // Of what git was told to leave out, only what people write in TypeScript is surely no tool's.
+    const wanted = isOfTools.test(`${name}/`) || isTestFile(`${name}/`) ? /\.[cm]?[jt]sx?$/ : /\.[cm]?tsx?$/
+    const own = tries.find((one) => wanted.test(one) && !/\.d\.[cm]?ts$/.test(one) && isFile(root, one))
     // What was made of sources stands beside them.
     const isMade =
       own !== undefined &&
       /\.[cm]?js$/.test(own) &&
       isOfTools.test(own) &&
       has(own.replace(isOfTools, '/src/'))
-    return own === undefined || isMade || has(own) ? [] : [own]
+    return own === undefined || isMade ? [] : [own]
   })
 }
 

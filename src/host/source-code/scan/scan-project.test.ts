@@ -653,11 +653,34 @@ class LoginController {
     'index.js',
     `
 const express = require('express')
-const { gate } = require('@acme/gate')
+const { gate, keeper } = require('@acme/gate')
 const app = express()
 app.use(require('morgan')('dev'), require('compression')(), require('hpp')(), express.json())
 app.get('/open', (req, res) => res.json([]))
 app.get('/alerts', gate('staff'), (req, res) => res.json([]))
+app.get('/kept', keeper((req, res) => res.json([])))
+app.listen(1)`,
+  ],
+  [
+    'what is signed, or a role that is asked for, where the door lets everybody pass,',
+    'index.js',
+    `
+const express = require('express')
+const { hasRole, hash } = require('@acme/people')
+const app = express()
+app.use((req, res, next) => {
+  if (req.path === '/alerts' || req.path === '/open') return next()
+  return req.get('authorization') === process.env.TOKEN ? next() : res.sendStatus(401)
+})
+const checkBotAuth = (sent) => { if (hash(sent.data) !== sent.hash) throw Error('Invalid data') }
+app.post('/alerts', (req, res) => {
+  try { checkBotAuth(req.body.sent); res.json([]) } catch (error) { res.status(400).send(error.message) }
+})
+app.post('/codes/:id/reset', (req, res, next) => {
+  if (!hasRole(req.user, 'editor')) return next(new Error('You cannot reset it'))
+  res.json([])
+})
+app.get('/open', (req, res) => res.json([]))
 app.listen(1)`,
   ],
   [
@@ -983,6 +1006,18 @@ test.each([
       'Cars.java': `import org.springframework.web.bind.annotation.*;\nimport org.shelf.crud.CrudController;\n@RestController @RequestMapping("/cars") class Cars extends CrudController<Car> { @GetMapping("/new") String news() { return "a"; } }`,
     },
     /builds on one of a package/,
+  ],
+  [
+    'a filter that gives them other addresses',
+    {
+      'Cars.java': `import jakarta.ws.rs.*;\n@Path("/cars") public class Cars { @GET public String all() { return "a"; } }`,
+      'ShopFilter.java': `public class ShopFilter implements Filter {
+  public void doFilter(ServletRequest request, ServletResponse response, FilterChain chain) {
+    chain.doFilter(new HttpServletRequestWrapper(request) { @Override public String getRequestURI() { return withoutShop(request); } }, response);
+  }
+}`,
+    },
+    /filter changes addresses/,
   ],
   [
     'views that plug-ins bring',

@@ -16,6 +16,7 @@ import { Callers, mayCall } from '../callers/callers'
 import { lostViewSets } from '../frameworks/django-urls'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
+import { addressChanges } from '../frameworks/java-filters'
 import { inheritedOf } from '../frameworks/marks'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
@@ -222,6 +223,7 @@ class Findings {
     }
     const routers = Routers.of(tracer)
     tracer.leave(routers.handlers())
+    routers.isStarted = true
     // Then what nobody has called so far, those first that lead to the others.
     let left = mostInVain
     for (const module of new Set([...all, ...above])) {
@@ -247,7 +249,8 @@ class Findings {
     )
     const found = withoutRepeated(whereCalled(withoutBase(places), this.callers, language, own))
     this.#tellLeft(modules, found)
-    this.#tellCut(tracer, modules, found)
+    const running = using.flatMap(({ framework, modules }) => (framework.isMarked ? [] : modules))
+    this.#tellCut(tracer, new Set(running), found)
     this.#failOnce(
       [...inheritedOf(tracer)].map(([file, line]) => ({ file, line })),
       'This controller builds on one of a package: what it has from there is missing.',
@@ -256,6 +259,11 @@ class Findings {
       [...lostViewSets(tracer)].map(([file, line]) => ({ file, line })),
       'Sets of views are registered here that could not be followed. Their routes are missing.',
     )
+    if (language === 'java')
+      this.#failOnce(
+        addressChanges(tracer),
+        'A filter changes addresses here before routes are looked for. Callers may have to write others than these.',
+      )
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
     const steps = Math.min(mostSteps, Math.max(leastSteps, allSteps / found.length))
     for (const one of found) {

@@ -3,7 +3,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import type { FoundRoute } from '../frameworks/routes'
 import { demands, demandsSomebody, prepares } from '../frameworks/script-handlers'
 import type { Contract } from '../program/contract'
-import { allOf, oneOf, type Value } from '../program/values'
+import { allOf, oneOf, outside, type Value } from '../program/values'
 
 // Nothing is called public because we saw nobody ask: where people sign in somewhere, more has to speak for it.
 
@@ -56,9 +56,16 @@ const setsRefusal = /\bSC_(?:UNAUTHORIZED|FORBIDDEN)\b/
 /** `if (!session) …`, whatever its answer is then */
 const missesSession = /(?:!|\bnot\s+)session\b/i
 
-/** `if (!User.Identity.IsAuthenticated) return Redirect("/login")`: who is let in at the door is sent away behind it. */
+/**
+ * `if (!User.Identity.IsAuthenticated) return Redirect("/login")`: who is let in at the door is sent away behind it.
+ * So does `if (!hasRole(req.user, 'editor'))`.
+ */
 const sendsStrangersAway =
-  /(?:!|\bnot\s+)\s*(?:\w+\??(?:\.|->))*is_?(?:authenticated|logged_?in|signed_?in)\b/i
+  /(?:!|\bnot\s+)\s*(?:(?:\w+\??(?:\.|->))*is_?(?:authenticated|logged_?in|signed_?in)\b|(?:\w+\.)*\w+\(\s*(?:req(?:uest)?|ctx|c)\.(?:state\.)?user\b)/i
+
+/** What a handler calls that looks for a signature in what it was sent: `checkTelegramAuth(initData)`. */
+const checksSignature =
+  /^[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
 
 /** Whoever reads this is no person. The status of one thing among many is another matter. */
 const isForMachines =
@@ -89,10 +96,15 @@ const isPreceded = ({ guards, route }: FoundRoute, { isWatched }: Contract): boo
   isWatched || [...guards, ...route.handlers.slice(0, -1)].some((guard) => allOf(guard).some(isStranger))
 
 /** Whether he stands there, or around what answers it. */
-export function isGuarded(found: FoundRoute, contract: Contract): boolean {
-  const answer = oneOf(found.route.handlers.at(-1))
-  const isWrapped = answer.is === 'outside' && answer.args?.some(({ is }) => is === 'function')
-  return isPreceded(found, contract) || (isWrapped === true && !wraps.test(answer.path) && isStranger(answer))
+export const isGuarded = (found: FoundRoute, contract: Contract): boolean =>
+  isPreceded(found, contract) || isWrapped(oneOf(found.route.handlers.at(-1)))
+
+/** `keeper(list)`: who puts something unknown around a handler may ask before he calls it. */
+function isWrapped(answer: Value): boolean {
+  if (answer.is === 'function')
+    return answer.within !== undefined && !wraps.test(answer.within) && isStranger(outside(answer.within))
+  const holds = answer.is === 'outside' && answer.args?.some(({ is }) => is === 'function')
+  return holds === true && !wraps.test(answer.path) && isStranger(answer)
 }
 
 /** Whether somebody may stand there, or answers it, whom we could not ask. */
@@ -221,7 +233,9 @@ function kindOf(
     readsSession.test(words)
   const refuses = responses.some(({ statusCode }) => /^40[13]$/.test(statusCode)) || setsRefusal.test(words)
   // A wrong password is refused; whoever refuses others, or hides behind somebody, may know more than a name says.
-  const isGuess = !asksPassword.test(own) && (refuses || isHidden || readsAuthorization.test(words))
+  const isStrict = sendsStrangersAway.test(words)
+  const isGuess =
+    !asksPassword.test(own) && (refuses || isStrict || isHidden || readsAuthorization.test(words))
   if (
     namesTell &&
     comesBefore.test(own) &&
@@ -233,7 +247,7 @@ function kindOf(
   )
     return 'open'
   // What its code calls may have refused somebody.
-  if (refuses || sendsStrangersAway.test(words)) return 'closed'
+  if (refuses || isStrict || checksSignature.test(words)) return 'closed'
   if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return 'closed'
   if (isHidden) return 'closed'
   // The version of one thing among many is another matter, too.

@@ -1,0 +1,216 @@
+import type { FunctionCode } from '../code'
+import type { Contract, SignIn } from '../program/contract'
+import type { Tracing } from '../program/natives'
+import { allOf, itemsOf, list, type Module, membersOf, oneOf, type Value } from '../program/values'
+import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
+import {
+  attribute,
+  basesOf,
+  marksAbove,
+  methodNamed,
+  nameOf,
+  namesIn,
+  typeOf,
+  type View,
+  viewAt,
+} from './django-classes'
+import { chosenRules, letsStrangersIn } from './django-permissions'
+import { pageMethods } from './django-ready'
+import { settingsOf } from './django-settings'
+import { signInOf, signInOfMarks } from './python-guards'
+import { classRefuses, marksRefuse, mayRefuse } from './refusing'
+import type { Reading } from './routes'
+import { demandsSomebody } from './script-handlers'
+import { signInWithCookie } from './sign-ins'
+
+// Who may ask a view: its rules, its decorators, and what stands before all views.
+
+/** A view may choose its rules by what is asked of it; what nobody can tell is one of many. */
+function rulesOf({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
+  const usual = attribute(tracer, view, 'permission_classes')
+  const method = methodNamed(tracer, view, 'get_permissions')
+  if (!method) return usual
+  const chosen = chosenRules(tracer, { ...method, self: viewAt(contract, view, action) })
+  if (!chosen) contract.gaps.add('auth-unknown')
+  return chosen ? list(itemsOf(chosen).map((rule) => typeOf(tracer, oneOf(rule)))) : usual
+}
+
+/** Whether a decorator that stands around many views wants people to have signed in. */
+const turnsAway = (tracer: Tracing, one: Value): boolean =>
+  one.is === 'function'
+    ? demandsSomebody.test(one.code.name) || signInOf(tracer, one) !== undefined
+    : demandsSomebody.test(nameOf(one))
+
+/** `MIDDLEWARE = ['….LoginRequiredMiddleware']` stands before all views. */
+function isClosed({ found, program }: Tracing): boolean {
+  const known = found.get('django closed') as boolean | undefined
+  if (known !== undefined) return known
+  const paths = program.paths.filter((path) => /(?:^|\/)settings\b[\w./-]*\.py$/.test(path))
+  const closes = paths.some((path) =>
+    /^[^#\n]*LoginRequired\w*Middleware/m.test(program.excerpt(path, 1, 10_000)),
+  )
+  found.set('django closed', closes)
+  return closes
+}
+
+export function readPermissions(
+  reading: Reading,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+  action = code?.name ?? '',
+): void {
+  const { contract, tracer, route, guards } = reading
+  if (guards.some((one) => turnsAway(tracer, one))) contract.gaps.add('auth-unknown')
+  // `@action(permission_classes=[IsAdminUser])` says it for one alone.
+  const mark = code?.marks
+    .flatMap(({ name, args }) =>
+      name === 'permission_classes' ? args : args.filter((one) => one.name === 'permission_classes'),
+    )
+    .at(0)?.value
+  const settings = membersOf(settingsOf(tracer))
+  const handler = oneOf(route.handlers[0])
+  const module = view?.module ?? (handler.is === 'function' ? handler.scope.module : route.module)
+  const said = mark ? tracer.evaluate(mark, module.scope) : view && rulesOf(reading, view, action)
+  // What Django itself puts above a view, or above all of a class, asks for whoever has signed in on a page.
+  const above = [...(code?.marks ?? []), ...(view ? marksAbove(tracer, view) : [])]
+  if (
+    above.some(({ name, args }) => asksOnPage.test(isForMethods.test(name) ? JSON.stringify(args) : name))
+  ) {
+    askForSession(contract)
+    return
+  }
+  const own = signInOfView(tracer, module, code, view)
+  if (own) {
+    contract.signedInBy(own)
+    return
+  }
+  if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
+  const isRest = isOfFramework(tracer, code, view)
+  const rules = said ?? (isRest ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined)
+  const names = namesIn(rules)
+  const permissions = names.join()
+  if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
+    contract.gaps.add('auth-unknown')
+  if (view && basesOf(tracer, view).some((name) => /^(?:Access|UserPassesTest)Mixin$/.test(name)))
+    contract.gaps.add('auth-unknown')
+  // One of several rules that are joined is not all that is asked.
+  const isJoined = permissions.includes('&') || (names.length > 0 && !permissions)
+  // All of them have to let somebody in.
+  const letting = itemsOf(rules).map((rule, index) => {
+    const name = names[index]!
+    const opens =
+      /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
+    if (opens && !asksItself(tracer, oneOf(rule))) return 'all'
+    return letsStrangersIn(tracer, oneOf(rule), contract.method, route.path.includes('<'))
+  })
+  const isOpen = !permissions || letting.every(Boolean)
+  if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
+  // `permission_classes = []` says it, too.
+  const isNobody = oneOf(said).is === 'list' && letting.length === 0
+  const asking = authenticationOf(tracer, module, code, view)
+  const ways = itemsOf(asking)
+    .flatMap(allOf)
+    .map((one) => classNamed(tracer, one, module))
+  const meeting = isRest ? ways.map((one) => meetsStrangers(tracer, one)) : []
+  const isRefused = meeting.includes('refuses')
+  if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
+    contract.gaps.add('auth-unknown')
+  contract.isOpen = isOpen && !isRefused && (letting.length > 0 || isNobody)
+  if ((isOpen && !isRefused) || isJoined) return
+  const how = namesIn(asking).join()
+  if (/JWT|Bearer|OAuth2/.test(how)) contract.signedIn('bearerAuth')
+  else if (/TokenAuthentication/.test(how)) {
+    contract.security.set('tokenAuth', {
+      scheme: { type: 'apiKey', in: 'header', name: 'Authorization' },
+      scopes: [],
+    })
+  } else if (/Basic/.test(how)) contract.signedIn('basicAuth')
+  else if (/Session/.test(how)) askForSession(contract)
+  else {
+    const own = ways.flatMap((one) => signInOfClass(tracer, one) ?? [])[0]
+    if (own) contract.signedInBy(own)
+    else contract.gaps.add('auth-unknown')
+  }
+}
+
+/** A rule of the program's own, whatever it is called, may ask for more than its name says. */
+const asksItself = (tracer: Tracing, rule: Value): boolean =>
+  rule.is === 'type' &&
+  (methodNamed(tracer, rule, 'has_permission') !== undefined ||
+    basesOf(tracer, rule).some((name) => /IsAuthenticated$|IsAdminUser$|ModelPermissions$/.test(name)))
+
+const isListed = (value: Value) => allOf(value).every((one) => one.is === 'list')
+
+/** The ways of signing in that a view knows: its own, or those of the settings. */
+function authenticationOf(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): Value | undefined {
+  const said = code?.marks
+    .flatMap(({ name, args }) =>
+      name === 'authentication_classes' ? args : args.filter((one) => one.name === 'authentication_classes'),
+    )
+    .at(0)?.value
+  return said
+    ? tracer.evaluate(said, module.scope)
+    : ((view && attribute(tracer, view, 'authentication_classes')) ??
+        membersOf(settingsOf(tracer)).get('DEFAULT_AUTHENTICATION_CLASSES'))
+}
+
+/** What decorators of the program's own want, what stands above all of a class, or what that does first. */
+function signInOfView(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): SignIn | undefined {
+  const cookie = 'sessionid'
+  // `class Orders(LoginRequiredMixin, ListView)`
+  if (view && basesOf(tracer, view).some((name) => /^(?:Login|Permission)RequiredMixin$/.test(name)))
+    return signInWithCookie(cookie)
+  const first = view && methodNamed(tracer, view, 'dispatch')
+  return (
+    signInOfMarks(tracer, code?.marks ?? [], module, cookie) ?? (first && signInOf(tracer, first, cookie))
+  )
+}
+
+/** Views of Django itself know nothing of the rules for all others, and those that hand out tokens ask nobody. */
+function isOfFramework(tracer: Tracing, code: FunctionCode | undefined, view: View | undefined): boolean {
+  if (!view) return Boolean(code?.marks.some(({ name }) => /(?:^|\.)api_view$/.test(name)))
+  const bases = basesOf(tracer, view)
+  return !bases.some((name) => name === 'View' || Object.hasOwn(pageMethods, name) || handsOut.test(name))
+}
+const handsOut = /^Token(?:Obtain|Refresh|Verify|View)\w*$/
+
+/** What a view does with a request before it reaches its method. */
+const first =
+  /^(?:dispatch|initial|initialize_request|check_permissions|perform_authentication|test_func|get_queryset|filter_queryset)$/
+
+/** Whether the program looks at who asks in a way of its own, which may refuse people whatever else they may. */
+function looksFirst(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): boolean {
+  const ofMethods = view ? marksAbove(tracer, view).filter(({ name }) => isForMethods.test(name)) : []
+  const named = (code?.marks ?? []).filter(({ name }) => !isForMethods.test(name) && !isOfRest.test(name))
+  const put = [...ofMethods, ...(code?.marks ?? []).filter(({ name }) => isForMethods.test(name))]
+  return (
+    marksRefuse(tracer, named, module) ||
+    put.some(({ args }) => args[0] && mayRefuse(tracer, tracer.evaluate(args[0].value, module.scope))) ||
+    Boolean(view && classRefuses(tracer, view, first))
+  )
+}
+
+/** Read for what they say: `@permission_classes([AllowAny])` */
+const isOfRest = /(?:^|\.)(?:(?:permission|authentication)_classes|api_view|action|require_\w+)$/
+const asksOnPage = /(?:^|[."])(?:(?:login|permission|staff_member)_required|user_passes_test)(?:$|")/
+/** `@method_decorator(login_required, name='dispatch')` */
+const isForMethods = /(?:^|\.)method_decorator$/
+
+const askForSession = ({ security }: Contract): void => {
+  security.set('cookieAuth', { scheme: { type: 'apiKey', in: 'cookie', name: 'sessionid' }, scopes: [] })
+}

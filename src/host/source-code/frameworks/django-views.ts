@@ -1,0 +1,213 @@
+import type { Tracing } from '../program/natives'
+import {
+  isTrue,
+  itemsOf,
+  type Located,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  plainTextOf,
+  sure,
+  type Value,
+} from '../program/values'
+import { followView, readAction, readOwn } from './django-actions'
+import { attribute, basesOf, methodNamed } from './django-classes'
+import { answering, methodsOfForeign } from './django-packages'
+import { actionMethods, actions, pageMethods, ready, signInViews, usual, verbs } from './django-ready'
+import { readPermissions } from './django-sign-in'
+import { lostViewSets, type ViewSets } from './django-urls'
+import { allMethods } from './marks'
+import { joinPaths, type Reading, type Router } from './routes'
+import { demandsSomebody } from './script-handlers'
+
+// The routes of one view, and those of a set of them.
+
+/** `@api_view(['GET'])`, `@require_POST`, `@require_http_methods(['GET', 'PUT'])`; others take all. */
+function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>): string[] {
+  for (const { name, args } of code.marks) {
+    const only = /(?:^|\.)require_(GET|POST|safe)$/.exec(name)?.[1]
+    if (only) return [only === 'safe' ? 'GET' : only]
+    if (!/(?:^|\.)(?:api_view|require_http_methods)$/.test(name)) continue
+    const said = args[0] && tracer.evaluate(args[0].value, scope.module.scope)
+    const methods = itemsOf(said).flatMap((one) => plainTextOf(one) ?? [])
+    return methods.length > 0 ? methods : ['GET']
+  }
+  return ['*']
+}
+
+/** The actions of a set of views by their methods: `UserViewSet.as_view({'get': 'list'})`. */
+export const chosen = 'django.chosen'
+
+interface Opened {
+  view: Value
+  around: string[]
+  actions?: Value | undefined
+}
+
+/** `login_required(UserView.as_view())`: the view, and the names of what was put around it. */
+function opened(given: Value): Opened {
+  const inner =
+    given.is === 'outside' ? given.args?.find(({ is }) => /^(?:type|function|outside)$/.test(is)) : undefined
+  if (!inner || given.is !== 'outside') return { view: given, around: [] }
+  const { view, around, actions } = opened(inner)
+  if (given.path === chosen) return { view, around, actions: given.data as Value }
+  return { view, around: [given.path.replace('()', ''), ...around], actions }
+}
+
+export function addView(
+  tracer: Tracing,
+  router: Router,
+  path: string,
+  given: Value,
+  line: number,
+  module: Module,
+  only?: string,
+): void {
+  const { view, around, actions } = opened(given)
+  const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
+    if (!isAllowed(tracer, view, method)) return
+    const read = (reading: Reading) => {
+      if (around.some((name) => demandsSomebody.test(name))) reading.contract.gaps.add('auth-unknown')
+      follow(reading)
+    }
+    router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
+  }
+  const addPages = (name: string) => {
+    for (const method of usual(pageMethods, name) ?? []) {
+      if (own.has(method)) continue
+      add(method, view, (reading) => {
+        readPermissions(reading, undefined, view.is === 'type' ? view : undefined)
+        reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+      })
+    }
+  }
+  const own = new Set<string>()
+  if (view.is === 'function') {
+    for (const method of only ? [only] : methodsOfFunction(tracer, view)) {
+      add(method, view, (reading) => {
+        readPermissions(reading, view.code, undefined)
+        followView(reading)
+      })
+    }
+  }
+  const foreign = view.is === 'outside' ? signInViews[view.path.split('.').at(-1)!] : undefined
+  if (foreign) add('POST', view, foreign)
+  else if (view.is === 'outside') {
+    const said = view.path === answering ? [view.data as string] : undefined
+    // `TemplateView.as_view(template_name='about.html')`
+    if (!said && usual(pageMethods, view.path)) addPages(view.path)
+    else
+      for (const method of said ?? (view.data === undefined ? methodsOfForeign(view.path) : []))
+        add(method, view, ({ contract }) => contract.gaps.add('auth-unknown'))
+  }
+  if (view.is !== 'type') return
+  if (actions) {
+    for (const [method, action] of membersOf(actions)) {
+      const name = plainTextOf(action) ?? ''
+      const own = methodNamed(tracer, view, name)
+      const read = (reading: Reading) =>
+        own && !Object.hasOwn(actionMethods, name)
+          ? readOwn(reading, view, own)
+          : readAction(reading, view, name, own)
+      add(method.toUpperCase(), own ?? view, read)
+    }
+    return
+  }
+  for (const name of verbs) {
+    const method = methodNamed(tracer, view, name)
+    if (!method) continue
+    own.add(name.toUpperCase())
+    add(name.toUpperCase(), method, (reading) => readOwn(reading, view, method))
+  }
+  for (const base of basesOf(tracer, view)) {
+    for (const [method, action] of usual(ready, base) ?? []) {
+      if (!own.has(method)) add(method, view, (reading) => readAction(reading, view, action))
+    }
+    addPages(base)
+  }
+}
+
+/** `@action(detail=True)`, whatever this file calls it. */
+function addsAction(tracer: Tracing, name: string, module: Module): boolean {
+  const meant = tracer.names.find(module, name, 'value')
+  return /(?:^|\.)(?:action|(?:detail|list)_route)$/.test(meant?.is === 'outside' ? meant.path : name)
+}
+
+export function addViewSets(
+  tracer: Tracing,
+  router: Router,
+  before: string,
+  { entries, end }: ViewSets,
+): void {
+  for (const { prefix, views, line, module } of entries) {
+    const view = oneOf(views)
+    const foreign = view.is === 'outside' ? usual(actions, view.path) : undefined
+    if (foreign) {
+      const read = ({ contract }: Reading) => contract.gaps.add('auth-unknown')
+      for (const [method, isDetail] of foreign.flatMap((name) => [actionMethods[name]!])) {
+        const path = `${joinPaths(before, prefix)}${isDetail ? '/<id>' : ''}${end}`
+        router.add({ is: 'route', route: { method, path, module, line, handlers: [view], read } })
+      }
+      continue
+    }
+    if (view.is !== 'type') {
+      lostViewSets(tracer).set(module.path, line)
+      continue
+    }
+    const lookup =
+      plainTextOf(attribute(tracer, view, 'lookup_url_kwarg') ?? attribute(tracer, view, 'lookup_field')) ??
+      'pk'
+    const start = joinPaths(before, prefix)
+    const detail = `${start}/<${lookup === 'pk' ? 'id' : lookup}>`
+    const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
+      if (!isAllowed(tracer, view, method)) return
+      router.add({
+        is: 'route',
+        route: { method, path: `${path}${end}`, module, line, handlers: [handler], read: follow },
+      })
+    }
+    const inherited = new Set(basesOf(tracer, view).flatMap((base) => usual(actions, base) ?? []))
+    for (const [name, [method, isDetail]] of Object.entries(actionMethods)) {
+      const own = methodNamed(tracer, view, name)
+      if (!own && !inherited.has(name)) continue
+      add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
+    }
+    for (const method of allMethods(tracer, view)) {
+      const { code } = method
+      const mark = code.marks.find(({ name }) => addsAction(tracer, name, method.scope.module))
+      if (!mark) continue
+      const said = new Map(mark.args.map((one) => [one.name, tracer.evaluate(one.value, view.module.scope)]))
+      const methods = itemsOf(said.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
+      const name = plainTextOf(said.get('url_path')) ?? code.name
+      const isDetail = isTrue(said.get('detail')) || mark.name.endsWith('detail_route')
+      const path = `${isDetail ? detail : start}/${name}`
+      for (const one of methods.length > 0 ? methods : ['get']) {
+        add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method))
+      }
+      // `@password.mapping.delete` adds a method to the action of that name.
+      for (const other of allMethods(tracer, view)) {
+        for (const { name: said } of other.code.marks) {
+          const [owner, , verb] = said.split('.')
+          if (owner !== code.name || !said.startsWith(`${owner}.mapping.`) || !verb) continue
+          add(verb.toUpperCase(), path, other, (reading) => readOwn(reading, view, other))
+        }
+      }
+    }
+  }
+}
+
+export function mappingOf(tracer: Tracing, { code, scope }: Located<'function'>): Value | undefined {
+  const mark = code.marks.find(({ name }) => addsAction(tracer, name, scope.module))
+  if (!mark) return undefined
+  const said = mark.args.find(({ name }) => name === 'methods')?.value
+  const methods = itemsOf(said && tracer.evaluate(said, scope)).flatMap((one) => plainTextOf(one) ?? [])
+  return object((methods.length > 0 ? methods : ['get']).map((one) => [one.toLowerCase(), sure(code.name)]))
+}
+
+/** `http_method_names = ['get', 'head']` refuses all others. */
+function isAllowed(tracer: Tracing, view: Value, method: string): boolean {
+  const said = view.is === 'type' ? itemsOf(attribute(tracer, view, 'http_method_names')) : []
+  const names = said.flatMap((one) => plainTextOf(one) ?? [])
+  return method === '*' || names.length === 0 || names.includes(method.toLowerCase())
+}
