@@ -22,11 +22,6 @@ const all = [packages, others, ofGo, ofGateway, ofRust]
 
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
-  [
-    'Remix',
-    /(?:^|\/)app\/routes\/.*\.[jt]s$/,
-    /\bexport\s+(?:const|async\s+function|function)\s+(?:loader|action)\b/,
-  ],
   ['Astro', /(?:^|\/)src\/pages\/.*\.[jt]s$/, /\bAPIRoute\b/],
 ]
 
