@@ -107,12 +107,14 @@ const route =
     return self
   }
 
-/** `(req, res, next) => api(req, res, next)` hands the request on to another router. */
+/** `(req, res, next) => api(req, res, next)` hands the request on to another router, and so does `(...all) => api(...all)`. */
 function routerAsked(handler: Located<'function'>, tracer: Tracing, module: Module): Router | undefined {
   const { code, scope } = handler
   const [, body = ''] =
     /^[^)]*\)(.*)$/s.exec(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)) ?? []
-  if (code.parameters.length < 2 || !/\(\s*req\w*,\s*res\w*/.test(body)) return undefined
+  const [first, second] = code.parameters
+  const isHanded = first?.rest ? body.includes(`(...${first.name}`) : /\(\s*req\w*,\s*res\w*/.test(body)
+  if (!(second || first?.rest) || !isHanded) return undefined
   tracer.found.delete(asked)
   tracer.call(handler, given(), module)
   return tracer.found.get(asked) as Router | undefined
