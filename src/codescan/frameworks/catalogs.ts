@@ -13,12 +13,15 @@ import koa from 'simple-icons/icons/koa.svg'
 import laravel from 'simple-icons/icons/laravel.svg'
 import nestjs from 'simple-icons/icons/nestjs.svg'
 import nextjs from 'simple-icons/icons/nextdotjs.svg'
+import nuxt from 'simple-icons/icons/nuxt.svg'
 import java from 'simple-icons/icons/openjdk.svg'
 import php from 'simple-icons/icons/php.svg'
 import python from 'simple-icons/icons/python.svg'
+import remix from 'simple-icons/icons/remix.svg'
 import rocket from 'simple-icons/icons/rocket.svg'
 import rust from 'simple-icons/icons/rust.svg'
 import spring from 'simple-icons/icons/spring.svg'
+import svelte from 'simple-icons/icons/svelte.svg'
 import symfony from 'simple-icons/icons/symfony.svg'
 import typescript from 'simple-icons/icons/typescript.svg'
 import {
@@ -65,6 +68,9 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   hono: { Icon: brandMark(hono), color: '#e36002' },
   koa: { Icon: brandMark(koa), color: '#33333d' },
   nextjs: { Icon: brandMark(nextjs), color: '#000000' },
+  nuxt: { Icon: brandMark(nuxt), color: '#00a155' },
+  sveltekit: { Icon: brandMark(svelte), color: '#ff3e00' },
+  remix: { Icon: brandMark(remix), color: '#121212' },
   elysia: { Icon: ElysiaMark, color: '#7c5cff' },
   fastapi: { Icon: brandMark(fastapi), color: '#009688' },
   flask: { Icon: brandMark(flask), color: '#3babc3' },

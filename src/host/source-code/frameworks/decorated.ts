@@ -15,7 +15,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
-import { Marks, methodsOfType } from './marks'
+import { classOf, Marks, methodsOfType } from './marks'
 import type { PathStyle } from './path-styles'
 import { joinPaths, type Reading, type Router, Routers } from './routes'
 import { argumentFor, followMethod } from './script-controllers'
@@ -107,7 +107,7 @@ function noteChildren(tracer: Tracing, type: TypeCode, marks: Marks): void {
   const said = controller && marks.value(controller)
   const named = marks.value(marks.find(type, 'ChildControllers')) ?? membersOf(said).get('children')
   for (const one of named?.is === 'list' ? named.items : [named]) {
-    const child = classOf(tracer, one)
+    const child = classOf(tracer, one)?.code
     if (child) above.set(child, { type, path: pathSaid(said) })
   }
 }
@@ -115,14 +115,6 @@ function noteChildren(tracer: Tracing, type: TypeCode, marks: Marks): void {
 function startAbove({ above }: Pick<Places, 'above'>, type: TypeCode, depth = 0): string {
   const one = above.get(type)
   return one && depth < 10 ? joinPaths(startAbove({ above }, one.type, depth + 1), one.path) : ''
-}
-
-const classOf = ({ meanings }: Tracing, value: Value | undefined): TypeCode | undefined => {
-  const one = oneOf(value)
-  if (one.is === 'type') return one.code
-  const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
-  const meaning = typed && meanings.of(typed)
-  return meaning?.is === 'defined' ? meaning.code : undefined
 }
 
 function readClass(tracer: Tracing, style: PathStyle, module: Module, type: TypeCode, marks: Marks): void {
@@ -144,21 +136,24 @@ function readClass(tracer: Tracing, style: PathStyle, module: Module, type: Type
   for (const method of methods) {
     for (const mark of method.code.marks.filter(isAnswering)) {
       const about = membersOf(marks.value(mark))
-      const path = pathSaid(marks.value(mark))
+      const path = joinPaths(joinPaths(joinPaths('/', place), start), pathSaid(marks.value(mark)))
       const name = verb.exec(mark.name)?.[1] ?? lastWord(about.get('method'))
-      router.add({
-        is: 'route',
-        route: {
-          method: /^all$/i.test(name) ? '*' : name.toUpperCase(),
-          path: joinPaths(joinPaths(joinPaths('/', place), start), path),
-          module: method.scope.module,
-          line: method.code.line,
-          handlers: [method],
-          read: (reading) => {
-            readMethod(reading, marks, type, method)
+      // `@GET() @route('/list')`
+      const own = method.code.marks.filter((one) => /^(?:route|path)$/i.test(one.name))
+      for (const rest of own.length > 0 ? own.map((one) => pathSaid(marks.value(one))) : [''])
+        router.add({
+          is: 'route',
+          route: {
+            method: /^all$/i.test(name) ? '*' : name.toUpperCase(),
+            path: joinPaths(path, rest),
+            module: method.scope.module,
+            line: method.code.line,
+            handlers: [method],
+            read: (reading) => {
+              readMethod(reading, marks, type, method)
+            },
           },
-        },
-      })
+        })
     }
   }
 }

@@ -10,7 +10,7 @@ export interface Framework extends Knowledge {
   uses?: RegExp
   /** Files that stand there are its own, and nobody has to load them. */
   places?: RegExp
-  /** All its routes stand in marks: no code adds any while it runs. */
+  /** All its routes stand in marks or names of files: no code adds any while it runs. */
   isMarked?: true
   /** What has to be known of a program before any of its files runs. */
   prepare?(tracer: Tracing): void

@@ -23,10 +23,13 @@ import { micronaut } from './micronaut'
 import { nest } from './nest'
 import { nethttp } from './nethttp'
 import { nextjs } from './nextjs'
+import { nuxt } from './nuxt'
+import { remix } from './remix'
 import { rocket } from './rocket'
 import { slim } from './slim'
 import { spring } from './spring'
 import { starlette } from './starlette'
+import { sveltekit } from './sveltekit'
 import { symfony } from './symfony'
 
 /** What reads each of them. */
@@ -37,6 +40,9 @@ export const frameworks: Record<FrameworkId, Framework> = {
   hono,
   koa,
   nextjs,
+  nuxt,
+  sveltekit,
+  remix,
   elysia,
   fastapi,
   flask,

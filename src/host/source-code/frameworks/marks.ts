@@ -25,6 +25,17 @@ export function meantIn(marks: readonly Mark[], { scope }: Marks): readonly Mark
   return marks
 }
 
+/** The class of a thing, or that class itself. */
+export function classOf({ meanings }: Tracing, value: Value | undefined): Located<'type'> | undefined {
+  const one = oneOf(value)
+  if (one.is === 'type') return one
+  const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
+  const meaning = typed && meanings.of(typed)
+  return meaning?.is === 'defined'
+    ? { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
+    : undefined
+}
+
 export class Marks {
   readonly scope: Scope
   readonly #values = new Map<Mark, Value>()

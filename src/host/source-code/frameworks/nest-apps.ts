@@ -16,6 +16,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { classOf } from './marks'
 import { joinPaths, type Router, routerIn } from './routes'
 
 // A repository may hold several programs, each with a beginning of its own and some modules that others have, too.
@@ -35,11 +36,16 @@ export interface App {
   isServed: boolean
   /** Apps of another framework that it answers in, wherever those stand. */
   hosts: Set<Router>
+  /** Who stands before all that it answers. */
+  guards: Located<'type'>[]
 }
 
 interface Parts {
   apps: Map<string, App>
-  guard?: Located<'type'>
+  /** Those that each module puts before all of its program. */
+  guards: Map<TypeCode, Located<'type'>[]>
+  /** The program that each controller answers in. */
+  around: Map<TypeCode, App>
   /** The modules of each controller, what each module takes in, and what stands before all of one. */
   holders: Map<TypeCode, Set<TypeCode>>
   inner: Map<TypeCode, TypeCode[]>
@@ -57,6 +63,7 @@ const usualApp = (file = ''): App => ({
   file,
   isServed: false,
   hosts: new Set(),
+  guards: [],
 })
 
 export function partsOf({ found }: Tracing): Parts {
@@ -64,6 +71,8 @@ export function partsOf({ found }: Tracing): Parts {
   if (known) return known
   const made: Parts = {
     apps: new Map(),
+    guards: new Map(),
+    around: new Map(),
     holders: new Map(),
     inner: new Map(),
     places: new Map(),
@@ -116,6 +125,29 @@ function notePlaces(tracer: Tracing, value: Value | undefined, before: string): 
   }
 }
 
+/** `{ provide: APP_GUARD, useClass: JwtAuthGuard }` guards all that is not marked as public. */
+export function noteGuards(tracer: Tracing, type: TypeCode, said: ReadonlyMap<string, Value>): void {
+  const found = itemsOf(said.get('providers')).flatMap((one) => {
+    const provide = membersOf(one).get('provide')
+    const guard = oneOf(membersOf(one).get('useClass'))
+    const isAsked = provide?.is === 'outside' && provide.path.endsWith('APP_GUARD')
+    return isAsked && guard.is === 'type' && asksAll(tracer, guard) ? [guard] : []
+  })
+  if (found.length > 0) partsOf(tracer).guards.set(type, found)
+}
+
+/** Whoever only counts requests, or keeps machines away, may know people by their tokens, and asks nobody for one. */
+const countsRequests =
+  /throttl|rate_?limit|optional|maybe|anonymous|ban(?=guard)|csrf|spider|crawler|bot(?=guard)/i
+
+/** A guard that always says yes only looks who is there. */
+function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boolean {
+  const decides = code.methods.find(({ name }) => name === 'canActivate')
+  const source = decides && program.excerpt(module.path, decides.line, decides.lastLine)
+  const isLenient = source !== undefined && !/\bthrow\b|\breturn\s+(?!true\b)/.test(source)
+  return !isLenient && !countsRequests.test(code.name)
+}
+
 /** What stands before a controller, wherever its module is put. */
 export function placeOf(tracer: Tracing, controller: TypeCode): string {
   const { holders, places } = partsOf(tracer)
@@ -132,16 +164,21 @@ function broughtBy(root: TypeCode, inner: Parts['inner']): ReadonlySet<TypeCode>
 
 /** Finds the program that a controller answers in: of several, the one that has the most to answer. */
 export function findApps(tracer: Tracing): (controller: TypeCode, module: Module) => App {
-  const { apps, holders, inner } = partsOf(tracer)
+  const { apps, around, guards, holders, inner } = partsOf(tracer)
   const all = [...apps.values()]
   const served = all.filter(({ isServed }) => isServed)
   const possible = (served.length > 0 ? served : all)
     .map((app) => {
       const modules = app.root ? broughtBy(app.root, inner) : new Set<TypeCode>()
       const own = [...holders].filter(([, from]) => [...from].some((one) => modules.has(one)))
-      return { app, own: new Set(own.map(([controller]) => controller)) }
+      return { app, modules, own: new Set(own.map(([controller]) => controller)) }
     })
     .sort((one, other) => other.own.size - one.own.size || saysOf(other.app) - saysOf(one.app))
+  for (const [module, own] of guards) {
+    // Where nobody in sight brings a module, it may be a part of each program.
+    const isLost = !possible.some(({ modules }) => modules.has(module))
+    for (const { app, modules } of possible) if (isLost || modules.has(module)) app.guards.push(...own)
+  }
   return (controller, { path }) => {
     const near = ({ app }: { app: App }) => {
       const parts = path.split('/')
@@ -152,7 +189,9 @@ export function findApps(tracer: Tracing): (controller: TypeCode, module: Module
     const found =
       possible.find(({ own }) => own.has(controller)) ??
       possible.toSorted((one, other) => near(other) - near(one))[0]
-    return found?.app ?? usualApp()
+    const app = found?.app ?? { ...usualApp(), guards: [...guards.values()].flat() }
+    around.set(controller, app)
+    return app
   }
 }
 
@@ -231,6 +270,12 @@ export const appCalls: Knowledge['calls'] = {
     appOf(call).isServed = true
     return unknown
   }),
+  // `app.useGlobalGuards(new AuthGuard(reflector))`, unless settings decide whether it stands there.
+  [`${app}.useGlobalGuards`]: (call) => {
+    const guards = call.tracer.isCertain ? call.args.flatMap((one) => classOf(call.tracer, one) ?? []) : []
+    appOf(call).guards.push(...guards.filter((one) => asksAll(call.tracer, one)))
+    return call.self
+  },
   '@nestjs/core.RouterModule.register': ({ tracer, args }) => {
     notePlaces(tracer, args[0], '')
     return unknown

@@ -1,4 +1,4 @@
-import type { Expression, FunctionCode, Mark, TypeCode } from '../code'
+import type { FunctionCode, Mark, TypeCode } from '../code'
 import type { Native, Tracing } from '../program/natives'
 import {
   allOf,
@@ -11,7 +11,6 @@ import {
   outside,
   pathIn,
   plainTextOf,
-  type Scope,
   shaped,
   type Value,
 } from '../program/values'
@@ -20,9 +19,10 @@ import type { Schemas } from '../types/schemas'
 import { express } from './express'
 import type { Framework } from './framework'
 import { type Marked, Marks, methodOf } from './marks'
-import { type App, appCalls, findApps, noteModule, partsOf, placeOf } from './nest-apps'
+import { type App, appCalls, findApps, noteGuards, noteModule, partsOf, placeOf } from './nest-apps'
 import { madeBy } from './nest-crud'
-import { middlewareCalls, middlewareFor, readMiddleware } from './nest-middleware'
+import { noteSignIn, sourceOf } from './nest-guards'
+import { middlewareCalls, readMiddleware } from './nest-middleware'
 import { colons } from './path-styles'
 import { joinPaths, type Reading, type Route, Routers } from './routes'
 import { argumentFor, followMethod, takesFiles } from './script-controllers'
@@ -49,7 +49,7 @@ function read(tracer: Tracing, module: Module): void {
     const about = holder ? marks.value(holder) : ownModule(tracer, marks, code)
     if (!about) continue
     const said = membersOf(about)
-    noteGuard(tracer, said)
+    noteGuards(tracer, code, said)
     noteModule(tracer, code, said, module)
     readMiddleware(tracer, code, module)
   }
@@ -82,30 +82,6 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
   }
 }
 
-/** `{ provide: APP_GUARD, useClass: JwtAuthGuard }` guards all that is not marked as public. */
-function noteGuard(tracer: Tracing, said: ReadonlyMap<string, Value>): void {
-  for (const one of itemsOf(said.get('providers'))) {
-    const provide = membersOf(one).get('provide')
-    const guard = oneOf(membersOf(one).get('useClass'))
-    const isAsked = provide?.is === 'outside' && provide.path.endsWith('APP_GUARD')
-    if (isAsked && guard.is === 'type' && asksAll(tracer, guard)) {
-      partsOf(tracer).guard = guard
-    }
-  }
-}
-
-/** Whoever only counts requests, or keeps machines away, may know people by their tokens, and asks nobody for one. */
-const countsRequests =
-  /throttl|rate_?limit|optional|maybe|anonymous|ban(?=guard)|csrf|spider|crawler|bot(?=guard)/i
-
-/** A guard that always says yes only looks who is there. */
-function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boolean {
-  const decides = code.methods.find(({ name }) => name === 'canActivate')
-  const source = decides && program.excerpt(module.path, decides.line, decides.lastLine)
-  const isLenient = source !== undefined && !/\bthrow\b|\breturn\s+(?!true\b)/.test(source)
-  return !isLenient && !countsRequests.test(code.name)
-}
-
 function readController(
   tracer: Tracing,
   module: Module,
@@ -136,7 +112,8 @@ function readController(
   for (const code of methodsWithin(tracer, type, module)) {
     const whole = wholeFor(marks.value(marks.find(code.code, 'Version')) ?? version)
     const { line } = code.code
-    const at = { module: code.scope.module, line, handlers: [code] }
+    const isUnnamed = !partsOf(tracer).holders.has(type)
+    const at = { module: code.scope.module, line, handlers: [code], isUnnamed }
     for (const mark of marks.whole(code.code)) {
       if (/^TsRest(?:Handler)?$/.test(mark.name)) {
         for (const one of endpointsOf(marks.value(mark), code)) {
@@ -188,7 +165,7 @@ const fits = (pattern: string, path: string): boolean => {
 }
 
 const allPaths = (value: Value | undefined): string[] => {
-  const all = value?.is === 'list' ? value.items : allOf(value)
+  const all = allOf(value).flatMap((one) => (one.is === 'list' ? one.items : [one]))
   return all.length > 0 ? all.map(pathIn) : ['']
 }
 
@@ -266,109 +243,6 @@ function notePromised(
     })
   }
   return statuses
-}
-
-/** `const Auth = () => applyDecorators(UseGuards(JwtGuard), …)`: what the program's own decorators are made of. */
-function composed(tracer: Tracing, { scope }: Marks, type: Marked, code: Marked): string {
-  const sources = [...type.marks, ...code.marks].flatMap(({ name }) => {
-    const one = oneOf(tracer.names.find(scope.module, name, 'value'))
-    return one.is === 'function' ? sourceOf(tracer, one) : []
-  })
-  return sources.filter((source) => /UseGuards|SetMetadata/.test(source)).join('')
-}
-
-function noteSignIn({ contract, tracer, path }: Reading, marks: Marks, type: TypeCode, code: Marked): void {
-  const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
-  const written = guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope)))
-  if (
-    marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'IsPublic') ??
-    marks.find(type, 'Public', 'SkipAuth')
-  ) {
-    // That is for the guard of all: one that wants a key knows nothing of it.
-    const key = written.map(keyAskedBy).find(Boolean)
-    if (key) contract.signedInWith('header', key)
-    else if (written.some(({ name, source }) => source === '' && knowsPrograms.test(name))) {
-      contract.gaps.add('auth-unknown')
-      contract.isClosed = true
-    } else contract.isOpen = true
-    return
-  }
-  const { guard } = partsOf(tracer)
-  const own = guard ? [sourceOf(tracer, guard)] : []
-  if (own.some((source) => letsThrough(tracer, marks, [...type.marks, ...code.marks], source))) {
-    contract.isOpen = true
-    return
-  }
-  const said = [
-    ...written,
-    ...middlewareFor(tracer, type, path).map((one) => ({
-      name: one.code.name,
-      source: sourceOf(tracer, one),
-    })),
-  ]
-  // Who lets everybody pass may still say how the next one knows them.
-  const asking = said.some(({ name }) => !letsPass.test(name) && !knowsPrograms.test(name))
-    ? said
-    : said.filter(({ name }) => knowsPrograms.test(name))
-  const names =
-    [...asking.map(({ name }) => name), guard?.code.name ?? ''].join() + composed(tracer, marks, type, code)
-  const sources = [...asking.map(({ source }) => source), ...own]
-  // `req.headers.auth`, where nobody speaks of the usual one.
-  const [, ownHeader] = usualHeader.test(sources.join()) ? [] : (readsHeader.exec(sources.join()) ?? [])
-  if (marks.find(code, 'ApiBearerAuth') ?? marks.find(type, 'ApiBearerAuth')) contract.signedIn('bearerAuth')
-  else if (marks.find(code, 'ApiBasicAuth') ?? marks.find(type, 'ApiBasicAuth'))
-    contract.signedIn('basicAuth')
-  else if (ownHeader) contract.signedInWith('header', ownHeader)
-  else if (/jwt|bearer/i.test(names + sources.join())) contract.signedIn('bearerAuth')
-  else if (/basic/i.test(names)) contract.signedIn('basicAuth')
-  else if (guards.length > 0 || /auth|guard/i.test(names) || own.some(refusesStrangers)) {
-    contract.gaps.add('auth-unknown')
-    contract.isClosed =
-      own.some(refusesStrangers) ||
-      (names.match(/\w+(?:Guard|Middleware)\b/g) ?? []).some((name) => asksPeople.test(name))
-  }
-}
-
-/** `if (!user) throw new UnauthorizedException()` */
-const refusesStrangers = (source: string) =>
-  /!\s*(?:\w+\??\.)*(?:user|session)\b[^;]{0,40}\bthrow\s+new\s+Unauthori[sz]ed/.test(source)
-
-/** `@Roles('public')`, where the guard of all says `if (roles.includes('public')) return true`. */
-function letsThrough(tracer: Tracing, marks: Marks, all: readonly Mark[], guard: string): boolean {
-  const free = [...guard.matchAll(/['"](\w+)['"]\)*\s*\{?\s*return true\b/g)].map(([, word]) => word)
-  if (free.length === 0) return false
-  return all.some((mark) => {
-    const word = plainTextOf(marks.value(mark))
-    if (!word || !free.includes(word)) return false
-    const maker = oneOf(tracer.names.find(marks.scope.module, mark.name, 'value'))
-    return maker.is === 'function' && sourceOf(tracer, maker).includes('SetMetadata')
-  })
-}
-
-/** `RolesGuard`, but no `OptionalAuthGuard` */
-const asksPeople =
-  /^(?!\w*(?:optional|maybe|anonymous|throttl|rate_?limit|api_?key|public|guest))\w*(?:auth|log_?in|logged|role|admin|permission|user|session|access|member|owner)/i
-
-const usualHeader = /authorization|bearer|ExtractJwt/i
-const readsHeader = /\bheaders(?:\?)?(?:\.|(?:\?\.)?\[['"])(auth|[\w-]*(?:token|key))\b/i
-
-const keyAskedBy = ({ source }: { source: string }) =>
-  /reflector|public/i.test(source) ? undefined : readsHeader.exec(source)?.[1]
-
-const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
-const knowsPrograms = /api[_-]?key/i
-
-/** A guard by its class, or as it is written: `AuthGuard('jwt')`. */
-function guardIn(tracer: Tracing, written: Expression, scope: Scope): { name: string; source: string } {
-  const one = oneOf(tracer.evaluate(written, scope))
-  return one.is === 'type'
-    ? { name: one.code.name, source: sourceOf(tracer, one) }
-    : { name: JSON.stringify(written), source: '' }
-}
-
-const sourceOf = ({ program }: Tracing, one: Located<'type' | 'function'>): string => {
-  const { path } = one.is === 'type' ? one.module : one.scope.module
-  return program.excerpt(path, one.code.line, one.code.lastLine)
 }
 
 /** `PartialType(NewUser)` and its like make a class of another. */

@@ -17,11 +17,21 @@ function standsBefore(source: string, path: string): boolean {
   })
 }
 
-/** Who may send somebody away before this file's routes answer. */
-export function middlewareBefore({ program }: Tracing, root: string, path: string): Outside[] {
-  const names = ['middleware', 'proxy'].flatMap((name) => [`${root}${name}.ts`, `${root}${name}.js`])
-  return names.flatMap((name) => {
+/** Those of these files that may send somebody away before a route answers. */
+export const gatesIn = (
+  { program }: Tracing,
+  names: readonly string[],
+  standsThere: (source: string) => boolean = () => true,
+): Outside[] =>
+  names.flatMap((name) => {
     const source = program.has(name) ? program.excerpt(name, 1, Number.POSITIVE_INFINITY) : ''
-    return refuses.test(source) && standsBefore(source, path) ? [outside('next.middleware')] : []
+    return refuses.test(source) && standsThere(source) ? [outside('next.middleware')] : []
   })
-}
+
+/** Who may send somebody away before this file's routes answer. */
+export const middlewareBefore = (tracer: Tracing, root: string, path: string): Outside[] =>
+  gatesIn(
+    tracer,
+    ['middleware', 'proxy'].flatMap((name) => [`${root}${name}.ts`, `${root}${name}.js`]),
+    (source) => standsBefore(source, path),
+  )

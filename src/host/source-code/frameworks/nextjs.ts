@@ -17,6 +17,7 @@ import type { Framework } from './framework'
 import { middlewareBefore } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
 import type { PathStyle } from './path-styles'
+import { opensProcedures, procedureCalls } from './procedures'
 import { type Reading, Router, Routers } from './routes'
 import { followHandlers } from './script-handlers'
 import { statusOf } from './status'
@@ -37,12 +38,12 @@ const style: PathStyle = {
 const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
 
 function read(tracer: Tracing, module: Module): void {
+  if (opensProcedures(tracer, module)) return
   const root = rootOf(tracer, module.path)
   const below = module.path.slice(root.length)
   const [, app] = /^app\/(.*)route\.[jt]sx?$/.exec(below) ?? []
   const [, page] = /^pages\/(api(?:\/.*?)?)(?:\/index)?\.[jt]sx?$/.exec(below) ?? []
   const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
-    // `export const GET = handle(app)`: another framework's app answers here, and says what.
     if (isOfApp(handler)) return
     const line = handler.is === 'function' ? handler.code.line : 1
     const router = Routers.of(tracer).make(style, true)
@@ -76,7 +77,8 @@ const readPage = (reading: Reading) => {
   }
 }
 
-function isOfApp(handler: Value): boolean {
+/** `export const GET = handle(app)`: another framework's app answers there, and says what. */
+export function isOfApp(handler: Value): boolean {
   const one = oneOf(handler)
   if (one.is !== 'outside') return false
   return [one, one.self, ...(one.args ?? [])].some(
@@ -127,9 +129,11 @@ const body =
 export const nextjs: Framework = {
   style,
   // Whatever they say: `export default withAuth({ GET: … })` need not name it.
+  isMarked: true,
   places: /(?:^|\/)(?:pages\/api\/.*|app\/(?:.*\/)?route)\.[jt]sx?$/,
   read,
   calls: {
+    ...procedureCalls(style, '[$1]'),
     ...each('next-connect next-connect.createRouter next-connect.createEdgeRouter', () =>
       outside(connect, { data: new Map() }),
     ),
