@@ -634,9 +634,10 @@ function contractsOf(
 }
 
 /** Whether the code does more with a method than to refuse it. */
-function isAnswered({ isRefused, isToldMethod, replies, method, methodsNamed }: Contract): boolean {
+function isAnswered(contract: Contract): boolean {
+  const { isHandedOn, isRefused, isToldMethod, replies, method, methodsNamed } = contract
   const says = (status: RegExp) => replies.some((reply) => status.test(reply.status))
   if (isRefused || (isToldMethod && !methodsNamed.has(method)) || !says(/^(?!404|405|501)/)) return false
   // Who has an answer for this method speaks of it; what stands before it answers all alike.
-  return says(/^[12d]/) || !says(/^405/) || methodsNamed.has(method)
+  return says(/^[12d]/) || !says(/^4/) || isHandedOn || methodsNamed.has(method)
 }
