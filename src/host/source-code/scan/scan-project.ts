@@ -548,13 +548,10 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
   let left = mostInVain
   const inOrder = modules.toSorted((one, other) => +isAside.test(one.path) - +isAside.test(other.path))
   for (const module of inOrder) {
-    const before = routers.size
-    const follow = () => {
-      tracer.start(module)
-      return tracer.steps
-    }
-    const taken = tracer.limited(Math.min(2_000_000, Math.max(100_000, left)), follow, matters)
-    if (routers.size === before) left -= taken
+    const [before, spent] = [routers.places, tracer.spent]
+    tracer.limited(Math.min(2_000_000, Math.max(100_000, left)), () => tracer.start(module), matters)
+    // A project may have a hundred scripts that all put the same program together.
+    if (routers.places === before) left -= tracer.spent - spent
   }
 }
 
