@@ -425,6 +425,7 @@ class Findings {
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
+        if (saysOnlyWhatMayBeAsked(contract)) continue
         if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
         this.#nameSignIns(contract)
         const operation = operationOf(found, known, contract, schemas)
@@ -573,6 +574,12 @@ function isNoOperation({ route, path }: FoundRoute): boolean {
   const name = last?.is === 'outside' ? last.path : ''
   return /swagger|redoc|scalar|graphiql|cors\b/i.test(name) || (route.method === 'OPTIONS' && /\*/.test(path))
 }
+
+/** Browsers ask with OPTIONS whether they may send something else: who only says yes answers no operation. */
+const saysOnlyWhatMayBeAsked = ({ method, replies }: Contract) =>
+  method === 'OPTIONS' &&
+  replies.length > 0 &&
+  replies.every(({ status, mediaType }) => /^20[04]$/.test(status) && !mediaType)
 
 /** The call that a text begins with, without what stands between quotes. */
 function statementAt(text: string): string {
