@@ -15,7 +15,7 @@ const setUsual: Native = ({ tracer, args: [key, value] }) => {
 
 const setting: Native = ({ tracer, args: [key], module }) => {
   const known = tracer.found.get('viper') as ReadonlyMap<string, Value> | undefined
-  const field = keyIn(key).split('.').at(-1)
+  const field = plainTextOf(key)?.split('.').at(-1)
   return (
     known?.get(keyIn(key)) ?? {
       is: 'instance',
