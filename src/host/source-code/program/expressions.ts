@@ -25,6 +25,7 @@ import {
   plainTextOf,
   Scope,
   shaped,
+  sizeOf,
   type Typed,
   text,
   textOf,
@@ -310,6 +311,8 @@ export class Expressions {
     // So is the address that is asked for.
     if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
+    // `items || []`: what was made right here for want of another has nothing in it.
+    if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
     if (outcome !== undefined) return decided(outcome)
     // `router or APIRouter()`, where nobody has handed over one: only the other is more than its type.
@@ -521,6 +524,8 @@ const namedIn = ({ fields, bases = [] }: { fields: readonly Field[]; bases?: rea
     : bases.flatMap((one) => (one.is === 'named' ? one.name.split('.').at(-1)! : []))
 
 const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
+
+const isEmptyHolder = (value: Value) => /^(?:object|list)$/.test(value.is) && sizeOf(value) === 0
 
 const isPartOfFramework = (value: Value | undefined) => value?.is === 'outside' && value.data !== undefined
 

@@ -1,4 +1,5 @@
 import { type Expression, type Import, named, type TypeCode } from '../code'
+import { isInReach } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
 import { packageNamed, ScriptPaths } from './links/javascript'
 import { folderOf } from './links/paths'
@@ -437,12 +438,16 @@ export class Names {
       )
     // C# can import for all files at once, and most programs do.
     if (type || module.language !== 'csharp') return type
-    return this.#named(module, name, () => true)
+    return this.#named(module, name, (_, path) => isInReach(this.program, module.path, path))
   }
 
-  #named(module: Module, name: string, isRight: (space: string) => boolean): Located<'type'> | undefined {
+  #named(
+    module: Module,
+    name: string,
+    isRight: (space: string, path: string) => boolean,
+  ): Located<'type'> | undefined {
     for (const other of this.program.defining(module.language, name.replace(/`\d+$/, ''))) {
-      const type = isRight(other.code.space) ? typeIn(other, name) : undefined
+      const type = isRight(other.code.space, other.path) ? typeIn(other, name) : undefined
       if (type) return type
     }
     return undefined

@@ -59,6 +59,7 @@ export class Tracer implements Following {
   /** Where following the code has failed, as `file:line`, and how. */
   readonly failures = new Map<string, { file: string; line: number; message: string }>()
   #steps = 0
+  #spent = 0
   #touches = 0
   #parts = 0
   #matters: Matters | undefined
@@ -324,11 +325,17 @@ export class Tracer implements Following {
   }
 
   goesOn(): boolean {
+    this.#spent++
     return ++this.#steps <= this.#most
   }
 
   get steps(): number {
     return this.#steps
+  }
+
+  /** All that were ever taken, with those of files that were loaded on the way. */
+  get spent(): number {
+    return this.#spent
   }
 
   get touches(): number {
@@ -339,8 +346,12 @@ export class Tracer implements Following {
     return this.#parts
   }
 
+  /** Whoever does something with a framework may go on for longer; to look at its settings is nothing. */
   #counted({ calls = {}, members = {}, ...rest }: Knowledge): Knowledge {
-    const counted = <Args extends unknown[], Result>(table: Record<string, (...args: Args) => Result>) =>
+    const counted = <Args extends unknown[], Result>(
+      table: Record<string, (...args: Args) => Result>,
+      gain: number,
+    ) =>
       Object.fromEntries(
         Object.entries(table).map(([name, know]) => [
           name,
@@ -348,13 +359,13 @@ export class Tracer implements Following {
             this.#touches++
             if (!ofRequests.test(name)) {
               this.#parts++
-              if (this.isStarting) this.#most += earned
+              if (this.isStarting) this.#most += gain
             }
             return know(...args)
           },
         ]),
       )
-    return { ...rest, calls: counted(calls), members: counted(members) }
+    return { ...rest, calls: counted(calls, earned), members: counted(members, 0) }
   }
 
   get isSpent(): boolean {
