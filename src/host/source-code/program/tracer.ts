@@ -66,6 +66,7 @@ export class Tracer implements Following {
   #most = 3_000_000
   /** What was kept from those who do not matter, of whom we are in one. */
   #spare = 0
+  readonly #prepared = new Set<Module>()
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
@@ -191,6 +192,11 @@ export class Tracer implements Following {
           return this.limited(steps, () => this.#statements.declared(one, scope), this.#matters)
         })
       }
+      // Lists of a package are filled by all of its files.
+      for (const other of this.names.siblings(module)) {
+        const first = this.#first(other)
+        if (first && this.#addsToList(other, first.code)) this.#prepare(other, first)
+      }
     } else {
       const frame: Frame = { returned: [], given: [] }
       this.execute(code.body, scope, frame)
@@ -200,12 +206,23 @@ export class Tracer implements Following {
 
   /** In Go, files may put something in its place before the program begins. */
   prepare(module: Module): void {
+    const first = this.#first(module)
+    if (first && (this.#addsToList(module, first.code) || this.#addsRoutes(module, first.code)))
+      this.#prepare(module, first)
+  }
+
+  #first(module: Module): Located<'function'> | undefined {
     const first = module.language === 'go' ? module.scope.names.get('init') : undefined
-    if (first?.is !== 'function') return
-    // `func init() { routers = append(routers, addUsers) }`
-    const { line, lastLine } = first.code
-    const isListed = /\bappend\(/.test(this.program.excerpt(module.path, line, lastLine))
-    if (!isListed && !this.#addsRoutes(module, first.code)) return
+    return first?.is === 'function' && !this.#prepared.has(module) ? first : undefined
+  }
+
+  /** `func init() { routers = append(routers, addUsers) }` */
+  #addsToList({ path }: Module, { line, lastLine }: FunctionCode): boolean {
+    return /\bappend\(/.test(this.program.excerpt(path, line, lastLine))
+  }
+
+  #prepare(module: Module, first: Value): void {
+    this.#prepared.add(module)
     this.run(module)
     this.call(first, [], module)
   }

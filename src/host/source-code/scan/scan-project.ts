@@ -618,8 +618,9 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
-  // `app.all('/admin/*', notFound)`
-  if (first.replies.length > 0 && first.replies.every(({ status }) => status === '404')) return []
+  // `app.all('/admin/*', notFound)`; a table may have no entry for this method alone.
+  if (!first.isRefused && first.replies.length > 0 && first.replies.every(({ status }) => status === '404'))
+    return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
