@@ -22,6 +22,7 @@ export class Names {
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
   readonly #files = new Map<string, Module | undefined>()
   readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
+  readonly #declared = new WeakMap<readonly Module[], ReadonlyMap<string, Module>>()
   readonly #keeping = new WeakMap<TypeCode, readonly Typed[]>()
   readonly #packages = new Map<string, readonly Module[]>()
   readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
@@ -308,6 +309,24 @@ export class Names {
     return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
   }
 
+  /** Which file of a package of Go declares a name. */
+  #declaredBy(module: Module): ReadonlyMap<string, Module> {
+    const files = this.siblings(module)
+    const known = this.#declared.get(files)
+    if (known) return known
+    const declared = new Map<string, Module>()
+    for (const file of files) {
+      for (const one of file.code.body) {
+        const name =
+          one.is === 'let' ? one.to : one.is === 'type' || one.is === 'function' ? one.code.name : undefined
+        const isMethod = one.is === 'function' && one.code.receiver !== undefined
+        if (typeof name === 'string' && !isMethod && !declared.has(name)) declared.set(name, file)
+      }
+    }
+    this.#declared.set(files, declared)
+    return declared
+  }
+
   /** A method that stands outside of its type, as `Type.method`. */
   methodOf(module: Module, name: string): Located<'function'> | undefined {
     const [first] = this.siblings(module)
@@ -368,14 +387,13 @@ export class Names {
 
   #neighbours(module: Module, name: string, kind: Kind): Value | undefined {
     switch (module.language) {
-      case 'go':
-        for (const other of this.siblings(module)) {
-          // Its variables are there from the beginning.
-          this.run(other)
-          const found = kind === 'type' ? other.types.get(name) : this.#own(other, name)
-          if (found) return found
-        }
-        return undefined
+      case 'go': {
+        const home = this.#declaredBy(module).get(name)
+        if (!home) return undefined
+        // Its variables are there from the beginning.
+        this.run(home)
+        return kind === 'type' ? home.types.get(name) : this.#own(home, name)
+      }
       case 'java':
       case 'csharp':
       case 'php':
