@@ -17,6 +17,7 @@ import nuxt from 'simple-icons/icons/nuxt.svg'
 import java from 'simple-icons/icons/openjdk.svg'
 import php from 'simple-icons/icons/php.svg'
 import python from 'simple-icons/icons/python.svg'
+import remix from 'simple-icons/icons/remix.svg'
 import rocket from 'simple-icons/icons/rocket.svg'
 import rust from 'simple-icons/icons/rust.svg'
 import spring from 'simple-icons/icons/spring.svg'
@@ -69,6 +70,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   nextjs: { Icon: brandMark(nextjs), color: '#000000' },
   nuxt: { Icon: brandMark(nuxt), color: '#00a155' },
   sveltekit: { Icon: brandMark(svelte), color: '#ff3e00' },
+  remix: { Icon: brandMark(remix), color: '#121212' },
   elysia: { Icon: ElysiaMark, color: '#7c5cff' },
   fastapi: { Icon: brandMark(fastapi), color: '#009688' },
   flask: { Icon: brandMark(flask), color: '#3babc3' },

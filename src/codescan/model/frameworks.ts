@@ -12,6 +12,7 @@ export const serverFrameworks = {
   nextjs: { language: 'javascript', label: 'Next.js' },
   nuxt: { language: 'javascript', label: 'Nuxt' },
   sveltekit: { language: 'javascript', label: 'SvelteKit' },
+  remix: { language: 'javascript', label: 'Remix' },
   elysia: { language: 'javascript', label: 'Elysia' },
   fastapi: { language: 'python', label: 'FastAPI' },
   flask: { language: 'python', label: 'Flask' },

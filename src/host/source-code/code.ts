@@ -80,7 +80,8 @@ export interface Entry {
 export type Pattern =
   | string
   | { fields: { key: string; to: Pattern; value?: Expression }[]; rest?: string }
-  | { items: (Pattern | null)[] }
+  /** With `rest`, the last one gets all that is left. */
+  | { items: (Pattern | null)[]; rest?: true }
 
 export type Statement =
   /** A fixed one never gets another value. */

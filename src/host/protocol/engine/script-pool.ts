@@ -1,21 +1,7 @@
 import { availableParallelism, freemem } from 'node:os'
 import { ScriptProcess } from './script-process'
 
-// Starting a process takes longer than most scripts do. So some wait, each with a script of ours behind it: the first
-// one loads half of what scripts can use.
-
-const firstScript = {
-  listen: 'test' as const,
-  script: {
-    exec: [
-      'pm.environment.set("a", pm.response.json().a)',
-      'pm.test("a", () => { pm.response.to.have.status(200); pm.expect(pm.environment.get("a")).to.eql(1) })',
-    ],
-  },
-}
-const firstAnswer = {
-  response: { code: 200, status: 'OK', header: [], stream: { type: 'Base64', data: btoa('{"a":1}') } },
-}
+// Starting a process takes longer than most scripts do. So some wait, each with a script of ours behind it.
 
 /** The answer on its way out goes first. */
 const breathMs = 30
@@ -68,7 +54,7 @@ function fill(): void {
   while (spares.length < wanted && starting < mostStarting) {
     const spare = new ScriptProcess()
     spares.push(spare)
-    void follow(spare, spare.execute(firstScript, { context: firstAnswer }, new AbortController().signal))
+    void follow(spare, spare.warmUp())
   }
 }
 

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import readLibraries from 'postman-sandbox/.cache/bootcode.browser'
 import Sandbox, { type Context, type ScriptEvent } from 'postman-sandbox/lib/postman-sandbox'
+import { aboutLibraries } from '../script-realm/door'
 
 interface ScriptOutcome {
   error?: unknown
@@ -33,6 +34,8 @@ const flags = [
   // What Node calls while a script runs has to be of the script's own realm.
   '--expose-internals',
   '--max-old-space-size=512',
+  // In megabytes. The libraries alone fill the usual one a dozen times.
+  '--min-semi-space-size=8',
 ]
 
 /** That limit counts no typed arrays. Linux sets one for all that a process holds, in kilobytes. */
@@ -42,22 +45,34 @@ const [shell, ...limited] =
     : [process.execPath]
 
 /**
- * What every process would else compile anew. It is made in a process that runs nothing but this, and lies nowhere but
- * here: no script has a hand in it.
+ * What every process would else compile anew. It comes from one that has run nothing but a script of ours, and lies
+ * nowhere but here: no other script has a hand in it.
  */
-let compiled = Buffer.alloc(0)
+let compiled: Buffer = Buffer.alloc(0)
 let isCompiling = false
 async function compileLibraries(): Promise<void> {
   if (isCompiling) return
   isCompiling = true
-  const program = "process.stdout.write(new vm.Script(fs.readFileSync(0, 'utf8')).createCachedData())"
-  // Node takes it only where all flags are the same.
-  const { stdin, stdout } = spawn(process.execPath, [...flags, '-e', program], {
-    stdio: ['pipe', 'pipe', 'ignore'],
-    env: { SystemRoot: process.env.SystemRoot },
-  }).on('error', () => {})
-  stdin.on('error', () => {}).end(libraries)
-  compiled = Buffer.concat(await stdout.toArray())
+  const process = new ScriptProcess()
+  try {
+    await process.warmUp()
+    compiled = await process.compiledLibraries()
+  } finally {
+    process.end()
+  }
+}
+
+const firstScript = {
+  listen: 'test' as const,
+  script: {
+    exec: [
+      'pm.environment.set("a", pm.response.json().a)',
+      'pm.test("a", () => { pm.response.to.have.status(200); pm.expect(pm.environment.get("a")).to.eql(1) })',
+    ],
+  },
+}
+const firstAnswer = {
+  response: { code: 200, status: 'OK', header: [], stream: { type: 'Base64', data: btoa('{"a":1}') } },
 }
 
 /** How the process ends by itself: where it finds a way out, and where Node doesn't know one of the flags. */
@@ -177,6 +192,22 @@ export class ScriptProcess {
       over.abort()
       clearInterval(watch)
     }
+  }
+
+  /** Runs a script of ours: the first one loads half of what scripts can use. */
+  async warmUp(): Promise<void> {
+    await this.execute(firstScript, { context: firstAnswer }, new AbortController().signal)
+  }
+
+  /** The libraries as the process has compiled them by now. */
+  compiledLibraries(): Promise<Buffer> {
+    const answer = new Promise<Buffer>((resolve) => {
+      this.#process.on('message', (text: string) => {
+        if (text.startsWith(aboutLibraries)) resolve(Buffer.from(text.slice(aboutLibraries.length), 'base64'))
+      })
+    })
+    this.#process.send(aboutLibraries)
+    return Promise.race([this.#lost, answer])
   }
 
   get hasEnded(): boolean {

@@ -6,6 +6,9 @@ import type { Packed } from './packed'
  */
 export type Door = (question: string, text: string) => string
 
+/** The engine asks with it how the libraries were compiled, and the answer begins with it. No script hears of either. */
+export const aboutLibraries = 'libraries '
+
 /** What every answer begins with. A failure goes on as JSON of a `Failure`. */
 export const answered = '='
 export const failed = '!'

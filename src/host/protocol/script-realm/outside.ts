@@ -6,7 +6,7 @@ import { constants, createContext, Script } from 'node:vm'
 import { internalBinding } from 'internal/test/binding'
 import { answerCrypto } from './answer-crypto'
 import { answers } from './answers'
-import { answered, type Door, failed, type Realm } from './door'
+import { aboutLibraries, answered, type Door, failed, type Realm } from './door'
 import { unfolded } from './unfold'
 
 /** No foreign object is touched out here: reading an error's stack alone would hand ours to its realm. */
@@ -91,8 +91,10 @@ internalBinding('task_queue').setPromiseRejectCallback(realm.noticeRejection)
 
 realm.tryWaysOut()
 
-// Asked for now, as long as files can still be opened.
-new Intl.DateTimeFormat().resolvedOptions().timeZone
+// The time zone is asked for now, as long as files can still be opened.
 new Date().getTimezoneOffset()
 
-process.on('message', (text: string) => tell('message', text))
+process.on('message', (text: string) => {
+  if (text !== aboutLibraries) return tell('message', text)
+  process.send!(aboutLibraries + libraries.createCachedData().toString('base64'))
+})

@@ -1,5 +1,6 @@
 import type { Call, Knowledge, Tracing } from '../program/natives'
 import {
+  hole,
   isTrue,
   type Located,
   membersOf,
@@ -48,21 +49,32 @@ function prefixIn(tracer: Tracing, value: Value, depth = 0): string | undefined 
   return isAboutRoutes(tracer, one) ? parts.map(textOf).find((part) => part !== undefined) : undefined
 }
 
-function isAboutRoutes(tracer: Tracing, one: Value): boolean {
-  if (one.is === 'outside') return /RoutePrefix|AttributeRouteModel/.test(one.path)
+/** The text of the class that a thing is made of. */
+function sourceOf(tracer: Tracing, one: Value): string {
   const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
-  if (meaning?.is !== 'defined') return false
+  if (meaning?.is !== 'defined') return ''
   const { line, lastLine } = meaning.code
-  return tracer.program.excerpt(meaning.module.path, line, lastLine).includes('AttributeRouteModel')
+  return tracer.program.excerpt(meaning.module.path, line, lastLine)
+}
+
+const isAboutRoutes = (tracer: Tracing, one: Value): boolean =>
+  one.is === 'outside'
+    ? /RoutePrefix|AttributeRouteModel/.test(one.path)
+    : sourceOf(tracer, one).includes('AttributeRouteModel')
+
+/** What it only makes while it looks at a controller: `CombineAttributeRouteModel(new(new RouteAttribute("api")), …)`. */
+function prefixMade(tracer: Tracing, one: Value): string | undefined {
+  const source = sourceOf(tracer, one)
+  const [, given] = /\bnew\s+RouteAttribute\(\s*([^()]+)\)/.exec(source) ?? []
+  if (!given || !source.includes('CombineAttributeRouteModel')) return undefined
+  const isForAll = !/\bif\s*\([^;{]*\bController(?:Type|Name)\b/.test(source)
+  return (isForAll && /^"([^"]*)"\s*$/.exec(given)?.[1]) || hole('basePath')
 }
 
 /** `new TokenConvention("office", "/admin")`, which puts one for the other in all addresses. */
 function isAboutTokens(tracer: Tracing, one: Value): boolean {
-  const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
-  if (meaning?.is !== 'defined' || membersOf(one).size !== 2) return false
-  const { line, lastLine } = meaning.code
-  return /ReplaceTokens|\.Template\s*=[^;]*\.Replace\(/.test(
-    tracer.program.excerpt(meaning.module.path, line, lastLine),
+  return (
+    membersOf(one).size === 2 && /ReplaceTokens|\.Template\s*=[^;]*\.Replace\(/.test(sourceOf(tracer, one))
   )
 }
 
@@ -83,7 +95,7 @@ const add = ({ tracer, args }: Call): Value => {
     conventionsOf(tracer).tokens.set(textOf(name) ?? '', pathIn(value))
     return unknown
   }
-  const prefix = prefixIn(tracer, one)
+  const prefix = prefixIn(tracer, one) ?? prefixMade(tracer, one)
   if (prefix) conventions.prefix = joinPaths(conventions.prefix, prefix)
   return unknown
 }

@@ -1,4 +1,4 @@
-import type { Mark } from '../code'
+import type { Mark, TypeCode } from '../code'
 import type { Tracing } from '../program/natives'
 import {
   itemsOf,
@@ -11,7 +11,7 @@ import {
   plainTextOf,
   type Value,
 } from '../program/values'
-import type { Marks } from './marks'
+import { Marks } from './marks'
 
 export const verbs: Record<string, string> = {
   HttpGet: 'GET',
@@ -127,6 +127,15 @@ function ownMark(tracer: Tracing, marks: Marks, module: Module, mark: Mark): Rou
   const path = oneOf(said).is === 'text' ? [pathIn(said)] : []
   return { methods: verb ? [verb] : listed, paths: path }
 }
+
+/**
+ * Whether the marks of routes in a class mean something though it is no controller: a package makes endpoints of them,
+ * or the program itself says what its controllers are.
+ */
+export const isMadeAnswering = (tracer: Tracing, code: TypeCode, module: Module): boolean =>
+  groupOf(tracer, new Marks(tracer, module, code), module, code.marks) !== undefined ||
+  foreignBase(tracer, { is: 'type', code, module, statics: new Map() }, /^(?!I[A-Z])./) !== '' ||
+  tracer.program.building('csharp', 'ControllerFeatureProvider').length > 0
 
 /** The first thing of the framework of such a name that a type builds on. */
 function foreignBase(tracer: Tracing, type: Value & { is: 'type' }, wanted: RegExp, depth = 0): string {

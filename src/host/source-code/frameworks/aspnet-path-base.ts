@@ -1,7 +1,7 @@
+import { projectAround, projectsIn } from '../program/links/csharp'
 import type { Native, Tracing } from '../program/natives'
 import type { Program } from '../program/program'
 import { type Module, oneOf, plainTextOf, type Value } from '../program/values'
-import { projectAround, projectsIn } from './csharp-projects'
 
 // `app.UsePathBase("/shop")`: a program answers below that path, too, and mostly whoever calls it finds it only there.
 

@@ -146,9 +146,9 @@ function add(
 }
 
 function buildsOnBase(tracer: Tracing, type: TypeCode, module: Module, depth = 0): boolean {
-  return type.bases.some((base) => {
-    const of = tracer.meanings.of({ type: base, module })
-    if (of.is === 'foreign') return of.name === 'ServiceBase'
+  return type.bases.some((one) => {
+    const of = tracer.meanings.of({ type: one, module })
+    if (of.is === 'foreign') return of.name === base
     return of.is === 'defined' && depth < 5 && buildsOnBase(tracer, of.code, of.module, depth + 1)
   })
 }
@@ -191,4 +191,12 @@ export const serviceBases: Knowledge['calls'] = {
     ['Get', 'Post', 'Put', 'Patch', 'Delete'].map((name) => [`Map${name}`, mapOwn(name.toUpperCase())]),
   ),
   ...Object.fromEntries(ownOptions.map((one) => [`RouteOptions.${one}=`, setOwn(one)])),
+}
+
+/** `App.MapGet("/cars", AllAsync)`: each service has the program at hand. */
+export const serviceMembers: Knowledge['members'] = {
+  [`${base}.App`]: (_, { found: known }) => {
+    const services = known.get(found) as Services | undefined
+    return services && routerValue('WebApplication', services.router)
+  },
 }

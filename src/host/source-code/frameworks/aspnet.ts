@@ -8,11 +8,11 @@ import { conventions, conventionsOf } from './aspnet-conventions'
 import { aspnetDoors } from './aspnet-doors'
 import { endpoints } from './aspnet-endpoints'
 import { readHandler, results } from './aspnet-handlers'
-import { groupOf, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
+import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
-import { readServiceBase, serviceBases } from './aspnet-service-bases'
+import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
 import { lookAtMiddleware, noteSignIn, signingIn } from './aspnet-sign-in'
 import { versions, versionsOf, withVersions } from './aspnet-versions'
@@ -25,9 +25,9 @@ function read(tracer: Tracing, module: Module): void {
     if (code.abstract || readAppService(tracer, code, module) || readServiceBase(tracer, code, module))
       continue
     const marks = new Marks(tracer, module, code)
-    const isMarked = code.methods.some((method) =>
-      method.marks.some(({ name }) => Object.hasOwn(verbs, name)),
-    )
+    const isMarked =
+      code.methods.some((method) => method.marks.some(({ name }) => Object.hasOwn(verbs, name))) &&
+      isMadeAnswering(tracer, code, module)
     const isNamed = /Controller$/.test(code.name) || /Controller/.test(JSON.stringify(code.bases))
     if (code.sort !== 'class' || !(isMarked || isNamed || marks.find(code, 'ApiController'))) continue
     // What stands above one part of a class holds for all of them.
@@ -42,7 +42,7 @@ function read(tracer: Tracing, module: Module): void {
     const own = routesOf(ownMarks)
     const group = groupOf(tracer, marks, module, ownMarks)
     const said = own.length > 0 ? own : routesOf(around)
-    const starts = group === undefined ? said.map(({ paths }) => paths[0] ?? '') : [group]
+    const starts = group === undefined ? said.map(({ paths }) => paths[0]?.replace(/^~/, '') ?? '') : [group]
     const area = areaOf(tracer, code, module)
     const isOData = isOfOData(tracer, code, module)
     const router = controllerRouter({ tracer })
@@ -229,6 +229,7 @@ export const aspnet: Framework = {
   members: {
     ...settings.members,
     ...aspnetDoors,
+    ...serviceMembers,
     ...Object.fromEntries(
       'Get Post Put Patch Delete Head Options'
         .split(' ')

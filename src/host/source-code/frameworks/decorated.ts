@@ -136,21 +136,24 @@ function readClass(tracer: Tracing, style: PathStyle, module: Module, type: Type
   for (const method of methods) {
     for (const mark of method.code.marks.filter(isAnswering)) {
       const about = membersOf(marks.value(mark))
-      const path = pathSaid(marks.value(mark))
+      const path = joinPaths(joinPaths(joinPaths('/', place), start), pathSaid(marks.value(mark)))
       const name = verb.exec(mark.name)?.[1] ?? lastWord(about.get('method'))
-      router.add({
-        is: 'route',
-        route: {
-          method: /^all$/i.test(name) ? '*' : name.toUpperCase(),
-          path: joinPaths(joinPaths(joinPaths('/', place), start), path),
-          module: method.scope.module,
-          line: method.code.line,
-          handlers: [method],
-          read: (reading) => {
-            readMethod(reading, marks, type, method)
+      // `@GET() @route('/list')`
+      const own = method.code.marks.filter((one) => /^(?:route|path)$/i.test(one.name))
+      for (const rest of own.length > 0 ? own.map((one) => pathSaid(marks.value(one))) : [''])
+        router.add({
+          is: 'route',
+          route: {
+            method: /^all$/i.test(name) ? '*' : name.toUpperCase(),
+            path: joinPaths(path, rest),
+            module: method.scope.module,
+            line: method.code.line,
+            handlers: [method],
+            read: (reading) => {
+              readMethod(reading, marks, type, method)
+            },
           },
-        },
-      })
+        })
     }
   }
 }

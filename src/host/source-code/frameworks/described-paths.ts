@@ -2,10 +2,13 @@ import { isRecord, listOf, recordOf } from '../../../base/record'
 import { plainValue } from '../libraries/checkers'
 import { joined } from '../program/links/paths'
 import type { Native } from '../program/natives'
-import { itemsOf, membersOf, plainTextOf, unknown } from '../program/values'
+import { hasHole, itemsOf, membersOf, plainTextOf, textOf, unknown } from '../program/values'
 import type { PathStyle } from './path-styles'
 import { type Reading, Routers } from './routes'
 import { handlersIn, keepPromises } from './script-handlers'
+
+/** Which server it is may be a setting: `${url.protocol}//${url.host}/v2`. */
+const beforePath = /^(?:\w+:|\u0001[^\u0002]*\u0002:?)\/\/[^/]*/
 
 const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD']
 
@@ -20,16 +23,17 @@ export const pathsBelow =
     const folder = joined('', plainTextOf(said.get('paths')) ?? '')
     const about = membersOf(said.get('apiDoc'))
     const [server] = itemsOf(about.get('servers'))
-    const whole = plainTextOf(membersOf(server).get('url')) ?? plainTextOf(about.get('basePath')) ?? ''
+    const whole = textOf(membersOf(server).get('url')) ?? textOf(about.get('basePath')) ?? ''
+    const place = whole.replace(beforePath, '')
     if (!folder) return unknown
     const router = Routers.of(tracer).make(style)
     Routers.of(tracer)
       .behind(said.get('app'), style)
-      .add({ is: 'router', path: whole.replace(/^\w+:\/\/[^/]*/, ''), router })
+      .add({ is: 'router', path: hasHole(place) ? '' : place, router })
     for (const path of tracer.program.paths) {
       const other = path.startsWith(`${folder}/`) ? tracer.program.module(path) : undefined
       if (!other) continue
-      const place = path.slice(folder.length).replace(/(?:\/index)?\.\w+$/, '')
+      const own = path.slice(folder.length).replace(/(?:\/index)?\.\w+$/, '')
       const made = tracer.names.exported(other, 'default', 'value')
       const given = made?.is === 'function' ? tracer.call(made, [], module) : undefined
       for (const method of methods) {
@@ -47,7 +51,7 @@ export const pathsBelow =
           is: 'route',
           route: {
             method,
-            path: place.replace(/\{(\w+)\}/g, ':$1'),
+            path: own.replace(/\{(\w+)\}/g, ':$1'),
             module: other,
             line,
             handlers,

@@ -1,4 +1,3 @@
-import { folderOf } from '../program/links/paths'
 import type { Call, Knowledge, Native, Tracing } from '../program/natives'
 import { type Module, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
 import type { PathStyle } from './path-styles'
@@ -95,13 +94,16 @@ export const egg = (style: PathStyle, add: (method: string) => Native): Knowledg
   },
 })
 
-/** Nobody in the program calls `app/router.js`. */
+/** Nobody in the program calls `app/router.js`, which may only hand the app on to others. */
 export function readEgg(tracer: Tracing, modules: readonly Module[]): void {
-  for (const module of modules) {
-    if (!/(?:^|\/)app\/router\.[jt]s$/.test(module.path)) continue
-    tracer.found.set(app, folderOf(module.path))
-    const start =
-      tracer.names.exported(module, 'default', 'value') ?? tracer.names.exported(module, '*', 'value')
+  const { program, names, found } = tracer
+  const folders = new Set(modules.flatMap(({ path }) => /^(?:.*?\/)?app(?=\/)/.exec(path) ?? []))
+  for (const folder of folders) {
+    const path = ['js', 'ts'].map((ending) => `${folder}/router.${ending}`).find((one) => program.has(one))
+    const module = path && program.isFolder(`${folder}/controller`) && program.module(path)
+    if (!module) continue
+    found.set(app, folder)
+    const start = names.exported(module, 'default', 'value') ?? names.exported(module, '*', 'value')
     if (start) tracer.call(start, [outside(app)], module)
   }
 }

@@ -26,6 +26,7 @@ import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
 import { readOwnRouters } from './own-routers'
 import { colons } from './path-styles'
+import { procedureCalls } from './procedures'
 import { readTables } from './route-tables'
 import { type Reading, type Route, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, sourceOf } from './script-handlers'
@@ -85,6 +86,12 @@ const route =
     // `app.get('port')` reads a setting.
     if (handlers.length === 0) return unknown
     const router = routerOf({ tracer, self })
+    const last = oneOf(handlers.at(-1))
+    if (last.is === 'outside' && last.data instanceof Router) {
+      // `app.get('/version', api)`: it sees the address as a whole.
+      router.add({ is: 'router', path: '', router: last.data })
+      return self
+    }
     const passesOn = isGuard(tracer, handlers)
     for (const one of pathsOf(path)) {
       if (passesOn && (method === '*' || isEvery(one))) {
@@ -106,12 +113,14 @@ const route =
     return self
   }
 
-/** `(req, res, next) => api(req, res, next)` hands the request on to another router. */
+/** `(req, res, next) => api(req, res, next)` hands the request on to another router, and so does `(...all) => api(...all)`. */
 function routerAsked(handler: Located<'function'>, tracer: Tracing, module: Module): Router | undefined {
   const { code, scope } = handler
   const [, body = ''] =
     /^[^)]*\)(.*)$/s.exec(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)) ?? []
-  if (code.parameters.length < 2 || !/\(\s*req\w*,\s*res\w*/.test(body)) return undefined
+  const [first, second] = code.parameters
+  const isHanded = first?.rest ? body.includes(`(...${first.name}`) : /\(\s*req\w*,\s*res\w*/.test(body)
+  if (!(second || first?.rest) || !isHanded) return undefined
   tracer.found.delete(asked)
   tracer.call(handler, given(), module)
   return tracer.found.get(asked) as Router | undefined
@@ -307,7 +316,7 @@ const routers = [
 export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
-  uses: /\bWebApp\.handlers\.|['"](?:express|routing-controllers|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  uses: /\bWebApp\.handlers\.|['"](?:express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
   places: filePlaces,
   readAll: (tracer, modules) => {
     readDecorated(style)(tracer, modules)
@@ -321,6 +330,7 @@ export const express: Framework = {
   calls: {
     ...decoratedCalls(style),
     ...contractCalls('express', style, given),
+    ...procedureCalls(style),
     express: ({ tracer }) => routerValue('express.Application', Routers.of(tracer).make(style, true)),
     'express.Application': (call) => {
       noteAsked(call)

@@ -24,6 +24,7 @@ import { nest } from './nest'
 import { nethttp } from './nethttp'
 import { nextjs } from './nextjs'
 import { nuxt } from './nuxt'
+import { remix } from './remix'
 import { rocket } from './rocket'
 import { slim } from './slim'
 import { spring } from './spring'
@@ -41,6 +42,7 @@ export const frameworks: Record<FrameworkId, Framework> = {
   nextjs,
   nuxt,
   sveltekit,
+  remix,
   elysia,
   fastapi,
   flask,

@@ -52,7 +52,14 @@ export function readHandler(reading: Reading): void {
 /** A router, or one that functions are put around: `signedIn(log(mux))`. */
 export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): Router | undefined {
   const one = oneOf(value)
-  if (one.is === 'outside') return one.data instanceof Router ? one.data : undefined
+  if (one.is === 'outside') {
+    if (one.data instanceof Router) return one.data
+    // `signedIn(router.ServeHTTP)`, and what something that we can't follow was put around.
+    const inner = /(?:^|\.)ServeHTTP$/.test(one.path)
+      ? one.self
+      : one.path === 'http.Handler' && one.args?.[0]
+    return inner && depth < 5 ? routerIn(tracer, inner, depth + 1) : undefined
+  }
   if (one.is === 'instance') return Routers.of(tracer).heldBy(one.typed)
   if (one.is === 'object') {
     const serve = one.type && tracer.member(one, 'ServeHTTP', one.type.module)
@@ -67,7 +74,7 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
   if (one.is !== 'function' || depth > 5) return undefined
   const { code } = one
   const source = tracer.program.excerpt(one.scope.module.path, code.line, code.lastLine)
-  const served = new Set(Array.from(source.matchAll(/(?<![\w.])(\w+)\.ServeHTTP\(/g), ([, name]) => name))
+  const served = new Set(Array.from(source.matchAll(handsTo), ([, name]) => name))
   for (let scope: Scope | undefined = one.scope; scope?.parent; scope = scope.parent) {
     for (const [name, held] of scope.names) {
       const inner = served.has(name) && routerIn(tracer, held, depth + 1)
@@ -79,6 +86,9 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
   }
   return handsOn.test(source) ? servedBy(tracer, one) : undefined
 }
+
+/** `next.ServeHTTP(w, r)`, `next(w, r)` */
+const handsTo = /(?<![\w.])(\w+)(?:\.ServeHTTP\(|\(\w+, (?:r|req|request)\))/g
 
 /** `func(w, r) { s.router.ServeHTTP(w, r) }`, `switch r.URL.Path { case "/users":` */
 const handsOn = /[).]\w*\.ServeHTTP\(|\bURL\.Path\s*(?:==\s*"\/\w|\{\s*case\s*")/

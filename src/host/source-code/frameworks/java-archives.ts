@@ -31,9 +31,11 @@ const ofOwnServer =
 
 /** What the build calls the archive; one that is named after its version gets another name where it is put. */
 function nameIn(program: Program, folder: string, build: string, name: string): string | undefined {
+  // `task listenerJar(type: Jar) { archiveBaseName = "listener" }` packs something else.
+  const ofProgram = build.replace(/^.*\b[Jj]ar\b[^{\n]*\{[^{}]*\}/gm, '')
   const said =
     /<(?:finalName|warName)>\s*([^<\s]+)/.exec(build)?.[1] ??
-    /\barchive(?:Base|File)?Name\s*=\s*['"]([^'"]+)/.exec(build)?.[1]
+    /\barchive(?:Base|File)?Name\s*=\s*['"]([^'"]+)/.exec(ofProgram)?.[1]
   const own = said?.replace(/\$\{(?:project\.|pom\.)?(?:artifactId|name)\}/g, name).replace(/\.war$/, '')
   const filled = own === undefined ? '${' : withSettings(program, own, within(folder, 'pom.xml'))
   return /\$|\d\.\d/.test(filled) || hasHole(filled) ? undefined : filled

@@ -4,6 +4,7 @@ import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from 
 import {
   allOf,
   hasHole,
+  hole,
   itemsOf,
   type Located,
   type Module,
@@ -198,7 +199,9 @@ function note(
   const spaces = spacesOf(servlet)
   for (const pattern of patterns) {
     const said = allOf(pattern).map((one) => withSettings(tracer.program, pathIn(one), module.path))
-    const start = startOf(said.find((one) => one.endsWith('/*')) ?? said[0] ?? '')
+    const place = said.find((one) => one.endsWith('/*')) ?? said[0] ?? ''
+    // It has a place that only the running program knows.
+    const start = startOf(place) ?? (spaces.length > 0 && hasHole(place) ? `/${hole('basePath')}` : undefined)
     if (start === undefined) continue
     const about = [aboutOf(servlet), ...namesIn(settings)].join(' ')
     saidOf(tracer).servlets.push({ file: module.path, start, about, ...(spaces.length > 0 && { spaces }) })
@@ -270,16 +273,31 @@ const addSpaces: Native = ({ tracer, args, self }) => {
   return self
 }
 
+/** `class Start extends AbstractAnnotationConfigDispatcherServletInitializer`, or one of the program's own that does. */
+const startsServlet = (tracer: Tracing, { bases }: TypeCode, module: Module, depth = 0): boolean =>
+  bases.some((type) => {
+    if (nameOf(type).endsWith('DispatcherServletInitializer')) return true
+    const of = tracer.meanings.of({ type, module })
+    return of.is === 'defined' && depth < 5 && startsServlet(tracer, of.code, of.module, depth + 1)
+  })
+
+/** What `getServletConfigClasses()` names is all that such a servlet has. */
+function servletOf(tracer: Tracing, code: TypeCode, module: Module): Value {
+  const named = code.methods.find((one) => one.name === 'getServletConfigClasses')
+  const said = named ? flat([tracer.call(methodOf(named, code, module), [], module)]) : []
+  const spaces = said.flatMap((one) => (one.is === 'type' ? scanned(tracer, one) : []))
+  return outside('DispatcherServletInitializer', { args: [outside(context, { data: spaces })] })
+}
+
 /** What a program says of its server without calling anybody. */
 export function readStart(tracer: Tracing, code: TypeCode, module: Module): void {
-  // `class Start extends AbstractAnnotationConfigDispatcherServletInitializer`
-  const isStart = code.bases.some((base) => nameOf(base).endsWith('DispatcherServletInitializer'))
+  const isStart = !code.abstract && startsServlet(tracer, code, module)
   for (const method of code.methods) {
     const isPlace = isStart && method.name === 'getServletMappings'
     const isChange = method.returns && nameOf(method.returns).startsWith('WebServerFactoryCustomizer')
     if (!isPlace && !isChange) continue
     const said = tracer.call(methodOf(method, code, module), [], module)
-    if (isPlace) note({ tracer, module }, outside('DispatcherServlet'), flat([said]))
+    if (isPlace) note({ tracer, module }, servletOf(tracer, code, module), flat([said]))
     else tracer.call(said, [unknown], module)
   }
 }

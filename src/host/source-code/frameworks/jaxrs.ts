@@ -18,6 +18,7 @@ import {
 import { javaFilterPlaces, readWebFilters } from './java-filter-places'
 import { javaServlets } from './java-servlets'
 import { settingNamed } from './java-settings'
+import { beanPlace } from './jaxrs-beans'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { Marks, methodsOfType } from './marks'
@@ -48,7 +49,9 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     for (const { code: written } of module.types.values()) {
       const promised = withContract(tracer, written, module, contractWords)
       const code = promised?.type ?? written
-      const path = marks.find(code, 'Path') ?? (promised && saying('Path', ''))
+      const bean = beanPlace(tracer, code, module)
+      const isBean = bean !== undefined && code.sort === 'class' && !saysPlace(tracer, code, module)
+      const path = marks.find(code, 'Path') ?? (promised || isBean ? saying('Path', '') : undefined)
       if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
       // It asks another server.
       if (marks.find(code, 'RegisterRestClient')) continue
@@ -59,7 +62,7 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
       const start = isPlaced ? promised.base : prefixOf(answering(tracer, code) ?? module)
       // What the build makes of a document begins like that, unless the program says more.
       router.prefix = start || (promised?.base ?? '')
-      const before = placeInContainer(code)
+      const before = bean ?? placeInContainer(code)
       for (const start of marks.paths(path, 'value'))
         addResource(tracer, router, joinPaths(before, start), code, module, [])
     }
@@ -84,6 +87,14 @@ const answering = ({ program }: Tracing, { sort, name }: TypeCode): Module | und
         .building('java', name)
         .find(({ types }) => [...types.values()].some(({ code }) => code.sort === 'class' && !code.abstract))
     : undefined
+
+/** Whether a class, or what it promises, says its own address. */
+const saysPlace = (tracer: Tracing, code: TypeCode, module: Module): boolean =>
+  code.marks.some(({ name }) => name === 'Path') ||
+  code.bases.some((type) => {
+    const of = tracer.meanings.of({ type, module })
+    return of.is === 'defined' && of.code !== code && saysPlace(tracer, of.code, of.module)
+  })
 
 /** Where classes say themselves where they stand, an interface above them says nothing new. */
 const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>

@@ -112,7 +112,8 @@ function readController(
   for (const code of methodsWithin(tracer, type, module)) {
     const whole = wholeFor(marks.value(marks.find(code.code, 'Version')) ?? version)
     const { line } = code.code
-    const at = { module: code.scope.module, line, handlers: [code] }
+    const isUnnamed = !partsOf(tracer).holders.has(type)
+    const at = { module: code.scope.module, line, handlers: [code], isUnnamed }
     for (const mark of marks.whole(code.code)) {
       if (/^TsRest(?:Handler)?$/.test(mark.name)) {
         for (const one of endpointsOf(marks.value(mark), code)) {
@@ -164,7 +165,7 @@ const fits = (pattern: string, path: string): boolean => {
 }
 
 const allPaths = (value: Value | undefined): string[] => {
-  const all = value?.is === 'list' ? value.items : allOf(value)
+  const all = allOf(value).flatMap((one) => (one.is === 'list' ? one.items : [one]))
   return all.length > 0 ? all.map(pathIn) : ['']
 }
 

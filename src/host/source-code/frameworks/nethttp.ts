@@ -5,6 +5,7 @@ import type { Framework } from './framework'
 import { noteBelow, splitAddresses } from './go-addresses'
 import { httpKnowledge, partNamed } from './go-handlers'
 import { httpStyle, mounts, readDistributors, readHandler } from './go-served'
+import { rata } from './rata'
 import { type Router, Routers, routerValue } from './routes'
 
 const style = httpStyle
@@ -13,7 +14,10 @@ const mux = 'http.ServeMux'
 /** Without a router of its own, a program adds to the one that all of it shares. */
 function routerOf({ tracer, self }: Call): Router {
   const one = oneOf(self)
-  if (one.is === 'outside' && one.path.startsWith(mux)) return Routers.of(tracer).behind(self, style)
+  // `type Server struct { *http.ServeMux }` is one, too.
+  const isOwn = one.is === 'object' || one.is === 'instance'
+  if (isOwn || (one.is === 'outside' && one.path.startsWith(mux)))
+    return Routers.of(tracer).behind(self, style)
   const shared = tracer.found.get('http router') as Router | undefined
   const router = shared ?? Routers.of(tracer).make(style, true)
   tracer.found.set('http router', router)
@@ -68,13 +72,14 @@ const isFiles = (one: { is: string; path?: string }) =>
 
 export const nethttp: Framework = {
   style,
-  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux|StripPrefix)\b|"github\.com\/julienschmidt\/httprouter"/,
+  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux|StripPrefix)\b|"github\.com\/(?:julienschmidt\/httprouter|tedsuo\/rata)"/,
   readAll: (tracer, modules) => {
     readDistributors(tracer, modules)
     splitAddresses(tracer)
   },
   calls: {
     ...httpKnowledge.calls,
+    ...rata,
     'http.NewServeMux': ({ tracer }) => routerValue(mux, Routers.of(tracer).make(style, true)),
     ...each('http.HandleFunc http.Handle', handle),
     ...methodsOf([mux], each('HandleFunc Handle', handle)),

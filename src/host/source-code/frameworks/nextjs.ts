@@ -17,6 +17,7 @@ import type { Framework } from './framework'
 import { middlewareBefore } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
 import type { PathStyle } from './path-styles'
+import { opensProcedures, procedureCalls } from './procedures'
 import { type Reading, Router, Routers } from './routes'
 import { followHandlers } from './script-handlers'
 import { statusOf } from './status'
@@ -37,6 +38,7 @@ const style: PathStyle = {
 const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
 
 function read(tracer: Tracing, module: Module): void {
+  if (opensProcedures(tracer, module)) return
   const root = rootOf(tracer, module.path)
   const below = module.path.slice(root.length)
   const [, app] = /^app\/(.*)route\.[jt]sx?$/.exec(below) ?? []
@@ -131,6 +133,7 @@ export const nextjs: Framework = {
   places: /(?:^|\/)(?:pages\/api\/.*|app\/(?:.*\/)?route)\.[jt]sx?$/,
   read,
   calls: {
+    ...procedureCalls(style, '[$1]'),
     ...each('next-connect next-connect.createRouter next-connect.createEdgeRouter', () =>
       outside(connect, { data: new Map() }),
     ),

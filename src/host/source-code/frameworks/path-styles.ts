@@ -86,9 +86,9 @@ const optionalGroup = /\((\/(?:[^()]|\((?:[^()]|\([^()]*\))*\))*)\)\?/
 export const colons = (isStrict = false): PathStyle => ({
   isStrict,
   forms: (path) =>
-    // `/users/$` says where the path ends, as every path does.
-    withAndWithout(path.replace(/\/\?(?=\*|$)/, '/').replace(/\/?\$$/, ''), optionalGroup)
-      .flatMap((one) => withAndWithout(one, /(?:(?<!:\w+)|(?=\{[/.]:))\{([^{}]*[:*][^{}]*)\}/))
+    // `/+users` may have more than one slash, and `/users/$` says where the path ends, as every path does.
+    withAndWithout(path.replace(/\/\?(?=\*|$)|\/\+/g, '/').replace(/\/?\$$/, ''), optionalGroup)
+      .flatMap((one) => withAndWithout(one, /(?:(?<!:\w+)|(?=\{[/.]:))\{([^{}]*[:*][^{}]*|\/)\}/))
       .flatMap(colonForms),
 })
 

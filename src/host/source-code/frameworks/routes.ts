@@ -24,6 +24,8 @@ export interface Route {
   line: number
   /** What answers it: functions, mostly the last. */
   handlers: Value[]
+  /** Nothing that puts the program together names the class that it belongs to. */
+  isUnnamed?: boolean
   /** Notes what the code says of it. */
   read(reading: Reading): void
 }
@@ -62,6 +64,8 @@ export class Router {
   tags: string[] = []
   /** It answers requests itself, wherever it was made. */
   isOutermost = false
+  /** Made by a function that nobody in sight calls. */
+  isUncalled = false
 
   constructor(readonly style: PathStyle) {}
 
@@ -98,6 +102,9 @@ export class Routers {
   readonly #all = new Set<Router>()
   readonly #byValue = new WeakMap<object, Router>()
 
+  /** Whether all that the program starts with has been followed. */
+  isStarted = false
+
   /** Routers that objects of the program have in them, by the types of those. */
   readonly #held = new Map<TypeCode, Router>()
 
@@ -114,6 +121,7 @@ export class Routers {
 
   make(style: PathStyle, isApp = false): Router {
     const router = new Router(style)
+    router.isUncalled = this.isStarted
     this.#all.add(router)
     if (isApp) this.apps.add(router)
     return router
@@ -173,6 +181,15 @@ export class Routers {
     return size
   }
 
+  /** In how many places of the code routes are added. */
+  get places(): number {
+    const places = new Set<string>()
+    for (const { entries } of this.#all)
+      for (const one of entries)
+        if (one.is === 'route') places.add(`${one.route.line} ${one.route.module.path}`)
+    return places.size
+  }
+
   /** The code that answers, as far as we know it by now. */
   *handlers(): Generator<FunctionCode> {
     for (const { entries } of this.#all) {
@@ -213,17 +230,23 @@ export class Routers {
     const tops = outermost.length > 0 ? outermost : [...this.apps]
     const found = tops.map((app) => [...walk(app, '', [], [], [])])
     const places = new Set<string>()
-    for (const own of found) {
+    const started = groupBy(found.filter((_, at) => !tops[at]!.isUncalled).flat(), lineOf)
+    for (const [at, own] of found.entries()) {
+      if (tops[at]!.isUncalled && own.every((one) => isAmong(one, started))) continue
       if (found.some((other) => isPartOf(own, other) && !(isPartOf(other, own) && isPlainer(own, other))))
         continue
       for (const one of own) places.add(placeOf(one))
       yield* own
     }
-    yield* this.#lost(within, places)
+    yield* this.#lost(within, places, started)
   }
 
   /** Routes that no app in sight leads to, each as the router says it that knows the most of them, or of their address. */
-  *#lost(within: ReadonlySet<Router>, places: ReadonlySet<string>): Generator<FoundRoute> {
+  *#lost(
+    within: ReadonlySet<Router>,
+    places: ReadonlySet<string>,
+    started: ReadonlyMap<string, readonly FoundRoute[]>,
+  ): Generator<FoundRoute> {
     const found = [...this.#all]
       .filter((router) => !this.apps.has(router) && !within.has(router))
       .map((router) => ({ router, routes: [...walk(router, '', [], [], [])] }))
@@ -231,7 +254,7 @@ export class Routers {
     const known = new Map<string, FoundRoute[]>()
     for (const { router, routes } of found) {
       const own = groupBy(
-        routes.filter((one) => !places.has(placeOf(one))),
+        routes.filter((one) => !places.has(placeOf(one)) && !(router.isUncalled && isAmong(one, started))),
         placeOf,
       )
       for (const [place, all] of own) {
@@ -257,6 +280,12 @@ export class Routers {
 /** Where code adds a route; followed from elsewhere, it may not know what its address begins with. */
 const placeOf = ({ route }: FoundRoute) =>
   `${route.method} ${route.path.replace(openStart, '')} ${route.line} ${route.module.path}`
+const lineOf = ({ route }: FoundRoute) => `${route.method} ${route.line} ${route.module.path}`
+
+/** `func Handler(si)`, which nobody calls, may add what the program has added by itself, below more. */
+const isAmong = (one: FoundRoute, started: ReadonlyMap<string, readonly FoundRoute[]>): boolean =>
+  started.get(lineOf(one))?.some(({ path }) => path.endsWith(one.path.replace(openStart, ''))) ?? false
+
 const openStart = /^\/?\u0001[^\u0002]*\u0002(?=\/)/
 
 const openEnd = /\/*\u0001[^\u0002]*\u0002$/

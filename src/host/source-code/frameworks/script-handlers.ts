@@ -395,7 +395,12 @@ function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'>
   const { scope, name } = handler
   if (scope === scope.module.scope || depth > 3) return handler
   const inner = [...scope.names.values()].filter(
-    (one) => one.is === 'function' && one.code.parameters.length > 0 && one.scope !== scope,
+    (one) =>
+      one.is === 'function' &&
+      one.code.parameters.length > 0 &&
+      one.scope !== scope &&
+      // `tryRoute(list, (error, res) => …)`: that one answers in its place.
+      !/^_?err/.test(one.code.parameters[0]!.name),
   )
   const [only] = inner
   return inner.length === 1 && only?.is === 'function' && only !== handler

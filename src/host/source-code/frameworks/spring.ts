@@ -19,7 +19,7 @@ import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } fr
 import { javaFilterPlaces, readWebFilters } from './java-filter-places'
 import { springInterceptors } from './java-guards'
 import { opensToAll, withMeanings, withMeaningsOf } from './java-marks'
-import { contextPath, javaServlets, nearestOf, readStart, servletsOf } from './java-servlets'
+import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
 import { Marks, meantIn, methodsOfType } from './marks'
 import { joinPaths, Routers } from './routes'
@@ -54,10 +54,10 @@ const contractWords: ContractWords = {
 function startFor(tracer: Tracing, modules: readonly Module[]): (module: Module) => string {
   const { program } = tracer
   const servlets = servletsOf(tracer, /DispatcherServlet/)
-  const nearest = nearestOf(
-    servlets.filter(({ spaces }) => !spaces),
-    modules,
-  )
+  // What a program starts as its only servlet has all that it answers.
+  const isWhole = ({ spaces, about }: Servlet) =>
+    !spaces || (servlets.length === 1 && about.includes('DispatcherServletInitializer'))
+  const nearest = nearestOf(servlets.filter(isWhole), modules)
   return (module) => {
     const said = (name: string) =>
       withSettings(program, settingNamed(program, name, module.path) ?? '', module.path)

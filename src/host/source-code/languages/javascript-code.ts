@@ -374,7 +374,10 @@ function pattern(node: Syntax | undefined): Pattern {
       return { fields, ...(rest && { rest }) }
     }
     case 'array_pattern':
-      return { items: node.children.map(pattern) }
+      return {
+        items: node.children.flatMap((one, at) => [...passedOver(node, at), pattern(one)]),
+        ...(node.children.at(-1)?.type === 'rest_pattern' && { rest: true }),
+      }
     case 'assignment_pattern':
       return pattern(node.get('left'))
     case 'rest_pattern':
@@ -382,6 +385,12 @@ function pattern(node: Syntax | undefined): Pattern {
     default:
       return node.text
   }
+}
+
+/** `const [, rest] = found`: what nobody wants has no name, and still its place. */
+function passedOver({ text, start, children }: Syntax, at: number): null[] {
+  const before = text.slice((children[at - 1]?.end ?? start) - start, children[at]!.start - start)
+  return Array(Math.max(0, before.split(',').length - (at > 0 ? 2 : 1))).fill(null)
 }
 
 function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {

@@ -5,6 +5,7 @@ import {
   list,
   object,
   oneOf,
+  outside,
   plainTextOf,
   shaped,
   text,
@@ -36,8 +37,26 @@ export const compared =
       : shaped({ type: 'boolean' })
   }
 
+const builders = ['StringBuilder', 'StringBuffer']
+
+/** `new StringBuilder("/office").append("/*")` holds all that was added so far; what may not have been is unknown. */
+const append: Native = ({ tracer, self, args: [part] }) => {
+  const one = oneOf(self)
+  if (one.is === 'outside' && Array.isArray(one.data)) one.data.push(tracer.isCertain ? part : unknown)
+  return self
+}
+
+const built: Native = ({ self }) => {
+  const one = oneOf(self)
+  const parts = one.is === 'outside' && Array.isArray(one.data) ? (one.data as Value[]) : undefined
+  if (!parts?.some((part) => textOf(part) !== undefined)) return shaped(string)
+  return text(parts.map((part) => textOf(part) ?? hole('text')).join(''))
+}
+
 export const javaLibrary: Knowledge = {
   calls: {
+    ...each(builders.join(' '), (({ args }) => outside('StringBuilder', { data: [...args] })) as Native),
+    ...methodsOf(builders, { append, toString: built }),
     ...methodsOf(['text'], {
       startsWith: compared((whole, part) => whole.startsWith(part)),
       endsWith: compared((whole, part) => whole.endsWith(part)),
@@ -88,5 +107,12 @@ export const javaLibrary: Knowledge = {
       return unknown
     },
     'any.getMessage': () => shaped(string),
+  },
+  members: {
+    // An array stays as long as it was made.
+    'list.length': (self) =>
+      self.is === 'list' && !self.open
+        ? { is: 'constant', value: self.items.length, isSure: true }
+        : shaped(integer),
   },
 }

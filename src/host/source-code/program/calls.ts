@@ -21,6 +21,7 @@ import {
   outside,
   plainTextOf,
   Scope,
+  sizeOf,
   type Typed,
   textOf,
   typedIn,
@@ -455,7 +456,9 @@ export class Calls {
       if (made) return made
     }
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
-    const made: Located<'object'> = { ...object([]), type: typed }
+    const isScript = to.module.language === 'javascript'
+    const like = isScript ? [this.members.of(to, 'prototype', to.module)] : []
+    const made: Located<'object'> = { ...object([]), type: typed, ...(isScript && { like }) }
     if (call.whole) call.whole.typed ??= typed
     const meaning = this.tracer.meanings.of(typed)
     this.#fill(made, to, meaning)
@@ -558,9 +561,6 @@ function heldIn(values: readonly (Value | undefined)[]): number {
   }
   return size
 }
-
-const sizeOf = (value: Value | undefined): number =>
-  value?.is === 'object' ? value.members.size : value?.is === 'list' ? value.items.length : 0
 
 /** So many values tell what a whole is made of. */
 const mostLooked = 100

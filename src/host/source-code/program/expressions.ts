@@ -25,6 +25,7 @@ import {
   plainTextOf,
   Scope,
   shaped,
+  sizeOf,
   type Typed,
   text,
   textOf,
@@ -252,7 +253,10 @@ export class Expressions {
   #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
     const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
     const other = sides[1 - nothing]
-    const isThere = isPartOfFramework(other) || (scope.module.language === 'javascript' && isMade(other))
+    const isThere =
+      isPartOfFramework(other) ||
+      /^(?:text|list)$/.test(other?.is ?? '') ||
+      (scope.module.language === 'javascript' && isMade(other))
     return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
 
@@ -307,6 +311,8 @@ export class Expressions {
     // So is the address that is asked for.
     if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
+    // `items || []`: what was made right here for want of another has nothing in it.
+    if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
     if (outcome !== undefined) return decided(outcome)
     // `router or APIRouter()`, where nobody has handed over one: only the other is more than its type.
@@ -345,6 +351,14 @@ export class Expressions {
 
   /** What a name stands for here. */
   look(name: string, scope: Scope, isOwner = false): Value {
+    const found = this.#look(name, scope, isOwner)
+    if (!isOwner || found.is !== 'function') return found
+    // `mod router; pub fn router() { router::build() }`
+    const inner = this.tracer.names.brought(scope.module, { imported: '*', from: `self::${name}` }, 'value')
+    return inner.is === 'module' ? inner : found
+  }
+
+  #look(name: string, scope: Scope, isOwner: boolean): Value {
     const local = scope.find(name)
     const isVariable = isOwner && local && scope.parent && !/^(?:type|module)$/.test(local.is)
     if (local) return (isVariable && this.tracer.names.find(scope.module, name, 'value')) || local
@@ -487,6 +501,8 @@ export class Expressions {
         if (one.is === 'list') args.push(...one.items)
         else if (one.is === 'object') for (const [key, member] of one.members) named.set(key, member)
         else if (one.is === 'input') whole = one.input
+        // `router.get('/users', ...handlers)`: however many there are, somebody is there.
+        else if (scope.module.language === 'javascript') args.push(found)
       } else args.push(found)
     }
     // `register(router, settings.BaseURL)`: who puts a program together is told the name of what nobody knows yet.
@@ -510,6 +526,8 @@ const namedIn = ({ fields, bases = [] }: { fields: readonly Field[]; bases?: rea
     : bases.flatMap((one) => (one.is === 'named' ? one.name.split('.').at(-1)! : []))
 
 const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
+
+const isEmptyHolder = (value: Value) => /^(?:object|list)$/.test(value.is) && sizeOf(value) === 0
 
 const isPartOfFramework = (value: Value | undefined) => value?.is === 'outside' && value.data !== undefined
 

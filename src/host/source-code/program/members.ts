@@ -53,8 +53,8 @@ export class Members {
     return isOwn ? { ...found, self: value } : found
   }
 
-  /** What all that a function makes has in common: `Users.prototype.list = …`. */
-  #prototype(maker: Located<'function'>): Value {
+  /** What all that a function or a class makes has in common: `Users.prototype.list = …`. */
+  #prototype(maker: Located<'function' | 'type'>): Value {
     const made = object([])
     this.put(maker, 'prototype', made)
     return made
@@ -145,6 +145,8 @@ export class Members {
         return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
       }
       case 'type':
+        if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
+        return this.own(value, name, module) ?? outside(name, { self: value })
       case 'instance':
         return this.own(value, name, module) ?? outside(name, { self: value })
     }

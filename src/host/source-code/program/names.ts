@@ -1,4 +1,5 @@
 import { type Expression, type Import, named, type TypeCode } from '../code'
+import { isInReach } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
 import { packageNamed, ScriptPaths } from './links/javascript'
 import { folderOf } from './links/paths'
@@ -21,6 +22,7 @@ export class Names {
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
   readonly #files = new Map<string, Module | undefined>()
   readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
+  readonly #declared = new WeakMap<readonly Module[], ReadonlyMap<string, Module>>()
   readonly #keeping = new WeakMap<TypeCode, readonly Typed[]>()
   readonly #packages = new Map<string, readonly Module[]>()
   readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
@@ -315,6 +317,24 @@ export class Names {
     return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
   }
 
+  /** Which file of a package of Go declares a name. */
+  #declaredBy(module: Module): ReadonlyMap<string, Module> {
+    const files = this.siblings(module)
+    const known = this.#declared.get(files)
+    if (known) return known
+    const declared = new Map<string, Module>()
+    for (const file of files) {
+      for (const one of file.code.body) {
+        const name =
+          one.is === 'let' ? one.to : one.is === 'type' || one.is === 'function' ? one.code.name : undefined
+        const isMethod = one.is === 'function' && one.code.receiver !== undefined
+        if (typeof name === 'string' && !isMethod && !declared.has(name)) declared.set(name, file)
+      }
+    }
+    this.#declared.set(files, declared)
+    return declared
+  }
+
   /** A method that stands outside of its type, as `Type.method`. */
   methodOf(module: Module, name: string): Located<'function'> | undefined {
     const [first] = this.siblings(module)
@@ -375,14 +395,13 @@ export class Names {
 
   #neighbours(module: Module, name: string, kind: Kind): Value | undefined {
     switch (module.language) {
-      case 'go':
-        for (const other of this.siblings(module)) {
-          // Its variables are there from the beginning.
-          this.run(other)
-          const found = kind === 'type' ? other.types.get(name) : this.#own(other, name)
-          if (found) return found
-        }
-        return undefined
+      case 'go': {
+        const home = this.#declaredBy(module).get(name)
+        if (!home) return undefined
+        // Its variables are there from the beginning.
+        this.run(home)
+        return kind === 'type' ? home.types.get(name) : this.#own(home, name)
+      }
       case 'java':
       case 'csharp':
       case 'php':
@@ -427,12 +446,16 @@ export class Names {
       )
     // C# can import for all files at once, and most programs do.
     if (type || module.language !== 'csharp') return type
-    return this.#named(module, name, () => true)
+    return this.#named(module, name, (_, path) => isInReach(this.program, module.path, path))
   }
 
-  #named(module: Module, name: string, isRight: (space: string) => boolean): Located<'type'> | undefined {
+  #named(
+    module: Module,
+    name: string,
+    isRight: (space: string, path: string) => boolean,
+  ): Located<'type'> | undefined {
     for (const other of this.program.defining(module.language, name.replace(/`\d+$/, ''))) {
-      const type = isRight(other.code.space) ? typeIn(other, name) : undefined
+      const type = isRight(other.code.space, other.path) ? typeIn(other, name) : undefined
       if (type) return type
     }
     return undefined

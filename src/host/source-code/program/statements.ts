@@ -343,7 +343,10 @@ export class Statements {
       to.items.forEach((part, index) => {
         // Where a result and an error come together, the result is what was asked for.
         const rest = isOpen ? items[0] : undefined
-        const found = items[index] ?? rest ?? (index === 0 && items.length === 0 ? value : unknown)
+        const isLast = to.rest && index === to.items.length - 1
+        const found = isLast
+          ? list(this.tracer.itemsOf(value).slice(index), isOpen)
+          : (items[index] ?? rest ?? (index === 0 && items.length === 0 ? value : unknown))
         if (part !== null) this.bind(part, found, scope, set)
       })
     } else {

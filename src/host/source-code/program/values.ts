@@ -209,6 +209,12 @@ const isNothing = (value: Value | undefined) => value?.is === 'constant' && valu
 /** `return nil, err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) => items.length > 1 && isNothing(items[0])
 
+/** How much it holds. */
+export const sizeOf = (value: Value | undefined): number =>
+  value?.is === 'object' ? value.members.size : value?.is === 'list' ? value.items.length : 0
+
+const isEmptyList = (value: Value) => value.is === 'list' && value.items.length === 0
+
 /** One of these values; what is not known says nothing beside others. */
 export function eitherOf(values: readonly (Value | undefined)[]): Value {
   const flat = values.flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
@@ -220,7 +226,11 @@ export function eitherOf(values: readonly (Value | undefined)[]): Value {
   )
   const telling = known.filter((value) => !isNothing(value) && !(value.is === 'list' && isFailure(value)))
   const best = telling.length > 0 ? telling : known.length > 0 ? known : flat
-  const [first = unknown, ...rest] = [...new Set(best)].slice(0, mostChoices)
+  // `if (handlers.length === 0) return []`: what is in a list says more than that there may be none.
+  const inOrder = best.some(isEmptyList)
+    ? best.toSorted((one, other) => +isEmptyList(one) - +isEmptyList(other))
+    : best
+  const [first = unknown, ...rest] = [...new Set(inOrder)].slice(0, mostChoices)
   return rest.length === 0 ? first : { is: 'either', of: [first, ...rest] }
 }
 

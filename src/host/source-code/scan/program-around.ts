@@ -1,5 +1,5 @@
-import { projectsIn } from '../frameworks/csharp-projects'
 import { buildModules } from '../frameworks/java-modules'
+import { projectsIn } from '../program/links/csharp'
 import { folderOf, foldersAbove, within } from '../program/links/paths'
 import type { Program } from '../program/program'
 import { isTestFile } from '../test-files'

@@ -6,6 +6,9 @@ import { pythonModule } from '../program/links/python'
 import type { Program } from '../program/program'
 
 const scriptImports = /(?:\bfrom|\brequire\(|\bimport\(?)\s*['"]([^'"\n]+)['"]/g
+/** Finds files by walking through folders, and loads them; those that describe tables add no routes. */
+const loadsFolders =
+  /^(?![\s\S]*(?:sequelize|mongoose|migrat))(?=[\s\S]*\b(?:readdir|glob)\w*\()[\s\S]*\b(?:require|import)\(\s*(?:[^'"\s)/]|['"][^'"\n]*['"]\s*\+)/i
 const isComment = /^\s*\/\//
 const goImports = /^\s*(?:import\s+)?(?:[\w.]+\s+)?"([\w./~-]+)"\s*$/gm
 /** `require __DIR__ . '/admin.php'`, and whoever else is told the name of a file. */
@@ -44,6 +47,7 @@ export class Starts {
   readonly #specifiers = new Map<string, string[]>()
   readonly #mains: string[] = []
   readonly #beside: string[] = []
+  readonly #walkers: string[] = []
   readonly #scripts: ScriptPaths
 
   constructor(private readonly program: Program) {
@@ -53,6 +57,7 @@ export class Starts {
   index(path: string, text: string): void {
     const language = languageOf(path)?.id
     if (language === 'javascript') {
+      if (loadsFolders.test(text)) this.#walkers.push(path)
       this.#specifiers.set(
         path,
         [...text.matchAll(scriptImports)]
@@ -102,8 +107,10 @@ export class Starts {
         climb(importer)
       }
     }
-    for (const path of paths) climb(path)
-    const rest = new Set([...above, ...paths])
+    // Nobody sees in their text whom these lead to.
+    const walkers = language === 'javascript' ? this.#walkers : []
+    for (const path of [...paths, ...walkers]) climb(path)
+    const rest = new Set([...above, ...paths, ...walkers])
     // What nobody loads is a start of its own.
     const starts = mains[language] ? own : [...above].filter((path) => !importers.has(path))
     const loadedBy = (first: readonly string[]): ReadonlySet<string> => {

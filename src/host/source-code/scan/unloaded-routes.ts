@@ -16,6 +16,8 @@ export function unloadedFiles(
   const inUse = new Set<string>()
   const adrift = new Set<string>()
   for (const { route, isAdrift } of routes) (isAdrift ? adrift : inUse).add(route.module.path)
+  const named = new Set(routes.flatMap(({ route }) => (route.isUnnamed ? [] : [route.module.path])))
+  const unnamed = routes.map(({ route }) => route.module.path).filter((path) => !named.has(path))
   const places = new Set([...inUse].filter((path) => importers.has(path)).map(placeOf))
   const isLeft = (path: string) => adrift.has(path) && !inUse.has(path)
   const isUnloaded = (path: string): boolean => {
@@ -24,5 +26,9 @@ export function unloadedFiles(
     const tops = [...above].filter((one) => !importers.has(one))
     return tops.length > 0 && tops.every((one) => isLeft(one) && places.has(placeOf(one)))
   }
-  return new Set([...adrift].filter((path) => isLeft(path) && isUnloaded(path)))
+  return new Set([
+    ...[...adrift].filter((path) => isLeft(path) && isUnloaded(path)),
+    // Where modules name some, those that none names are left over, or only there for tests.
+    ...(unnamed.length < routes.length / 2 ? unnamed.filter((path) => !importers.has(path)) : []),
+  ])
 }

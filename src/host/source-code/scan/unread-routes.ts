@@ -3,7 +3,7 @@
 const imported = (names: string) => new RegExp(`(?:from\\s*|require\\(\\s*)['"](${names})(?:/[\\w/-]+)?['"]`)
 
 const packages = imported(
-  '@ts-rest/(?:next|serverless)|@trpc/server|@orpc/server|@hapi/hapi|restify|polka|@feathersjs/(?:koa|express)|@strapi/strapi|moleculer-web|find-my-way|itty-router|@adonisjs/core/services/router|@ioc:Adonis/Core/Route',
+  '@ts-rest/(?:next|serverless)|@trpc/server|@orpc/server/(?:fetch|node|fastify|ws)|@hapi/hapi|restify|polka|@feathersjs/(?:koa|express)|@strapi/strapi|moleculer-web|find-my-way|itty-router|@adonisjs/core/services/router|@ioc:Adonis/Core/Route',
 )
 
 const others =
@@ -22,11 +22,6 @@ const all = [packages, others, ofGo, ofGateway, ofRust]
 
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
-  [
-    'Remix',
-    /(?:^|\/)app\/routes\/.*\.[jt]s$/,
-    /\bexport\s+(?:const|async\s+function|function)\s+(?:loader|action)\b/,
-  ],
   ['Astro', /(?:^|\/)src\/pages\/.*\.[jt]s$/, /\bAPIRoute\b/],
 ]
 

@@ -1,5 +1,5 @@
-import { folderOf, foldersAbove, joined } from '../program/links/paths'
-import type { Program } from '../program/program'
+import type { Program } from '../program'
+import { folderOf, foldersAbove, joined } from './paths'
 
 // A program of .NET is mostly built of several projects, each with a file that names those that it needs.
 
@@ -27,4 +27,25 @@ export function projectAround(program: Program, path: string): string {
   const projects = projectsIn(program)
   for (const folder of foldersAbove(path)) if (projects.has(folder)) return folder
   return ''
+}
+
+const reaches = new WeakMap<Program, Map<string, ReadonlySet<string>>>()
+
+/** All projects that one is built of. */
+function reachOf(program: Program, own: string): ReadonlySet<string> {
+  const found = reaches.get(program) ?? new Map<string, ReadonlySet<string>>()
+  reaches.set(program, found)
+  const known = found.get(own)
+  if (known) return known
+  const all = new Set([own])
+  for (const one of all) for (const needed of projectsIn(program).get(one) ?? []) all.add(needed)
+  found.set(own, all)
+  return all
+}
+
+/** Whether code can name what stands in another file; a project that names no other may have that said elsewhere. */
+export function isInReach(program: Program, from: string, path: string): boolean {
+  const [own, other] = [projectAround(program, from), projectAround(program, path)]
+  const reach = reachOf(program, own)
+  return reach.size === 1 || other === '' || reach.has(other)
 }
