@@ -28,6 +28,8 @@ export class Names {
   readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
+  /** What the names of a file of Rust mean is always the same, and many files pass on all that others have. */
+  readonly #unchanging = new WeakMap<Module, Map<string, Value | undefined>>()
 
   constructor(
     readonly program: Program,
@@ -76,11 +78,17 @@ export class Names {
   find(module: Module, name: string, kind: Kind): Value | undefined {
     const own = kind === 'type' ? typeIn(module, name) : this.#own(module, name)
     if (own) return own
-    return this.#once(
-      module,
-      `${kind} ${name}`,
-      () => this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind),
-    )
+    const search = () =>
+      this.#once(
+        module,
+        `${kind} ${name}`,
+        () => this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind),
+      )
+    // A search within another one may end early, where that has been.
+    if (module.language !== 'rust' || this.#busy.size > 0) return search()
+    const known = this.#unchanging.get(module) ?? new Map<string, Value | undefined>()
+    this.#unchanging.set(module, known)
+    return once(known, `${kind} ${name}`, search)
   }
 
   #own(module: Module, name: string): Value | undefined {
