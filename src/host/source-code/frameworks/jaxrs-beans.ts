@@ -1,5 +1,9 @@
 import { groupBy } from '../../../openapi/import/group-by'
+import type { TypeCode } from '../code'
+import type { Tracing } from '../program/natives'
 import type { Program } from '../program/program'
+import type { Module } from '../program/values'
+import { Marks } from './marks'
 
 // CXF is told in files beside the code which beans answer, and below which address.
 
@@ -11,10 +15,10 @@ const attribute = (text: string, name: string) => new RegExp(`\\b${name}="([^"]*
 const known = new WeakMap<Program, ReadonlyMap<string, string>>()
 
 /**
- * Where each class answers: `<jaxrs:server address="/data"><jaxrs:serviceBeans><ref bean="cars"/></jaxrs:serviceBeans>`.
- * A bean that no file names is called like its class.
+ * `<jaxrs:server address="/data"><jaxrs:serviceBeans><ref bean="cars"/></jaxrs:serviceBeans>`: where beans answer, by
+ * their classes, and by their names where only the code says which class that is.
  */
-export function beanPlaces(program: Program): ReadonlyMap<string, string> {
+function beanPlaces(program: Program): ReadonlyMap<string, string> {
   const before = known.get(program)
   if (before) return before
   const files = [...program.settings].flatMap(([path, text]) =>
@@ -25,15 +29,33 @@ export function beanPlaces(program: Program): ReadonlyMap<string, string> {
   const places = new Map<string, string>()
   for (const [, said, inner] of files.flatMap((text) => [...text.matchAll(servers)])) {
     const listed = /<jaxrs:serviceBeans>([\s\S]*?)<\/jaxrs:serviceBeans>/.exec(inner!)?.[1] ?? ''
-    const classes = [
-      ...[...listed.matchAll(/<ref\s+(?:bean|local)="([^"]+)"/g)].map(([, name]) => {
-        const type = attribute(named.get(name!)?.[0] ?? '', 'class')
-        return type ?? name!.replace(/^./, (first) => first.toUpperCase())
-      }),
-      ...[...listed.matchAll(beans)].flatMap(([, bean]) => attribute(bean!, 'class') ?? []),
-    ]
-    for (const one of classes) places.set(one.replace(/^.*\./, ''), attribute(said!, 'address') ?? '')
+    const classes = [...listed.matchAll(beans)].flatMap(([, bean]) => attribute(bean!, 'class') ?? [])
+    const address = attribute(said!, 'address') ?? ''
+    for (const [, name] of listed.matchAll(/<ref\s+(?:bean|local)="([^"]+)"/g)) {
+      const type = attribute(named.get(name!)?.[0] ?? '', 'class')
+      if (type) classes.push(type)
+      else places.set(name!, address)
+    }
+    for (const one of classes) places.set(one.replace(/^.*\./, ''), address)
   }
   known.set(program, places)
   return places
+}
+
+/** Where the beans of a class stand, or those that do what an interface says. */
+export function beanPlace(tracer: Tracing, code: TypeCode, module: Module): string | undefined {
+  const { program } = tracer
+  const places = beanPlaces(program)
+  if (places.size === 0) return undefined
+  const others = code.sort === 'interface' ? program.building('java', code.name) : []
+  const all = others.flatMap((other) => [...other.types.values()])
+  for (const one of all.length > 0 ? all : [{ code, module }]) {
+    const marks = new Marks(tracer, one.module)
+    const name = marks.text(marks.find(one.code, 'Service', 'Component', 'Named'), 'value')
+    // One without a name is called like its class.
+    const usual = one.code.name.replace(/^./, (first) => first.toLowerCase())
+    const place = places.get(one.code.name) ?? places.get(name ?? usual)
+    if (place !== undefined) return place
+  }
+  return undefined
 }

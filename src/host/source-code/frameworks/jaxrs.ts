@@ -18,7 +18,7 @@ import {
 import { javaFilterPlaces, readWebFilters } from './java-filter-places'
 import { javaServlets } from './java-servlets'
 import { settingNamed } from './java-settings'
-import { beanPlaces } from './jaxrs-beans'
+import { beanPlace } from './jaxrs-beans'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { Marks, methodsOfType } from './marks'
@@ -44,13 +44,13 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
   readWebFilters(tracer)
   readShiroFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)
-  const beans = beanPlaces(tracer.program)
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code: written } of module.types.values()) {
       const promised = withContract(tracer, written, module, contractWords)
       const code = promised?.type ?? written
-      const isBean = code.sort === 'class' && beans.has(code.name) && !saysPlace(tracer, code, module)
+      const bean = beanPlace(tracer, code, module)
+      const isBean = bean !== undefined && code.sort === 'class' && !saysPlace(tracer, code, module)
       const path = marks.find(code, 'Path') ?? (promised || isBean ? saying('Path', '') : undefined)
       if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
       // It asks another server.
@@ -62,7 +62,7 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
       const start = isPlaced ? promised.base : prefixOf(answering(tracer, code) ?? module)
       // What the build makes of a document begins like that, unless the program says more.
       router.prefix = start || (promised?.base ?? '')
-      const before = beans.get(answeringBean(tracer, code, beans)) ?? placeInContainer(code)
+      const before = bean ?? placeInContainer(code)
       for (const start of marks.paths(path, 'value'))
         addResource(tracer, router, joinPaths(before, start), code, module, [])
     }
@@ -95,19 +95,6 @@ const saysPlace = (tracer: Tracing, code: TypeCode, module: Module): boolean =>
     const of = tracer.meanings.of({ type, module })
     return of.is === 'defined' && of.code !== code && saysPlace(tracer, of.code, of.module)
   })
-
-/** The class among these beans that answers for a type: itself, or one that does what an interface says. */
-const answeringBean = (
-  { program }: Tracing,
-  { sort, name }: TypeCode,
-  beans: ReadonlyMap<string, string>,
-): string =>
-  sort === 'interface' && beans.size > 0
-    ? (program
-        .building('java', name)
-        .flatMap(({ types }) => [...types.keys()])
-        .find((one) => beans.has(one)) ?? name)
-    : name
 
 /** Where classes say themselves where they stand, an interface above them says nothing new. */
 const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>

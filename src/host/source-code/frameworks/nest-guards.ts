@@ -32,7 +32,7 @@ export function noteSignIn(
     // That is for the guard of all: one that wants a key knows nothing of it.
     const key = written.map(keyAskedBy).find(Boolean)
     if (key) contract.signedInWith('header', key)
-    else if (written.some(({ name, source }) => source === '' && knowsPrograms.test(name))) {
+    else if (written.some((one) => knowsPrograms.test(one.name) && !isForAll(one))) {
       contract.gaps.add('auth-unknown')
       contract.isClosed = true
     } else contract.isOpen = true
@@ -98,8 +98,10 @@ const asksPeople =
 const usualHeader = /authorization|bearer|ExtractJwt/i
 const readsHeader = /\bheaders(?:\?)?(?:\.|(?:\?\.)?\[['"])(auth|[\w-]*(?:token|key))\b/i
 
-const keyAskedBy = ({ source }: { source: string }) =>
-  /reflector|public/i.test(source) ? undefined : readsHeader.exec(source)?.[1]
+/** Who looks at marks lets through what is public. */
+const isForAll = ({ source }: { source: string }) => /reflect/i.test(source)
+const keyAskedBy = (one: { source: string }) =>
+  isForAll(one) ? undefined : readsHeader.exec(one.source)?.[1]
 
 const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
 const knowsPrograms = /api[_-]?key/i

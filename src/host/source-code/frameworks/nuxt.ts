@@ -89,7 +89,7 @@ const named =
 
 export const nuxt: Framework = {
   style,
-  uses: /\b\w*[eE]ventHandler\s*[(<]/,
+  uses: /\bdefine\w*EventHandler\s*[(<]|['"]h3['"]/,
   isMarked: true,
   readAll,
   calls: {

@@ -1,6 +1,7 @@
 import type { SourceCode } from '../code'
 import type { Syntax } from '../syntax'
 import { readCSharp } from './csharp'
+import { withoutDirectives } from './csharp-directives'
 import { withoutDoubledQuotes } from './csharp-quotes'
 import { readGo } from './go'
 import { readJava } from './java'
@@ -39,7 +40,10 @@ const byExtension: Record<string, Language> = {
   py: language('python', readPython),
   go: language('go', readGo),
   java: language('java', readJava),
-  cs: { ...language('csharp', readCSharp, 'c-sharp'), prepare: withoutDoubledQuotes },
+  cs: {
+    ...language('csharp', readCSharp, 'c-sharp'),
+    prepare: (text) => withoutDirectives(withoutDoubledQuotes(text)),
+  },
   rs: language('rust', readRust),
   php: language('php', readPhp),
 }
