@@ -13,8 +13,7 @@ import { statusOf } from './status'
 
 // Endpoints without controllers: `app.MapGet("/cars", All)`.
 
-// A service that maps its methods itself calls the program `App`.
-const routers = ['WebApplication', 'IEndpointRouteBuilder', 'RouteGroupBuilder', 'App']
+const routers = ['WebApplication', 'IEndpointRouteBuilder', 'RouteGroupBuilder']
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
 
 /** What is said of an endpoint after it is made: `.RequireAuthorization()`, `.WithTags("Todos")`. */

@@ -192,3 +192,11 @@ export const serviceBases: Knowledge['calls'] = {
   ),
   ...Object.fromEntries(ownOptions.map((one) => [`RouteOptions.${one}=`, setOwn(one)])),
 }
+
+/** `App.MapGet("/cars", AllAsync)`: each service has the program at hand. */
+export const serviceMembers: Knowledge['members'] = {
+  [`${base}.App`]: (_, { found: known }) => {
+    const services = known.get(found) as Services | undefined
+    return services && routerValue('WebApplication', services.router)
+  },
+}

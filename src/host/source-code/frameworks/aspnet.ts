@@ -12,7 +12,7 @@ import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } 
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
-import { readServiceBase, serviceBases } from './aspnet-service-bases'
+import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
 import { lookAtMiddleware, noteSignIn, signingIn } from './aspnet-sign-in'
 import { versions, versionsOf, withVersions } from './aspnet-versions'
@@ -229,6 +229,7 @@ export const aspnet: Framework = {
   members: {
     ...settings.members,
     ...aspnetDoors,
+    ...serviceMembers,
     ...Object.fromEntries(
       'Get Post Put Patch Delete Head Options'
         .split(' ')

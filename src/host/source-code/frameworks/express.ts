@@ -86,6 +86,12 @@ const route =
     // `app.get('port')` reads a setting.
     if (handlers.length === 0) return unknown
     const router = routerOf({ tracer, self })
+    const last = oneOf(handlers.at(-1))
+    if (last.is === 'outside' && last.data instanceof Router) {
+      // `app.get('/version', api)`: it sees the address as a whole.
+      router.add({ is: 'router', path: '', router: last.data })
+      return self
+    }
     const passesOn = isGuard(tracer, handlers)
     for (const one of pathsOf(path)) {
       if (passesOn && (method === '*' || isEvery(one))) {

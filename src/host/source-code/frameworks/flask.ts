@@ -17,6 +17,7 @@ import {
 import { binary, each } from '../types/basics'
 import { builderCalls } from './flask-appbuilder'
 import { configCalls, configMembers } from './flask-config'
+import { describedBy } from './flask-connexion'
 import { jsonApiCalls } from './flask-jsonapi'
 import type { Framework } from './framework'
 import { angles } from './path-styles'
@@ -59,14 +60,18 @@ const everywhere = ({ tracer }: Pick<Call, 'tracer'>): Value[] => {
   return guards
 }
 
-/** @param owner the class that the handler is a method of */
-const read = (reading: Reading, owner?: Value) => {
+/**
+ * @param owner the class that the handler is a method of
+ * @param inputOf what a parameter of the handler brings, if not a part of the path
+ */
+const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value) => {
   const { contract, route } = reading
   noteSignIn(reading, owner)
   const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
   const handler = oneOf(route.handlers.at(-1))
   const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : variables
-  const args = () => names.map((name): Value => ({ is: 'input', input: contract.path.get(name) }))
+  const args = () =>
+    names.map((name): Value => inputOf?.(name) ?? { is: 'input', input: contract.path.get(name) })
   const strict = reading.guards.filter((one) => !isLenient(reading, one))
   followHandlers({ ...reading, guards: strict }, args, (value) => answer(reading, value))
 }
@@ -321,7 +326,7 @@ const response: Native = ({ args, named }) => {
 
 export const flask: Framework = {
   style,
-  uses: /^\s*(?:from|import)\s+(?:flask(?:_\w+)?|quart|apiflask)\b/m,
+  uses: /^\s*(?:from|import)\s+(?:flask(?:_\w+)?|quart|apiflask|connexion)\b/m,
   calls: {
     // Programs build classes of their own on it.
     ...each(apps.join(' '), make(true)),
@@ -336,6 +341,7 @@ export const flask: Framework = {
     ...configCalls,
     ...builderCalls(style, read),
     ...jsonApiCalls(style, read),
+    ...each('connexion.FlaskApp.add_api flask.Flask.add_api', describedBy(style, read)),
     ...methodsOf(routers, {
       ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
       route: decorator(),

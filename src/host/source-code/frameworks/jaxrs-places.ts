@@ -1,6 +1,6 @@
 import type { TypeCode } from '../code'
 import type { Tracing } from '../program/natives'
-import { hole, type Module } from '../program/values'
+import { hole, type Module, plainTextOf } from '../program/values'
 import { noteFilters } from './java-filters'
 import { contextPath, nearestOf, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
@@ -65,11 +65,23 @@ const placesServer = ({ program }: Tracing, modules: readonly Module[]): boolean
     )
   })
 
-/** A class of the program that puts its resources together anew decides where they stand. */
-const movesResources = ({ program }: Tracing): boolean =>
-  program
+/** A class of the program that puts its resources together anew decides where they stand: below the only path that it names. */
+function placeMovedTo(tracer: Tracing): string | undefined {
+  const { program } = tracer
+  const sourceOf = ({ path }: Module) => program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+  const mover = program
     .building('java', 'ModelProcessor')
-    .some(({ path }) => /\bResource\.builder\(/.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)))
+    .find((module) => /\bResource\.builder\(/.test(sourceOf(module)))
+  if (!mover) return undefined
+  const constants = [...sourceOf(mover).matchAll(/\b([A-Z]\w*)\.([A-Z][A-Z\d_]+)\b/g)]
+  const paths = constants.flatMap(([, owner, name]) => {
+    const type = tracer.names.find(mover, owner!, 'type')
+    const path = type && plainTextOf(tracer.member(type, name!, mover))
+    return /^\/?([\w-]+(?:\/[\w-]+)*)\/?$/.exec(path ?? '')?.[1] ?? []
+  })
+  const [only, ...others] = new Set(paths)
+  return `/${only && others.length === 0 ? only : hole('basePath')}`
+}
 
 const settingsOfPath = [
   'quarkus.rest.path',
@@ -94,7 +106,8 @@ export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module:
     noteFilters(tracer, source)
     noteFeature(tracer, source)
   }
-  if (movesResources(tracer)) return () => `/${hole('basePath')}`
+  const moved = placeMovedTo(tracer)
+  if (moved) return () => moved
   const said = saidOf(tracer)
   const listing = (module: Module) =>
     said.find(

@@ -16,6 +16,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { crud } from './laravel-backpack'
 import { without } from './laravel-guards'
 import { read } from './laravel-handlers'
 import { packageCalls } from './laravel-packages'
@@ -442,6 +443,10 @@ export const routeCalls: Record<string, Native> = {
     return unknown
   },
   ...packageCalls((call, method, path) => addRoutes({ ...call, self: undefined }, [method], path, unknown)),
+  'Route.crud': crud(
+    (call, method, path, answering) => addRoutes({ ...call, self: undefined }, [method], path, answering),
+    controllerNamed,
+  ),
   'any.withRouting': withRouting,
   'any.loadRoutesFrom': (call) => group({ ...call, self: undefined }),
   ...methodsOf(['laravel.Route'], {

@@ -181,6 +181,15 @@ export class Routers {
     return size
   }
 
+  /** In how many places of the code routes are added. */
+  get places(): number {
+    const places = new Set<string>()
+    for (const { entries } of this.#all)
+      for (const one of entries)
+        if (one.is === 'route') places.add(`${one.route.line} ${one.route.module.path}`)
+    return places.size
+  }
+
   /** The code that answers, as far as we know it by now. */
   *handlers(): Generator<FunctionCode> {
     for (const { entries } of this.#all) {

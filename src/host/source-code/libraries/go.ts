@@ -11,6 +11,7 @@ import {
   object,
   oneOf,
   outside,
+  pathIn,
   plainTextOf,
   shaped,
   sure,
@@ -26,8 +27,12 @@ import { goInjection } from './go-injection'
 const formatted: Native = ({ args }) => {
   const pattern = textOf(args[0])
   if (pattern === undefined) return shaped(string)
-  const rest = args.slice(1)
-  return text(pattern.replace(/%[+#]?[svdq]/g, () => textOf(rest.shift()) ?? hole('value')))
+  const rest = args.slice(1).map((one) => {
+    const part = pathIn(one)
+    // What has no name of its own need not be a path.
+    return part === hole('path') ? hole('value') : part
+  })
+  return text(pattern.replace(/%[+#]?[svdq]/g, () => rest.shift() ?? hole('value')))
 }
 
 /** What reads a value from a text: the value that is handed over says what it is. */
@@ -121,7 +126,7 @@ const converted = (schema: typeof string): Native => {
 const joinedPath: Native = ({ args }) =>
   text(
     args
-      .map((one) => textOf(one) ?? hole('path'))
+      .map(pathIn)
       .join('/')
       .replace(/\/{2,}/g, '/'),
   )

@@ -108,4 +108,11 @@ export const javaLibrary: Knowledge = {
     },
     'any.getMessage': () => shaped(string),
   },
+  members: {
+    // An array stays as long as it was made.
+    'list.length': (self) =>
+      self.is === 'list' && !self.open
+        ? { is: 'constant', value: self.items.length, isSure: true }
+        : shaped(integer),
+  },
 }

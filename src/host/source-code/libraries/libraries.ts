@@ -5,6 +5,7 @@ import { checkerLibrary } from './checkers'
 import { csharpLibrary } from './csharp'
 import { requestChecks } from './express-validator'
 import { goLibrary } from './go'
+import { goSettings } from './go-settings'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
@@ -31,7 +32,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     scriptStores,
   ],
   python: [pythonLibrary, pythonTexts, pythonFiles, pythonEntryPoints],
-  go: [goLibrary],
+  go: [goLibrary, goSettings],
   java: [javaLibrary],
   csharp: [csharpLibrary],
   rust: [rustLibrary],

@@ -504,6 +504,8 @@ export class Expressions {
         if (one.is === 'list') args.push(...one.items)
         else if (one.is === 'object') for (const [key, member] of one.members) named.set(key, member)
         else if (one.is === 'input') whole = one.input
+        // `router.get('/users', ...handlers)`: however many there are, somebody is there.
+        else if (scope.module.language === 'javascript') args.push(found)
       } else args.push(found)
     }
     // `register(router, settings.BaseURL)`: who puts a program together is told the name of what nobody knows yet.

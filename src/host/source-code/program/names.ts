@@ -22,11 +22,14 @@ export class Names {
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
   readonly #files = new Map<string, Module | undefined>()
   readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
+  readonly #declared = new WeakMap<readonly Module[], ReadonlyMap<string, Module>>()
   readonly #keeping = new WeakMap<TypeCode, readonly Typed[]>()
   readonly #packages = new Map<string, readonly Module[]>()
   readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
+  /** What the names of a file of Rust mean is always the same, and many files pass on all that others have. */
+  readonly #unchanging = new WeakMap<Module, Map<string, Value | undefined>>()
 
   constructor(
     readonly program: Program,
@@ -75,11 +78,17 @@ export class Names {
   find(module: Module, name: string, kind: Kind): Value | undefined {
     const own = kind === 'type' ? typeIn(module, name) : this.#own(module, name)
     if (own) return own
-    return this.#once(
-      module,
-      `${kind} ${name}`,
-      () => this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind),
-    )
+    const search = () =>
+      this.#once(
+        module,
+        `${kind} ${name}`,
+        () => this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind),
+      )
+    // A search within another one may end early, where that has been.
+    if (module.language !== 'rust' || this.#busy.size > 0) return search()
+    const known = this.#unchanging.get(module) ?? new Map<string, Value | undefined>()
+    this.#unchanging.set(module, known)
+    return once(known, `${kind} ${name}`, search)
   }
 
   #own(module: Module, name: string): Value | undefined {
@@ -308,6 +317,24 @@ export class Names {
     return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
   }
 
+  /** Which file of a package of Go declares a name. */
+  #declaredBy(module: Module): ReadonlyMap<string, Module> {
+    const files = this.siblings(module)
+    const known = this.#declared.get(files)
+    if (known) return known
+    const declared = new Map<string, Module>()
+    for (const file of files) {
+      for (const one of file.code.body) {
+        const name =
+          one.is === 'let' ? one.to : one.is === 'type' || one.is === 'function' ? one.code.name : undefined
+        const isMethod = one.is === 'function' && one.code.receiver !== undefined
+        if (typeof name === 'string' && !isMethod && !declared.has(name)) declared.set(name, file)
+      }
+    }
+    this.#declared.set(files, declared)
+    return declared
+  }
+
   /** A method that stands outside of its type, as `Type.method`. */
   methodOf(module: Module, name: string): Located<'function'> | undefined {
     const [first] = this.siblings(module)
@@ -368,14 +395,13 @@ export class Names {
 
   #neighbours(module: Module, name: string, kind: Kind): Value | undefined {
     switch (module.language) {
-      case 'go':
-        for (const other of this.siblings(module)) {
-          // Its variables are there from the beginning.
-          this.run(other)
-          const found = kind === 'type' ? other.types.get(name) : this.#own(other, name)
-          if (found) return found
-        }
-        return undefined
+      case 'go': {
+        const home = this.#declaredBy(module).get(name)
+        if (!home) return undefined
+        // Its variables are there from the beginning.
+        this.run(home)
+        return kind === 'type' ? home.types.get(name) : this.#own(home, name)
+      }
       case 'java':
       case 'csharp':
       case 'php':

@@ -6,6 +6,7 @@ test.each([
   [String.raw`/^\/(@[\w\-.]+\/[^\/]+)\/-\/(.+\.tgz)\/?$/`, String.raw`/:0(@[\w\-.]+/[^/]+)/-/:1(.+\.tgz)`],
   [String.raw`/^\/commits\/(?<from>\w+)(?:\.\.(\w+))?$/i`, '/commits/:from(){..:0()}'],
   [String.raw`/^\/static\/.*/`, '/static/*'],
+  [String.raw`/^\/remove\/(\w+)\/((.+?)(?:\/(.+))?)$/`, '/remove/:0()/:1()'],
   // These are more than one path, or no whole one.
   [String.raw`/^\/(?:a|b)$/`, undefined],
   ['/.*fly$/', undefined],

@@ -1,6 +1,6 @@
 /** One thing of a regular expression: a group, a class, an escaped character or a plain one, and how often it comes. */
 const things =
-  /(\((?:\\.|\[(?:\\.|[^\]])*\]|\((?:\\.|[^()\\])*\)|[^()\\])*\)|\[(?:\\.|[^\]])*\]|\\?.)([*+?]\??|\{[\d,]+\})?/gs
+  /(\((?:\\.|\[(?:\\.|[^\]])*\]|\((?:\\.|\((?:\\.|[^()\\])*\)|[^()\\])*\)|[^()\\])*\)|\[(?:\\.|[^\]])*\]|\\?.)([*+?]\??|\{[\d,]+\})?/gs
 
 /** What says no more than that something stands there. */
 const isAnything = /^(?:\.|\[\^?(?:\\?[\w/.@%~-])+\]|\\[wS])[*+]\??$/

@@ -39,7 +39,7 @@ const mostAlone = 2000
 const earned = 500
 /** What a program writes, asks others and answers says nothing of how it is put together. */
 const ofRequests =
-  /^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$/
+  /^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)/
 /** A file whose functions all put the program together says it once. */
 const mostOfRest = 1_000_000
 
@@ -59,12 +59,14 @@ export class Tracer implements Following {
   /** Where following the code has failed, as `file:line`, and how. */
   readonly failures = new Map<string, { file: string; line: number; message: string }>()
   #steps = 0
+  #spent = 0
   #touches = 0
   #parts = 0
   #matters: Matters | undefined
   #most = 3_000_000
   /** What was kept from those who do not matter, of whom we are in one. */
   #spare = 0
+  readonly #prepared = new Set<Module>()
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
@@ -190,6 +192,11 @@ export class Tracer implements Following {
           return this.limited(steps, () => this.#statements.declared(one, scope), this.#matters)
         })
       }
+      // Lists of a package are filled by all of its files.
+      for (const other of this.names.siblings(module)) {
+        const first = this.#first(other)
+        if (first && this.#addsToList(other, first.code)) this.#prepare(other, first)
+      }
     } else {
       const frame: Frame = { returned: [], given: [] }
       this.execute(code.body, scope, frame)
@@ -199,12 +206,23 @@ export class Tracer implements Following {
 
   /** In Go, files may put something in its place before the program begins. */
   prepare(module: Module): void {
+    const first = this.#first(module)
+    if (first && (this.#addsToList(module, first.code) || this.#addsRoutes(module, first.code)))
+      this.#prepare(module, first)
+  }
+
+  #first(module: Module): Located<'function'> | undefined {
     const first = module.language === 'go' ? module.scope.names.get('init') : undefined
-    if (first?.is !== 'function') return
-    // `func init() { routers = append(routers, addUsers) }`
-    const { line, lastLine } = first.code
-    const isListed = /\bappend\(/.test(this.program.excerpt(module.path, line, lastLine))
-    if (!isListed && !this.#addsRoutes(module, first.code)) return
+    return first?.is === 'function' && !this.#prepared.has(module) ? first : undefined
+  }
+
+  /** `func init() { routers = append(routers, addUsers) }` */
+  #addsToList({ path }: Module, { line, lastLine }: FunctionCode): boolean {
+    return /\bappend\(/.test(this.program.excerpt(path, line, lastLine))
+  }
+
+  #prepare(module: Module, first: Value): void {
+    this.#prepared.add(module)
     this.run(module)
     this.call(first, [], module)
   }
@@ -307,11 +325,17 @@ export class Tracer implements Following {
   }
 
   goesOn(): boolean {
+    this.#spent++
     return ++this.#steps <= this.#most
   }
 
   get steps(): number {
     return this.#steps
+  }
+
+  /** All that were ever taken, with those of files that were loaded on the way. */
+  get spent(): number {
+    return this.#spent
   }
 
   get touches(): number {
@@ -322,8 +346,12 @@ export class Tracer implements Following {
     return this.#parts
   }
 
+  /** Whoever does something with a framework may go on for longer; to look at its settings is nothing. */
   #counted({ calls = {}, members = {}, ...rest }: Knowledge): Knowledge {
-    const counted = <Args extends unknown[], Result>(table: Record<string, (...args: Args) => Result>) =>
+    const counted = <Args extends unknown[], Result>(
+      table: Record<string, (...args: Args) => Result>,
+      gain: number,
+    ) =>
       Object.fromEntries(
         Object.entries(table).map(([name, know]) => [
           name,
@@ -331,13 +359,13 @@ export class Tracer implements Following {
             this.#touches++
             if (!ofRequests.test(name)) {
               this.#parts++
-              if (this.isStarting) this.#most += earned
+              if (this.isStarting) this.#most += gain
             }
             return know(...args)
           },
         ]),
       )
-    return { ...rest, calls: counted(calls), members: counted(members) }
+    return { ...rest, calls: counted(calls, earned), members: counted(members, 0) }
   }
 
   get isSpent(): boolean {

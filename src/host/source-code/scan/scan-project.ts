@@ -425,6 +425,7 @@ class Findings {
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
+        if (saysOnlyWhatMayBeAsked(contract)) continue
         if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
         this.#nameSignIns(contract)
         const operation = operationOf(found, known, contract, schemas)
@@ -547,13 +548,10 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
   let left = mostInVain
   const inOrder = modules.toSorted((one, other) => +isAside.test(one.path) - +isAside.test(other.path))
   for (const module of inOrder) {
-    const before = routers.size
-    const follow = () => {
-      tracer.start(module)
-      return tracer.steps
-    }
-    const taken = tracer.limited(Math.min(2_000_000, Math.max(100_000, left)), follow, matters)
-    if (routers.size === before) left -= taken
+    const [before, spent] = [routers.places, tracer.spent]
+    tracer.limited(Math.min(2_000_000, Math.max(100_000, left)), () => tracer.start(module), matters)
+    // A project may have a hundred scripts that all put the same program together.
+    if (routers.places === before) left -= tracer.spent - spent
   }
 }
 
@@ -576,6 +574,12 @@ function isNoOperation({ route, path }: FoundRoute): boolean {
   const name = last?.is === 'outside' ? last.path : ''
   return /swagger|redoc|scalar|graphiql|cors\b/i.test(name) || (route.method === 'OPTIONS' && /\*/.test(path))
 }
+
+/** Browsers ask with OPTIONS whether they may send something else: who only says yes answers no operation. */
+const saysOnlyWhatMayBeAsked = ({ method, replies }: Contract) =>
+  method === 'OPTIONS' &&
+  replies.length > 0 &&
+  replies.every(({ status, mediaType }) => /^20[04]$/.test(status) && !mediaType)
 
 /** The call that a text begins with, without what stands between quotes. */
 function statementAt(text: string): string {
@@ -614,8 +618,9 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
-  // `app.all('/admin/*', notFound)`
-  if (first.replies.length > 0 && first.replies.every(({ status }) => status === '404')) return []
+  // `app.all('/admin/*', notFound)`; a table may have no entry for this method alone.
+  if (!first.isRefused && first.replies.length > 0 && first.replies.every(({ status }) => status === '404'))
+    return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
