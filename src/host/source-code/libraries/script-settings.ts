@@ -110,7 +110,7 @@ function nameless({ program, names, found }: Tracing): { make: Value; module: Mo
     program.paths.flatMap((file) => {
       const module = /config/i.test(file) && /\.[jt]s$/.test(file) ? program.module(file) : undefined
       const make = module && names.exported(module, 'default', 'value')
-      return make?.is === 'function' && make.code.parameters.length === 0 ? [{ make, module }] : []
+      return module && make?.is === 'function' && make.code.parameters.length === 0 ? [{ make, module }] : []
     })
   found.set('nameless settings', all)
   return all
