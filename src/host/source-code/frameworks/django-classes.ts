@@ -17,12 +17,19 @@ import { allMethods } from './marks'
 
 export type View = Located<'type'>
 
-export const basesOf = (tracer: Tracing, { code, module }: { code: TypeCode; module: Module }): string[] =>
+/** The classes of packages that one builds on, with their whole names. */
+export const foreignBases = (
+  tracer: Tracing,
+  { code, module }: { code: TypeCode; module: Module },
+): string[] =>
   code.bases.flatMap((type) => {
     const meaning = tracer.meanings.of({ type, module })
-    if (meaning.is === 'defined') return meaning.code === code ? [] : basesOf(tracer, meaning)
-    return meaning.is === 'foreign' ? [meaning.name.split('.').at(-1)!] : []
+    if (meaning.is === 'defined') return meaning.code === code ? [] : foreignBases(tracer, meaning)
+    return meaning.is === 'foreign' ? [meaning.name] : []
   })
+
+export const basesOf = (tracer: Tracing, type: { code: TypeCode; module: Module }): string[] =>
+  foreignBases(tracer, type).map((name) => name.split('.').at(-1)!)
 
 export const methodNamed = (tracer: Tracing, view: View, name: string): Located<'function'> | undefined =>
   allMethods(tracer, view).find((one) => one.code.name === name)

@@ -12,7 +12,7 @@ import {
   type Value,
 } from '../program/values'
 import { followView, readAction, readOwn } from './django-actions'
-import { attribute, basesOf, methodNamed } from './django-classes'
+import { attribute, basesOf, foreignBases, methodNamed } from './django-classes'
 import { answering, methodsOfForeign } from './django-packages'
 import { actionMethods, actions, pageMethods, ready, signInViews, usual, verbs } from './django-ready'
 import { readPermissions } from './django-sign-in'
@@ -126,7 +126,23 @@ export function addView(
     }
     addPages(base)
   }
+  if (own.size === 0) addInherited()
+
+  /** `class Login(TokenObtainPairView)` only changes how a view of a package answers. */
+  function addInherited(): void {
+    for (const base of foreignBases(tracer, view as Located<'type'>)) {
+      const letIn = signInViews[base.split('.').at(-1)!]
+      if (letIn) add('POST', view, letIn)
+      else if (isWhole(base))
+        for (const method of methodsOfForeign(base))
+          add(method, view, ({ contract }) => contract.gaps.add('auth-unknown'))
+    }
+  }
 }
+
+/** Whether a view of a package answers by itself; others only say how the methods of a class are called. */
+const isWhole = (name: string) =>
+  /\w\w(?<!API)View$/.test(name) && !usual(ready, name) && !usual(pageMethods, name)
 
 /** `@action(detail=True)`, whatever this file calls it. */
 function addsAction(tracer: Tracing, name: string, module: Module): boolean {

@@ -170,8 +170,8 @@ const placing = /\bRoute(?:::|r\b)|Facades\\Route\b|\brouter?->|withRouting|load
 
 /** `[UserController::class, 'show']`, `'UserController@show'`, a class that can be called, a function. */
 function handlerOf(call: Call, value: Value | undefined): Value {
-  const one = oneOf(value)
-  if (one.is === 'list') return methodIn(call, one.items[0], textOf(one.items[1]) ?? '__invoke')
+  const one = placed(call, value)
+  if (one.is === 'list') return methodIn(call, placed(call, one.items[0]), textOf(one.items[1]) ?? '__invoke')
   if (one.is === 'type') return methodIn(call, one, '__invoke')
   // `['uses' => 'UserController@show', 'as' => 'users.show']`
   if (one.is === 'object' && one.members.has('uses')) return handlerOf(call, one.members.get('uses'))
@@ -179,6 +179,17 @@ function handlerOf(call: Call, value: Value | undefined): Value {
   const [first = '', name] = one.text.split('@')
   if (name) return methodIn(call, controllerNamed(call, first), name)
   return methodIn(call, call.tracer.found.get('laravel controller') as Value | undefined, first)
+}
+
+/** `Auth\Users::class` in a file that is in no space itself may be meant within the space of its group. */
+function placed(call: Call, value: Value | undefined): Value {
+  const one = oneOf(value)
+  const type = one.is === 'outside' && one.path === 'type' ? one.types?.[0]?.type : undefined
+  if (type?.is !== 'named' || !type.name.includes('\\')) return one
+  const found = oneOf(controllerNamed(call, type.name))
+  const isMeant =
+    found.is === 'type' && `${found.module.code.space}\\${found.code.name}`.endsWith(`\\${type.name}`)
+  return isMeant ? found : one
 }
 
 /** `'Auth\Users'`, as controllers were named before version 8. */
@@ -312,7 +323,7 @@ const singleton: Native = (call) => {
 function addActions(call: Call, all: readonly Action[]): Value {
   const [, said, options] = call.args
   const name = plainTextOf(said)
-  const controller = name ? controllerNamed(call, name) : said
+  const controller = name ? controllerNamed(call, name) : placed(call, said)
   const only = listOfTexts(membersOf(options).get('only'))
   const except = new Set(listOfTexts(membersOf(options).get('except')))
   const made = all.map(([action, method, at]) => ({

@@ -49,7 +49,8 @@ function readFiles({ program }: Tracing): RouteFiles {
     const other = files.find(
       (one) => one.endsWith(`/${rest}`) && isOf(bundle, one.slice(0, -rest.length - 1)),
     )
-    return other ?? rest
+    // Nothing of a package that isn't here stands in the program's own folders.
+    return other ?? name
   }
 
   const below = (place: string): string[] => {

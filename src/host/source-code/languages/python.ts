@@ -225,9 +225,12 @@ function filled(text: string, values: Expression): Expression {
 
 function stringOf(node: Syntax): Expression {
   const raw = /^[a-z]*r/i.test(node.text)
+  const isFormatted = /^[a-z]*f/i.test(node.text)
   const parts = node.children.flatMap((part): Expression[] => {
     if (part.type === 'string_content') {
-      return [{ is: 'text', value: raw ? part.text : unescaped(part.text) }]
+      const text = raw ? part.text : unescaped(part.text)
+      // Two brackets stand for one: `f"/users/{{id}}/{kind}"`.
+      return [{ is: 'text', value: isFormatted ? text.replace(/([{}])\1/g, '$1') : text }]
     }
     return part.type === 'interpolation' ? [expression(part.get('expression'))] : []
   })

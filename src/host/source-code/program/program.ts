@@ -6,6 +6,7 @@ import { RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
 import { crateOf } from './links/crates'
 import { folderOf, foldersAbove } from './links/paths'
+import { foldersAdded } from './links/python-folders'
 import type { Located, Module } from './values'
 import { Scope } from './values'
 
@@ -44,6 +45,8 @@ export class Program {
   readonly #open = new Map<string, readonly string[]>()
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
   readonly settings = new Map<string, string>()
+  /** Where modules are also looked for, as files of Python say: each with the path that it names. */
+  readonly lookedIn: { file: string; place: string }[] = []
   /** Files that could not be read as source code, and why. */
   readonly unread = new Map<string, string>()
 
@@ -86,6 +89,8 @@ export class Program {
     if (language === 'php') {
       for (const [, name] of source.matchAll(/^[ \t]*function\s+(\w+)/gm)) this.#note(`php ${name}()`, path)
     }
+    if (language === 'python')
+      for (const place of foldersAdded(source)) this.lookedIn.push({ file: path, place })
     if (language === 'rust') {
       for (const [, name] of source.matchAll(/\bmacro_rules!\s*(\w+)/g)) this.#note(`rust ${name}!`, path)
     }

@@ -622,13 +622,24 @@ function contractsOf(
   if (!first.isRefused && first.replies.length > 0 && first.replies.every(({ status }) => status === '404'))
     return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
-  if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
+  if (!first.asksMethod) {
+    if (needsBody(first)) return [follow('POST')]
+    first.bodyTypes.clear()
+    return [first]
+  }
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
   const answered = [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
   // Where nothing seems to be answered, most of it is said elsewhere.
   return answered.length > 0 || first.isRefused ? answered : [first]
+}
+
+/** Whether the code takes something from a body that the address can't bring: `request.POST.get('next', request.GET.get('next'))`. */
+function needsBody({ bodyTypes, body, query }: Contract): boolean {
+  const names = [...body.members.keys()]
+  const isElsewhere = names.length > 0 && !body.isPassedOn && names.every((name) => query.members.has(name))
+  return bodyTypes.size > 0 && !isElsewhere
 }
 
 /** Whether the code does more with a method than to refuse it. */

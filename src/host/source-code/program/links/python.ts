@@ -21,7 +21,29 @@ export function pythonModule(program: Program, name: string, importer: string): 
     if (found && found !== importer) return found
   }
   const home = packagesOf(program).get(path.split('/')[0]!)
-  return home === undefined ? undefined : (fileOf(within(home, path)) ?? fileOf(within(home, `src/${path}`)))
+  const own =
+    home === undefined ? undefined : (fileOf(within(home, path)) ?? fileOf(within(home, `src/${path}`)))
+  if (own) return own
+  for (const folder of addedTo(program)) {
+    const found = fileOf(within(folder, path))
+    if (found && found !== importer) return found
+  }
+  return undefined
+}
+
+const added = new WeakMap<Program, readonly string[]>()
+
+/** Such a place begins at a folder that only the running program knows: the nearest that has it is the likeliest. */
+function addedTo(program: Program): readonly string[] {
+  const known = added.get(program)
+  if (known) return known
+  const found = program.lookedIn.flatMap(({ file, place }) => {
+    const all = [...foldersAbove(file)].map((folder) => joined(folder, place))
+    return all.find((one) => one !== undefined && program.isFolder(one)) ?? []
+  })
+  const folders = [...new Set(found)]
+  added.set(program, folders)
+  return folders
 }
 
 const homes = new WeakMap<Program, ReadonlyMap<string, string>>()
