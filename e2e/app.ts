@@ -83,7 +83,9 @@ export async function openApp({
     output: () => output,
     async quit() {
       const { pid } = await processOf(home)
-      await page.evaluate(() => void window.desktopApi?.close()).catch(() => {})
+      // A page that a failed test has left elsewhere can't ask for it.
+      const isAsked = await page.evaluate(() => window.desktopApi?.close() !== undefined).catch(() => true)
+      if (!isAsked) child.kill()
       const code = await exited
       // The browser still tidies its profile.
       if (pid) await endOf(pid)

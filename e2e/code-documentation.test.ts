@@ -68,7 +68,7 @@ test('a coding agent opens the documentation of code, and only its reader publis
 
   await page.locator('::-p-text(Host on Cloud)').click()
   const importPage = await browser.waitForTarget((target) => target.url().includes('/cloud/import-client'))
-  expect(await call('get_code_docs_status', { id })).toMatchObject({ status: 'authorizing' })
+  await expect.poll(() => call('get_code_docs_status', { id })).toMatchObject({ status: 'authorizing' })
   await (await importPage.page())!.locator('button').click()
   await page.locator('::-p-text(Update on Cloud)').wait()
   const [documentId, published] = [...cloud.published][0]!

@@ -48,7 +48,7 @@ async function beginAnew({ page, home }: App, path: string): Promise<void> {
   // The host may still be writing what the old page has sent it last.
   const records = join(home, 'records')
   do {
-    rmSync(records, { recursive: true, force: true })
+    rmSync(records, { recursive: true, force: true, maxRetries: 10 })
     await new Promise((resolve) => setTimeout(resolve, 100))
   } while (existsSync(records))
   await page.goto(`${origin}/#${path}`)

@@ -16,7 +16,9 @@ export function ProgressLine() {
   const state = useChatState((all) => all)
   const { error, lastRequest, plan, pendingPatches, questions, patchErrors, messages } = state
   const status = state.status?.()
-  const document = useActiveSpec((spec) => spec.document)
+  const lacksPlanned = useActiveSpec(({ document }) =>
+    plan.some((planned) => !isImplemented(document, planned)),
+  )
   const goesOn = status === t('aiChat.status.continuingDesign')
   const isBusy = isRunning(state) || goesOn
   const isWaiting = pendingPatches.size + questions.size > 0
@@ -25,7 +27,6 @@ export function ProgressLine() {
   const lacksModel = error === t('aiModel.none')
   const isWrong = !isBusy && error !== '' && !lacksModel
   const isTold = isRefused || [error, said(error)].some((each) => messages.at(-1)?.content.includes(each))
-  const isUnfinished = !isWaiting && plan.some((planned) => !isImplemented(document, planned))
   if (!isBusy && !error && !status) return null
   return (
     <div className="kr-chat-progress" data-failed={isWrong || undefined}>
@@ -52,7 +53,7 @@ export function ProgressLine() {
           {t('planProgress.retry')}
         </Button>
       )}
-      {!isBusy && !error && isUnfinished && (
+      {!isBusy && !error && !isWaiting && lacksPlanned && (
         <Button size="xs" variant="ghost" leadingIcon={<Play />} onClick={() => ask(onContinue)}>
           {t('planProgress.continue')}
         </Button>

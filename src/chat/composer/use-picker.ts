@@ -7,13 +7,14 @@ import { findMention, type Mention, matchingEndpoints } from './mention'
 
 /** Offers operations after an "@", or all of them where somebody looks around. */
 export function useEndpointPicker(draft: Draft, field: RefObject<HTMLTextAreaElement | null>) {
-  const document = useActiveSpec((spec) => spec.document)
   const [mention, setMention] = useState<Mention | null>(null)
   const [isBrowsing, setBrowsing] = useState(false)
   const [marked, setMarked] = useState(0)
   const isAsked = isBrowsing || mention !== null
-  // Read only when somebody asks: a large document has a thousand.
-  const endpoints = useMemo(() => (isAsked ? chatEndpoints(document) : []), [isAsked, document])
+  // Read only when somebody asks: a large document has a thousand, and its text may change with each key.
+  const document = useActiveSpec((spec) => isAsked && spec.document)
+  const endpoints = useMemo(() => (document ? chatEndpoints(document) : []), [document])
+  const hasEndpoints = useActiveSpec((spec) => Object.keys(spec.document?.paths ?? {}).length > 0)
   const query = mention?.query
   const items = useMemo(
     () => (query === undefined ? [] : matchingEndpoints(endpoints, query)),
@@ -70,8 +71,5 @@ export function useEndpointPicker(draft: Draft, field: RefObject<HTMLTextAreaEle
     setMarked(0)
     setBrowsing(!isBrowsing)
   }
-  return {
-    ...{ isOpen, items, marked, setMarked, follow, choose, takeKey, browse, close },
-    hasEndpoints: Object.keys(document?.paths ?? {}).length > 0,
-  }
+  return { isOpen, items, marked, setMarked, follow, choose, takeKey, browse, close, hasEndpoints }
 }

@@ -41,8 +41,9 @@ export function useSpecPreview(stage: Stage, isCovered: boolean, tab?: Workspace
   }, [isCovered])
 
   const previewRef = useRef<SpecleafHandle>(null)
-  const document = useActiveSpec((spec) => spec.whole)
   const isVisual = viewMode === 'visual' && !isCovered
+  // Beside the text nothing waits for it: the whole page would else be drawn anew with each key.
+  const document = useActiveSpec((spec) => isVisual && spec.whole)
   const missed = useRef<object>(null)
   /** What the viewer shows until then is not what the user asked for. */
   const isOnTheWay = () => {

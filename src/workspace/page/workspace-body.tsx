@@ -49,9 +49,10 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
   const { stage } = conversation
   const preview = useSpecPreview(stage, isCovered, tabs.activeTab)
   const { isOpen, shownOp } = preview
-  const active = useActiveSpec(({ whole }) => whole && shownOp && findOperationNode(whole, shownOp)?.metadata)
-
   const showsExplorer = useViewModeStore((state) => state.showsExplorer)
+  const active = useActiveSpec(({ whole }) =>
+    showsExplorer && whole && shownOp ? findOperationNode(whole, shownOp)?.metadata : undefined,
+  )
   const isChatOpen = useTroubleshootStore((state) => state.open)
   const openChat = useTroubleshootStore((state) => state.setOpen)
   useEffect(() => {

@@ -136,10 +136,17 @@ const readChecked = (reading: Reading) => {
   read(reading)
 }
 
+/** `protectedRoute({ method, path, … })`: what a package makes of a description is one, too. */
+function descriptionIn(value: Value | undefined): ReadonlyMap<string, Value> {
+  const one = oneOf(value)
+  const first = one.is === 'outside' && one.data === undefined ? membersOf(one.args?.[0]) : undefined
+  return first?.has('method') && first.has('path') ? first : membersOf(one)
+}
+
 /** `app.openapi(createRoute({ … }), handler)`: the route says it all itself. */
 const described: Native = (call) => {
   const [about, handler = unknown] = call.args
-  const said = membersOf(about)
+  const said = descriptionIn(about)
   const request = membersOf(said.get('request'))
   const { module, line } = call
   routerOf(call).add({
@@ -183,7 +190,9 @@ const described: Native = (call) => {
           }
         }
         // What stands before it is not part of its description.
-        const before = { ...reading, route: { ...reading.route, handlers: [] } }
+        const own = handlersIn([said.get('middleware') ?? list([])])
+        const guards = [...reading.guards, ...own]
+        const before = { ...reading, guards, route: { ...reading.route, handlers: [] } }
         keepPromises(contract, () => followHandlers(before, given))
         const schemes = plainValue(said.get('security'))
         if (

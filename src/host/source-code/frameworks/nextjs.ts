@@ -1,6 +1,7 @@
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   constant,
+  isPath,
   type Module,
   membersOf,
   object,
@@ -19,7 +20,7 @@ import { basePathOf, rootOf } from './nextjs-settings'
 import type { PathStyle } from './path-styles'
 import { opensProcedures, procedureCalls } from './procedures'
 import { type Reading, Router, Routers } from './routes'
-import { followHandlers } from './script-handlers'
+import { followHandlers, handlersIn } from './script-handlers'
 import { statusOf } from './status'
 
 /** Folders are the path: `[id]` is a variable, `(group)` and `@slot` are not part of it. */
@@ -43,32 +44,37 @@ function read(tracer: Tracing, module: Module): void {
   const below = module.path.slice(root.length)
   const [, app] = /^app\/(.*)route\.[jt]sx?$/.exec(below) ?? []
   const [, page] = /^pages\/(api(?:\/.*?)?)(?:\/index)?\.[jt]sx?$/.exec(below) ?? []
-  const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
-    if (isOfApp(handler)) return
+  const add = (method: string, path: string, handlers: Value[], follow: (reading: Reading) => void) => {
+    const handler = handlers.at(-1)
+    if (!handler || isOfApp(handler)) return
     const line = handler.is === 'function' ? handler.code.line : 1
     const router = Routers.of(tracer).make(style, true)
     router.prefix = basePathOf(tracer, module)
     router.add(
       { is: 'guards', guards: middlewareBefore(tracer, root, `/${path}`) },
-      { is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } },
+      { is: 'route', route: { method, path, module, line, handlers, read: follow } },
     )
   }
   if (app !== undefined) {
     for (const method of methods) {
       const handler = tracer.names.exported(module, method, 'value')
-      if (handler) add(method, app, handler, readHandler)
+      if (handler) add(method, app, [handler], readHandler)
     }
   } else if (page !== undefined) {
     const handler = tracer.names.exported(module, 'default', 'value')
     const connected = connectedIn(handler)
-    for (const [method, one] of connected) add(method, page, one, readPage)
-    if (handler && connected.size === 0) add('*', page, handler, readPage)
+    for (const [method, handlers] of connected) add(method, page, handlers, readPage)
+    if (handler && connected.size === 0) add('*', page, [handler], readPage)
   }
 }
 
 const readPage = (reading: Reading) => {
   const { contract, route } = reading
-  followHandlers(reading, () => [outside('next.NextApiRequest'), outside('express.Response')])
+  followHandlers(reading, () => [
+    outside('next.NextApiRequest'),
+    outside('express.Response'),
+    outside('express.NextFunction'),
+  ])
   // The variables of the path were read from the query.
   for (const [, name] of route.path.matchAll(/\[+(?:\.\.\.)?([\w-]+)\]+/g)) {
     const input = contract.query.members.get(name!)
@@ -86,20 +92,34 @@ export function isOfApp(handler: Value): boolean {
   )
 }
 
-/** `createRouter().get(list).post(create)` collects what answers each method. */
-const connectedIn = (value: Value | undefined): ReadonlyMap<string, Value> => {
-  const one = oneOf(value)
-  return one.is === 'outside' && one.path === connect && one.data instanceof Map ? one.data : new Map()
+/** What answers each method, and what stands before the next ones. */
+interface Connected {
+  before: Value[]
+  handlers: Map<string, Value[]>
 }
+
+/** `createRouter().use(guard).get(list).post(create)` collects them, and may stand in what others make of it. */
+function collectedIn(value: Value | undefined): Connected | undefined {
+  const one = oneOf(value)
+  if (one.is !== 'outside') return undefined
+  if (one.path === connect) return one.data as Connected
+  return one.data === undefined ? one.args?.map(collectedIn).find(Boolean) : undefined
+}
+const connectedIn = (value: Value | undefined): ReadonlyMap<string, Value[]> =>
+  collectedIn(value)?.handlers ?? new Map()
 const connect = 'next.Connect'
 const connected =
   (method: string): Native =>
   ({ self, args }) => {
-    const known = connectedIn(self) as Map<string, Value>
-    const handler = args.at(-1)
-    if (handler) known.set(method, handler)
+    const known = collectedIn(self)
+    const own = handlersIn(args.filter((one) => !isPath(one)))
+    if (own.length > 0) known?.handlers.set(method, [...known.before, ...own])
     return self
   }
+const standBefore: Native = ({ self, args }) => {
+  collectedIn(self)?.before.push(...handlersIn(args.filter((one) => !isPath(one))))
+  return self
+}
 
 const readHandler = (reading: Reading) => {
   const context: Value = {
@@ -135,11 +155,12 @@ export const nextjs: Framework = {
   calls: {
     ...procedureCalls(style, '[$1]'),
     ...each('next-connect next-connect.createRouter next-connect.createEdgeRouter', () =>
-      outside(connect, { data: new Map() }),
+      outside(connect, { data: { before: [], handlers: new Map() } satisfies Connected }),
     ),
     ...methodsOf([connect], {
       ...Object.fromEntries(methods.map((method) => [method.toLowerCase(), connected(method)])),
-      ...each('use handler', ({ self }: Call) => self),
+      use: standBefore,
+      handler: ({ self }) => self,
     }),
     ...each('next/server.NextResponse.json Response.json', reply('application/json')),
     ...each('next/server.NextResponse Response', reply('text/plain')),
@@ -165,7 +186,9 @@ export const nextjs: Framework = {
     // `new URL(request.url)` is the way to the query.
     URL: ({ args }) => (args[0]?.is === 'outside' && args[0].path === 'next.url' ? args[0] : unknown),
     ...Object.fromEntries(
-      Object.entries(express.calls ?? {}).filter(([name]) => name.startsWith('express.Response.')),
+      Object.entries(express.calls ?? {}).filter(([name]) =>
+        /^express\.(?:Response\.|NextFunction$)/.test(name),
+      ),
     ),
   },
   members: {

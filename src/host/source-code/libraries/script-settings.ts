@@ -24,6 +24,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
+import { isExampleOfSettings } from '../settings-files'
 import { each } from '../types/basics'
 
 // Where a program begins may be a setting. What it is unless somebody says another stands in the code, or beside it.
@@ -32,11 +33,10 @@ import { each } from '../types/basics'
 const isPlace = /PREFIX|BASE|PATH|ROOT|ROUTE|VERSION|API/i
 const isAddress = /^\/?[\w.-]+(?:\/[\w.-]+)*\/?$/
 
-/** What an example of the settings says: whoever installs the program copies that. */
 const fromExample: Property = (_, { program }, name) => {
   if (!isPlace.test(name)) return undefined
   for (const [path, source] of program.settings) {
-    if (!/(?:^|\/)\.env\.\w+$/.test(path)) continue
+    if (!isExampleOfSettings(path)) continue
     const said = new RegExp(`^(?:export )?${name}=["']?([^"'\\s#]*)`, 'm').exec(source)?.[1]
     if (said && isAddress.test(said)) return text(said)
   }
@@ -102,6 +102,20 @@ function inFiles(call: Call, path: string): Value | undefined {
 }
 const isOfConfig = /(?:^|\/)config(?:\/[\w.-]+)?\.(?:json5?|ya?ml)$/
 
+/** `export default () => ({ versions: { api: '3' } })`: those that are loaded without a name. */
+function nameless({ program, names, found }: Tracing): { make: Value; module: Module }[] {
+  const known = found.get('nameless settings') as { make: Value; module: Module }[] | undefined
+  const all =
+    known ??
+    program.paths.flatMap((file) => {
+      const module = /config/i.test(file) && /\.[jt]s$/.test(file) ? program.module(file) : undefined
+      const make = module && names.exported(module, 'default', 'value')
+      return module && make?.is === 'function' && make.code.parameters.length === 0 ? [{ make, module }] : []
+    })
+  found.set('nameless settings', all)
+  return all
+}
+
 const asked: Native = (call) => {
   const { tracer, args } = call
   const path = plainTextOf(args[0])
@@ -109,15 +123,12 @@ const asked: Native = (call) => {
   if (path === undefined) return usual
   const [first = '', ...rest] = path.split('.')
   const all = named(tracer)
-  if (rest.length > 0 && !all.has(first)) {
-    // Nobody has asked for these files so far.
-    for (const file of tracer.program.paths) {
-      const module = /config/i.test(file) && /\.[jt]s$/.test(file) ? tracer.program.module(file) : undefined
-      if (module) tracer.names.exported(module, 'default', 'value')
-    }
-  }
+  // Nobody may have asked for the files so far that give a name to their settings.
+  const others = !all.has(first) && (rest.length > 0 || isPlace.test(path)) ? nameless(tracer) : []
   const of = all.get(first)
-  const found = of && at(tracer.call(of.make, [], of.module), rest.join('.'), call)
+  const found = of
+    ? at(tracer.call(of.make, [], of.module), rest.join('.'), call)
+    : others.map(({ make, module }) => at(tracer.call(make, [], module), path, call)).find(isKnown)
   if (isKnown(found)) return found
   return (
     usual ??

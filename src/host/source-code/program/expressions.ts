@@ -244,9 +244,12 @@ export class Expressions {
   isSettled(one: Expression, scope: Scope): boolean {
     if (one.is === 'text' || one.is === 'constant') return true
     if (one.is === 'name') return scope.isGiven(one.name)
-    if (one.is !== 'member' || !this.isSettled(one.of, scope)) return false
+    if (isConstantName(one) && this.evaluate(one.of, scope).is === 'type') return true
+    if ((one.is !== 'member' && one.is !== 'item') || !this.isSettled(one.of, scope)) return false
+    const isNamed = one.is === 'member' || this.isSettled(one.at, scope)
+    const name = one.is === 'member' ? one.name : isNamed ? textOf(this.evaluate(one.at, scope)) : undefined
     const owner = this.evaluate(one.of, scope)
-    return owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, one.name)
+    return name !== undefined && owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, name)
   }
 
   /** `group is null`, where a part of the framework was handed over. */
@@ -514,6 +517,10 @@ export class Expressions {
     return { args, named, ...(whole && { whole }) }
   }
 }
+
+/** `Methods.GET`: nobody puts anything else there. */
+const isConstantName = (one: Expression): one is Extract<Expression, { is: 'member' }> =>
+  one.is === 'member' && /^[A-Z][A-Z\d_]*$/.test(one.name)
 
 /** `versions[versions.length - 1]` */
 const isLast = (at: Expression): boolean =>

@@ -307,7 +307,7 @@ export class Members {
     const isUsual = field.computed || module.language === 'javascript'
     if (isUsual && field.value && self.is === 'instance') {
       const value = evaluate(field.value)
-      if (value.is === 'text') return value
+      if (value.is === 'text' || value.is === 'function') return value
     }
     if (self.is === 'type' && field.value) {
       const known = self.statics.get(field.name)

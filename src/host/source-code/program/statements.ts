@@ -174,7 +174,14 @@ export class Statements {
       case 'let': {
         const value = ownCopy(one, this.declared(one, scope), scope)
         if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
+        // `const [method, path] = routes[name]` is as sure as what it was taken from.
+        const isGiven =
+          one.fixed &&
+          one.value !== undefined &&
+          (typeof one.to === 'string' || 'items' in one.to) &&
+          this.tracer.isSettled(one.value, scope)
         this.bind(one.to, value, scope, (name, found) => {
+          if (isGiven) scope.give(name, found)
           if (one.fixed) scope.fix(name, found)
           else scope.names.set(name, found)
         })
@@ -354,7 +361,9 @@ export class Statements {
         let found = this.tracer.member(value, key, scope.module)
         if (usual) {
           const other = this.tracer.evaluate(usual, scope)
-          if (found.is === 'input') found.input.required ??= false
+          // Its type may name what nobody has handed over: `options: { method?: 'put' }`.
+          if (isLeftOut(value, key)) found = other
+          else if (found.is === 'input') found.input.required ??= false
           // `const { PREFIX = '/api' } = process.env`
           else if (found.is === 'outside' && found.data === undefined) found = eitherOf([found, other])
           else found = isKnown(found) ? found : other
@@ -399,6 +408,9 @@ export class Statements {
     }
   }
 }
+
+const isLeftOut = (value: Value, name: string): boolean =>
+  value.is === 'object' && !value.open && !value.like && !value.each && !value.members.has(name)
 
 /** In Go, `other := route` is another one: what happens to it leaves the first as it was. */
 function ownCopy({ value: from }: Extract<Statement, { is: 'let' }>, value: Value, { module }: Scope): Value {
