@@ -138,5 +138,7 @@ export function methodsOfForeign(name: string): string[] {
     return /(?:Log(?:in|out)\w*|Token\w*|Password\w*|Register|Verify\w*)View$/.test(name) ? ['POST'] : ['GET']
   }
   if (/\.LogoutView$/.test(name)) return ['POST']
-  return /(?:Login|Password(?:Change|Reset|ResetConfirm))View$/.test(name) ? ['GET', 'POST'] : ['GET']
+  return /(?:Login|Sign[uU]p|Password(?:Change|Reset|ResetConfirm))View$/.test(name)
+    ? ['GET', 'POST']
+    : ['GET']
 }

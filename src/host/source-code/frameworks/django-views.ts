@@ -55,6 +55,16 @@ function opened(given: Value): Opened {
   return { view, around: [given.path.replace('()', ''), ...around], actions }
 }
 
+/** A function that says whose place it takes, `@wraps(view)`, says no more of a class than that does itself. */
+function inPlaceOf(tracer: Tracing, given: Value): Value {
+  const mark =
+    given.is === 'function' ? given.code.marks.find(({ name }) => /(?:^|\.)wraps$/.test(name)) : undefined
+  const [first] = mark?.args ?? []
+  if (!first || given.is !== 'function') return given
+  const inner = oneOf(tracer.evaluate(first.value, given.scope))
+  return opened(inner).view.is === 'type' ? inner : given
+}
+
 export function addView(
   tracer: Tracing,
   router: Router,
@@ -64,7 +74,7 @@ export function addView(
   module: Module,
   only?: string,
 ): void {
-  const { view, around, actions } = opened(given)
+  const { view, around, actions } = opened(inPlaceOf(tracer, given))
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
     if (!isAllowed(tracer, view, method)) return
     const read = (reading: Reading) => {
