@@ -8,6 +8,7 @@ const read = (text: string) =>
 
 test.each([
   ['curl http://localhost:8080/shop/orders/17/lines', 'server shop/orders/{}/lines'],
+  ['see http://localhost/APPLICATION/users/1', 'server {}/users/{}'],
   ['CMD wget localhost:5000/api/version || exit 1', 'server api/version'],
   [`get(f"/api/users/{user['id']}/posts")`, 'nothing api/users/{}/posts'],
   ['GET {{host}}/api/users', 'unknown host api/users'],

@@ -15,7 +15,8 @@ export interface Address {
 
 /** From a slash on; what stands in braces may be any expression. */
 const runs = /\/(?:\$?\{[^{}\n]{0,80}\}|[\w\-.~:@%<>*+=$/#]){2,300}/g
-const isVariable = /[{}<>$*%#]|^:|^\d+$|^[0-9a-f-]{16,}$|^$/
+/** `https://HOST/APPLICATION/users` is written for readers, too. */
+const isVariable = /[{}<>$*%#]|^:|^\d+$|^[0-9a-f-]{16,}$|^[A-Z][A-Z_]{3,}$|^$/
 const isLocal = /^(?:localhost|127\.|0\.0\.0\.0|\[|[\w-]+(?::|$)|[\w.-]+:\d|[\w.-]*\bexample\.|\$|\{|<)/
 const isExample = /^\/\/[\w.-]*\bexample\.\w+\//
 const method = /\b(?:GET|POST|PUT|PATCH|DELETE|HEAD)\s+$/

@@ -146,9 +146,10 @@ const addResource =
   }
 
 const nest: Native = (call) => {
-  const one = oneOf(call.args[1])
-  if (one.is === 'outside' && one.data instanceof Router)
-    routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router: one.data })
+  // `if !is_enabled { return Router::new() }`: a function may give one of several.
+  for (const one of allOf(call.args[1]))
+    if (one.is === 'outside' && one.data instanceof Router)
+      routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router: one.data })
   return call.self
 }
 
@@ -186,12 +187,13 @@ export const axum: Framework = {
       ...each('split_for_parts', ({ self }: Call) => list([self ?? unknown, unknown])),
       ...each('nest nest_service nest_api_service', nest),
       merge: (call) => {
-        const one = oneOf(call.args[0])
-        const held =
-          one.is === 'outside' && one.path === resource ? (one.data as { router: Router }).router : undefined
-        const isRouter = one.is === 'outside' && (one.data instanceof Router || one.path.endsWith('()'))
-        const inner = held ?? (isRouter ? Routers.of(call.tracer).behind(one, style) : undefined)
-        if (inner) routerOf(call).add({ is: 'router', path: '', router: inner })
+        for (const one of allOf(call.args[0])) {
+          if (one.is !== 'outside') continue
+          const held = one.path === resource ? (one.data as { router: Router }).router : undefined
+          const isRouter = one.data instanceof Router || one.path.endsWith('()')
+          const inner = held ?? (isRouter ? Routers.of(call.tracer).behind(one, style) : undefined)
+          if (inner) routerOf(call).add({ is: 'router', path: '', router: inner })
+        }
         return call.self
       },
       ...Object.fromEntries(verbs.map((name) => [`typed_${name}`, addTyped(name.toUpperCase())])),

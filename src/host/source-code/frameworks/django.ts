@@ -3,8 +3,8 @@ import { contains } from '../program/builtins'
 import type { Contract } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
-import { isTrue, list, oneOf, outside, shaped, unknown, type Value } from '../program/values'
-import { each } from '../types/basics'
+import { isTrue, list, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../program/values'
+import { binary, each } from '../types/basics'
 import { basesOf, typeOf } from './django-classes'
 import { djangoData } from './django-data'
 import { ninjaCalls } from './django-ninja'
@@ -40,6 +40,17 @@ const page =
         status: statusOf(named.get('status')) ?? usual,
       } satisfies MadeResponse,
     })
+
+/** Where somebody is sent has no text of its own. */
+const bare =
+  (status: string): Native =>
+  () =>
+    outside('response', { data: { status } satisfies MadeResponse })
+
+const file: Native = ({ named }) => {
+  const mediaType = plainTextOf(named.get('content_type')) ?? 'application/octet-stream'
+  return outside('response', { data: { value: shaped(binary), mediaType } satisfies MadeResponse })
+}
 
 /** `HttpResponseForbidden()` says its status by its name. */
 const pages = {
@@ -96,7 +107,9 @@ export const djangoRest: Framework = {
     ...djangoData.calls,
     ...urlCalls,
     ...ninjaCalls,
-    'any.as_view': ({ tracer, self, args, named }) => {
+    'any.as_view': ({ tracer, self: owner, args, named }) => {
+      // `super().as_view()` in what a class builds on is that class as a view.
+      const self = owner?.is === 'outside' && owner.path === 'super' ? owner.self : owner
       const view = self && typeOf(tracer, self)
       const actions = args[0] ?? named.get('actions')
       return view && actions?.is === 'object'
@@ -109,6 +122,10 @@ export const djangoRest: Framework = {
     ...Object.fromEntries(
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
     ),
+    ...each('django.http.HttpResponseRedirect django.shortcuts.redirect', bare('302')),
+    'django.http.HttpResponsePermanentRedirect': bare('301'),
+    'django.http.HttpResponseNotAllowed': bare('405'),
+    ...each('django.http.FileResponse django.http.StreamingHttpResponse', file),
     'django.apps.apps.get_app_configs': installed,
     // What it is handed is a test, and no view.
     'django.contrib.auth.decorators.user_passes_test': ({ args }) =>

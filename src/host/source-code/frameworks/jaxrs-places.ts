@@ -2,6 +2,7 @@ import type { TypeCode } from '../code'
 import type { Tracing } from '../program/natives'
 import { hole, type Module, plainTextOf } from '../program/values'
 import { noteFilters } from './java-filters'
+import { moduleAround } from './java-modules'
 import { contextPath, nearestOf, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
 import { noteFeature } from './jaxrs-sign-in'
@@ -108,7 +109,11 @@ export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module:
   }
   const moved = placeMovedTo(tracer)
   if (moved) return () => moved
-  const said = saidOf(tracer)
+  const servlets = servletsOf(tracer, isOfResources)
+  // `@ApplicationPath("/")` says nothing where the settings put its servlet somewhere.
+  const isMapped = (file: string) =>
+    servlets.some((one) => one.start && moduleAround(program, one.file) === moduleAround(program, file))
+  const said = saidOf(tracer).filter(({ start, file }) => /[^/]/.test(start) || !isMapped(file))
   const listing = (module: Module) =>
     said.find(
       ({ names }) =>
@@ -120,7 +125,7 @@ export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module:
     ...said,
     ...[...program.settings].flatMap(([file, text]) => dropwizardPlace(file, text)),
     ...written,
-    ...servletsOf(tracer, isOfResources).filter(({ start }) => !written.some((one) => one.start === start)),
+    ...servlets.filter(({ start }) => !written.some((one) => one.start === start)),
   ]
   const setting = (names: readonly string[], { path }: Module) =>
     names.map((name) => settingNamed(program, name, path)).find((one) => one !== undefined)

@@ -179,7 +179,7 @@ function statement(node: Syntax, doc?: string): Statement[] {
     }
     case 'for_statement': {
       const range = node.first('range_clause')
-      if (!range) return [maybe(block(node.get('body')))]
+      if (!range) return [counted(node) ?? maybe(block(node.get('body')))]
       const names = partsOf(range.get('left')).map(({ text }) => text)
       return [
         {
@@ -223,6 +223,18 @@ function statement(node: Syntax, doc?: string): Statement[] {
     default:
       return []
   }
+}
+
+/** `for i := 0; i < len(paths); i++` goes through them one by one. */
+function counted(node: Syntax): Statement | undefined {
+  const clause = node.first('for_clause')
+  const test = clause?.get('condition')
+  const [index, most] = [test?.get('left'), test?.get('right')]
+  const over = most?.get('function')?.text === 'len' ? most.get('arguments')?.children[0] : undefined
+  const isEach = test?.get('operator')?.text === '<' && clause?.get('update')?.text === `${index?.text}++`
+  return over && index && isEach
+    ? { is: 'each', to: '', key: index.text, over: expression(over), body: block(node.get('body')) }
+    : undefined
 }
 
 function expression(node: Syntax | undefined): Expression {

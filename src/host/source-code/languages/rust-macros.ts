@@ -185,11 +185,11 @@ function matched(
 const namesIn = (parts: readonly Part[]): string[] =>
   parts.flatMap((part) => (part.is === 'name' ? part.name : part.is === 'token' ? [] : namesIn(part.parts)))
 
-/** More than this is no code that anybody wrote. */
+/** More than this in one file is no code that anybody wrote. */
 const mostTokens = 200_000
 
 /** The code that a macro stands for, at the line that uses it. */
-function filled(parts: readonly Part[], names: Names, line: number, left = { tokens: mostTokens }): Token[] {
+function filled(parts: readonly Part[], names: Names, line: number, left: { tokens: number }): Token[] {
   return parts.flatMap((part): Token[] => {
     if (left.tokens-- <= 0) return []
     if (part.is === 'token') return [{ ...part.token, line }]
@@ -261,6 +261,7 @@ const deepest = 60
 /** The macros that a program defines. */
 export class RustMacros {
   readonly #rules = new Map<string, readonly Rule[]>()
+  #left = { tokens: mostTokens }
 
   /** @param home the file that defines the macro of this name which another one means, and the name of its crate there */
   constructor(
@@ -272,6 +273,7 @@ export class RustMacros {
 
   /** A file, with the code that its macros stand for in their places. */
   expanded(root: Syntax, path: string): Syntax {
+    this.#left = { tokens: mostTokens }
     return this.#within(root, path, 0)
   }
 
@@ -324,12 +326,14 @@ export class RustMacros {
   }
 
   #filled(name: string, tokens: () => readonly Token[], line: number, path: string): Token[] | undefined {
-    const home = this.home(name, path)
+    const home = this.#left.tokens > 0 ? this.home(name, path) : undefined
     if (!home) return undefined
     const given = tokens()
+    // One that takes its arguments bit by bit goes through the rest of them each time.
+    this.#left.tokens -= given.length
     for (const { takes, gives } of this.#rulesOf(name, home)) {
       const names: Names = new Map([['crate', [{ text: home.crate, line, isApart: true }]]])
-      if (matched(takes, given, 0, names) === given.length) return filled(gives, names, line)
+      if (matched(takes, given, 0, names) === given.length) return filled(gives, names, line, this.#left)
     }
     return undefined
   }

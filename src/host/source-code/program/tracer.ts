@@ -37,9 +37,9 @@ const mostOfFile = 20_000
 /** What nobody calls gets little, and more with each thing that it does with a framework. */
 const mostAlone = 2000
 const earned = 500
-/** What a program writes, asks others and answers says nothing of how it is put together. */
+/** What a program writes, asks others, answers and reads of its settings says nothing of how it is put together. */
 const ofRequests =
-  /^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)/
+  /\.(?:config|settings|unsaid)(?:\.\*)?$|^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)/
 /** A file whose functions all put the program together says it once. */
 const mostOfRest = 1_000_000
 

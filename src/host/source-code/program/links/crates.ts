@@ -17,7 +17,7 @@ export function cratesIn(settings: ReadonlyMap<string, string>): ReadonlyMap<str
   for (const [path, text] of settings) {
     if (!/(?:^|\/)Cargo\.toml$/.test(path)) continue
     const said = (part: string, key: string) =>
-      new RegExp(`^\\[${part}\\][^[]*?^${key}\\s*=\\s*"([^"]+)"`, 'ms').exec(text)?.[1]
+      new RegExp(`^\\[${part}\\](?:(?!^\\[).)*?^${key}\\s*=\\s*"([^"]+)"`, 'ms').exec(text)?.[1]
     const name = said('lib', 'name') ?? said('package', 'name')
     const root = within(folderOf(path), said('lib', 'path') ?? 'src/lib.rs')
     if (name) crates.set(folderOf(path), { name: name.replaceAll('-', '_'), root })
