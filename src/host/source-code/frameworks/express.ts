@@ -79,12 +79,26 @@ function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
   return next !== undefined && sourceOf(tracer, one).includes(`${next}()`)
 }
 
+/** What `app.set('auth', signedIn)` keeps for whoever gets the app. */
+function settings({ found }: Tracing): Map<string, Value> {
+  const known = found.get('express settings') as Map<string, Value> | undefined
+  const made = known ?? new Map<string, Value>()
+  found.set('express settings', made)
+  return made
+}
+
+const keep: Native = ({ tracer, self, args: [name, value] }) => {
+  const known = plainTextOf(name)
+  if (known !== undefined && value) settings(tracer).set(known, value)
+  return self
+}
+
 const route =
   (method: string): Native =>
   ({ tracer, self, args, module, line }) => {
     const [path, ...handlers] = args
     // `app.get('port')` reads a setting.
-    if (handlers.length === 0) return unknown
+    if (handlers.length === 0) return settings(tracer).get(plainTextOf(path) ?? '')
     const router = routerOf({ tracer, self })
     const last = oneOf(handlers.at(-1))
     if (last.is === 'outside' && last.data instanceof Router) {
@@ -360,7 +374,8 @@ export const express: Framework = {
             answers: new Map(),
           } satisfies Place,
         }),
-      ...each('param set enable disable engine on', ({ self }: Call) => self),
+      ...each('param enable disable engine on', ({ self }: Call) => self),
+      set: keep,
     }),
     ...methodsOf(['express.Route'], eachMethod(chained)),
     ...methodsOf(['express.Response'], reply),

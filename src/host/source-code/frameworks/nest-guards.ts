@@ -26,8 +26,8 @@ export function noteSignIn(
   const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
   const written = guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope)))
   if (
-    marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'IsPublic') ??
-    marks.find(type, 'Public', 'SkipAuth')
+    marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'AllowAny', 'IsPublic') ??
+    marks.find(type, 'Public', 'SkipAuth', 'AllowAnonymous', 'AllowAny', 'IsPublic')
   ) {
     // That is for the guard of all: one that wants a key knows nothing of it.
     const key = written.map(keyAskedBy).find(Boolean)

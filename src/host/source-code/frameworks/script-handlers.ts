@@ -394,14 +394,17 @@ function functionIn(value: Value | undefined): Located<'function'> | undefined {
 function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'> {
   const { scope, name } = handler
   if (scope === scope.module.scope || depth > 3) return handler
-  const inner = [...scope.names.values()].filter(
-    (one) =>
+  const inner = [...scope.names].flatMap(([given, one]) => {
+    // `const member = app.get('guards.member')` beside a handler is not in it.
+    const isWrapped =
+      !scope.isFixed(given) &&
       one.is === 'function' &&
       one.code.parameters.length > 0 &&
       one.scope !== scope &&
       // `tryRoute(list, (error, res) => …)`: that one answers in its place.
-      !/^_?err/.test(one.code.parameters[0]!.name),
-  )
+      !/^_?err/.test(one.code.parameters[0]!.name)
+    return isWrapped ? [one] : []
+  })
   const [only] = inner
   return inner.length === 1 && only?.is === 'function' && only !== handler
     ? wrappedIn({ ...only, ...(name && { name }) }, depth + 1)

@@ -101,6 +101,9 @@ export class Expressions {
             : found
         }
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
+        // `req.cookies[settings.session.name]`: nobody has sent that who comes without one.
+        const isLacking = owner.is === 'input' && at.is === 'outside' && owner.input.lacks?.test(at.path)
+        if (isLacking) return { is: 'input', input: owner.input.get(at.path) }
         if (owner.is === 'input') return { is: 'input', input: owner.input.any }
         return unknown
       }

@@ -325,6 +325,9 @@ export class Statements {
   }
 
   declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
+    // `let token`, where a request has none to put there.
+    const isEmpty = !one.value && scope.parent && scope.module.language === 'javascript'
+    if (isEmpty && this.tracer.contract.isAnonymous) return { is: 'constant', value: null, isSure: true }
     const value = one.value && this.tracer.evaluate(one.value, scope)
     if (!one.type) return value ?? unknown
     const made = this.tracer.typed(value, typedIn(scope, one.type))
