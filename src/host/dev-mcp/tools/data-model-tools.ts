@@ -70,8 +70,16 @@ const comparison = {
   },
 }
 
+/** An agent asks for page after page of the same tables. */
+const opened = new WeakMap<OpenApiDocument, Promise<OpenApiDocument>>()
+function openDocument(document: OpenApiDocument): Promise<OpenApiDocument> {
+  const known = opened.get(document) ?? withoutItsSecrets(document)
+  opened.set(document, known)
+  return known
+}
+
 /** Sample rows are made of its examples, and vary them: no secret may stand in one. */
-async function openDocument(document: OpenApiDocument): Promise<OpenApiDocument> {
+async function withoutItsSecrets(document: OpenApiDocument): Promise<OpenApiDocument> {
   const secrets = await inSteps(secretsOfDocument(document))
   const text = JSON.stringify(publicPart(document))
   return JSON.parse(secrets.length > 0 ? withoutSecrets(text, secrets) : text)
