@@ -99,11 +99,14 @@ interface Connected {
 }
 
 /** `createRouter().use(guard).get(list).post(create)` collects them, and may stand in what others make of it. */
-function collectedIn(value: Value | undefined): Connected | undefined {
+function collectedIn(value: Value | undefined, depth = 0): Connected | undefined {
   const one = oneOf(value)
-  if (one.is !== 'outside') return undefined
-  if (one.path === connect) return one.data as Connected
-  return one.data === undefined ? one.args?.map(collectedIn).find(Boolean) : undefined
+  if (one.is === 'outside' && one.path === connect) return one.data as Connected
+  if (depth > 3) return undefined
+  // `withSession = (handler) => async (req, res) => handler(req, res)`
+  const isMade = one.is === 'function' && one.scope !== one.scope.module.scope
+  const inner = isMade ? [...one.scope.names.values()] : one.is === 'outside' && !one.data ? one.args : []
+  return inner?.map((part) => collectedIn(part, depth + 1)).find(Boolean)
 }
 const connectedIn = (value: Value | undefined): ReadonlyMap<string, Value[]> =>
   collectedIn(value)?.handlers ?? new Map()
