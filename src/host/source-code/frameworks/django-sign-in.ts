@@ -6,6 +6,7 @@ import { classNamed, meetsStrangers, signInOfClass } from './django-authenticati
 import {
   attribute,
   basesOf,
+  foreignBases,
   marksAbove,
   methodNamed,
   nameOf,
@@ -53,6 +54,10 @@ function isClosed({ found, program }: Tracing): boolean {
   return closes
 }
 
+/** Views of packages that help people sign in have rules of their own: the usual ones do not hold for them. */
+const letsIn =
+  /^(?:dj_rest_auth|rest_auth|rest_framework_simplejwt)\..*(?:Login|Register|PasswordReset|Token|Email)\w*View$/
+
 export function readPermissions(
   reading: Reading,
   code: FunctionCode | undefined,
@@ -86,7 +91,10 @@ export function readPermissions(
   }
   if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
   const isRest = isOfFramework(tracer, code, view)
-  const rules = said ?? (isRest ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined)
+  const isToldElsewhere = !said && view && foreignBases(tracer, view).some((name) => letsIn.test(name))
+  if (isToldElsewhere) contract.gaps.add('auth-unknown')
+  const usual = isRest && !isToldElsewhere ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined
+  const rules = said ?? usual
   const names = namesIn(rules)
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))

@@ -776,6 +776,35 @@ urlpatterns = [path("alerts", Alerts.as_view()), path("orders", Orders.as_view()
   expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
 })
 
+test('rules for all views do not hold for one of a package that helps people sign in', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  mkdirSync(join(root, 'shop'))
+  writeFileSync(
+    join(root, 'shop/settings.py'),
+    `REST_FRAMEWORK = {
+    "DEFAULT_PERMISSION_CLASSES": ["rest_framework.permissions.IsAuthenticated"],
+    "DEFAULT_AUTHENTICATION_CLASSES": ["rest_framework.authentication.TokenAuthentication"],
+}`,
+  )
+  writeFileSync(
+    join(root, 'shop/urls.py'),
+    `
+from dj_rest_auth.views import PasswordResetView
+from django.urls import path
+from rest_framework.response import Response
+from rest_framework.views import APIView
+class Reset(PasswordResetView):
+    def post(self, request): return Response({})
+class Alerts(APIView):
+    def post(self, request): return Response({})
+urlpatterns = [path("reset", Reset.as_view()), path("alerts", Alerts.as_view())]`,
+  )
+  const { project } = await scanProject(root, () => {})
+  const closed = project.operations.filter(({ security }) => security)
+  expect(project.operations).toHaveLength(2)
+  expect(closed.map((one) => one.path)).toEqual(['/alerts'])
+})
+
 // Whoever asks in a large program may stand where we don't look.
 test('a large program where people sign in is open only where it says so', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
