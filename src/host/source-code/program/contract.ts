@@ -129,6 +129,10 @@ export class Contract {
   doubts(value: Value | undefined): void {
     this.showsForm ||= value?.is === 'input' && value.input === this.body && this.bodyTypes.has(formType)
   }
+  /** Who stands before the answer hands a request on by ending without an answer of its own. */
+  passesInSilence = false
+  /** Somebody whom we can't follow was shown the request, or what it lacks, and may have refused it. */
+  isShown = false
   /** The code looks for the session of its visitor. */
   asksSession = false
   /** The files of those who only looked who sends it, and let everybody pass. */
@@ -137,7 +141,8 @@ export class Contract {
   /** The same request as somebody sends it who has not signed in. */
   anonymous(): Contract {
     const other = new Contract(this.method)
-    Object.assign(other, { isAnswering: true, isAnonymous: true, seen: this.seen })
+    const { seen, passesInSilence } = this
+    Object.assign(other, { isAnswering: true, isAnonymous: true, seen, passesInSilence })
     other.header.lacks = anything
     other.cookie.lacks = anything
     other.query.lacks = /^(?:\w*token|api_?key|key|secret)$/i
