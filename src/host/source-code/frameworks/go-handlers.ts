@@ -215,7 +215,11 @@ export const httpKnowledge: Knowledge = {
     'http.StripPrefix': stripped,
     'http.ListenAndServe': serve(1),
     'http.ListenAndServeTLS': serve(3),
-    'http.Server': (call) => serve(0)({ ...call, args: [membersOf(call.args[0]).get('Handler') ?? unknown] }),
+    'http.Server': (call) => {
+      const [made = unknown] = call.args
+      serve(0)({ ...call, args: [membersOf(made).get('Handler') ?? unknown] })
+      return made
+    },
     ...methodsOf([request], {
       ...each('FormValue PostFormValue', formValue),
       FormFile: formFile,

@@ -3,13 +3,48 @@ import { folderOf, within } from './paths'
 
 /** The folder of a package that an import names; undefined when it is no part of the project. */
 export function goFolder(program: Program, from: string): string | undefined {
-  for (const [path, text] of program.settings) {
-    const name = /(?:^|\/)go\.mod$/.test(path) ? /^module\s+"?([^\s"]+)/m.exec(text)?.[1] : undefined
-    if (name && (from === name || from.startsWith(`${name}/`))) {
-      return within(folderOf(path), from.slice(name.length + 1)).replace(/\/$/, '')
-    }
+  const names = known.get(program) ?? modulesIn(program)
+  known.set(program, names)
+  for (const [folder, name] of names) {
+    if (from === name || from.startsWith(`${name}/`))
+      return within(folder, from.slice(name.length + 1)).replace(/\/$/, '')
   }
   return undefined
+}
+
+/** The names of the modules in a project, by their folders. */
+const known = new WeakMap<Program, ReadonlyMap<string, string>>()
+
+function modulesIn(program: Program): ReadonlyMap<string, string> {
+  const names = new Map<string, string>()
+  for (const [path, text] of program.settings) {
+    const name = /(?:^|\/)go\.mod$/.test(path) ? /^module\s+"?([^\s"]+)/m.exec(text)?.[1] : undefined
+    if (name) names.set(folderOf(path), name)
+  }
+  const folders = [...names.keys()]
+  const others = program.paths.filter(
+    (path) => path.endsWith('.go') && !folders.some((one) => one === '' || path.startsWith(`${one}/`)),
+  )
+  const whole = nameByImports(program, others.slice(0, mostAsked))
+  return whole ? names.set('', whole) : names
+}
+
+/** So many files tell what a module is called. */
+const mostAsked = 300
+
+/** A folder of a larger module, or a project from before there were any: what imports of its own folders begin with. */
+function nameByImports(program: Program, paths: readonly string[]): string | undefined {
+  const found = new Map<string, number>()
+  for (const path of paths) {
+    const head = program.excerpt(path, 1, 80)
+    for (const [, from = ''] of head.matchAll(/^(?:import)?\s*(?:[\w.]+\s+)?"([^"\s]+\/[^"\s]+)"/gm)) {
+      const parts = from.split('/')
+      const at = parts.findIndex((_, index) => index > 0 && program.isFolder(parts.slice(index).join('/')))
+      const name = parts.slice(0, at).join('/')
+      if (at > 0) found.set(name, (found.get(name) ?? 0) + 1)
+    }
+  }
+  return [...found].sort(([, one], [, other]) => other - one)[0]?.[0]
 }
 
 /** Of those that say the same for each system, one is enough. */
