@@ -54,7 +54,18 @@ const aside = /_(?:test|windows|darwin|freebsd|openbsd|netbsd|solaris|plan9|js|w
  * A package is all files of a folder; its tests belong to nobody else. Those that are only built when somebody asks for
  * them come last: what they define has mostly been defined by another one.
  */
-export function goFiles(program: Program, folder: string): string[] {
+export function goFiles(program: Program, folder: string): readonly string[] {
+  // Each import of each file asks for those of a folder.
+  const known = packages.get(program) ?? new Map<string, readonly string[]>()
+  packages.set(program, known)
+  const files = known.get(folder) ?? filesOf(program, folder)
+  known.set(folder, files)
+  return files
+}
+
+const packages = new WeakMap<Program, Map<string, readonly string[]>>()
+
+function filesOf(program: Program, folder: string): readonly string[] {
   const paths = program.filesIn(folder).filter((path) => path.endsWith('.go') && !aside.test(path))
   const asked = new Set(paths.filter((path) => !isBuilt(program.excerpt(path, 1, 60))))
   return [...paths.filter((path) => !asked.has(path)), ...asked]
