@@ -18,7 +18,10 @@ export const rustLibrary: Knowledge = {
     'String.from': ({ args }) => args[0] ?? unknown,
     // What is shared or locked is still the same thing.
     ...each(holders.map((name) => `${name}.new`).join(' '), (({ args }) => args[0] ?? unknown) as Native),
-    ...each('any.lock any.read any.write any.borrow any.borrow_mut', (({ self }) => self ?? unknown) as Native),
+    ...each(
+      'any.lock any.read any.write any.borrow any.borrow_mut',
+      (({ self }) => self ?? unknown) as Native,
+    ),
     ...each(
       'any.into any.to_owned any.as_str any.fetch_all any.fetch_one any.fetch_optional any.get any.as_deref any.cloned any.copied',
       (({ self }) => self ?? unknown) as Native,

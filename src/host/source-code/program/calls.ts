@@ -211,8 +211,7 @@ export class Calls {
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
-      if (one.is === 'function' && !isLater)
-        this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      if (one.is === 'function' && !isLater) this.#follow(one, this.tracer.callOf([], call.module, call.line))
       // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
       if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
       // `install(new ServletModule() { … })`
@@ -526,7 +525,10 @@ const boundByFunctions = (
 const takesRequest = ({ parameters }: FunctionCode): boolean =>
   parameters.some(({ type }) => {
     const one = type?.is === 'nullable' ? type.of : type
-    return one?.is === 'named' && /^(?:http\.(?:ResponseWriter|Request)|(?:gin|echo)\.Context|fiber\.Ctx)$/.test(one.name)
+    return (
+      one?.is === 'named' &&
+      /^(?:http\.(?:ResponseWriter|Request)|(?:gin|echo)\.Context|fiber\.Ctx)$/.test(one.name)
+    )
   })
 
 /** It may be given something to do with the framework. */
