@@ -23,6 +23,9 @@ export function anonymousAt(
     const statuses = [...own.replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
     const refusals = statuses.filter((one) => /^40[13]$/.test(one ?? '')).length
     if (!own.isMissed || isCut) return undefined
+    // `async (request) => …` says nothing at all where it lets somebody pass.
+    const isSilent = own.passesInSilence && to.code.parameters.length < 3 && statuses.length === 0
+    if (isSilent && !own.isShown && own.security.size === 0) return 'passed'
     // A request without a token may be called a bad one, too.
     if (own.isPassed) return refusals === 0 && !statuses.includes('400') ? 'passed' : undefined
     const isAnswer = /^(?:object|list|text|input|shaped)$/.test(value.is)

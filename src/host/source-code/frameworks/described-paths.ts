@@ -63,7 +63,7 @@ export const pathsBelow =
     return unknown
   }
 
-function notePromised({ contract }: Reading, doc: Record<string, unknown>, asksAll: boolean): void {
+export function notePromised({ contract }: Reading, doc: Record<string, unknown>, asksAll: boolean): void {
   if (typeof doc.description === 'string') contract.description = doc.description
   if (typeof doc.summary === 'string') contract.summary = doc.summary
   const asking = listOf(doc.security).flatMap((one) => Object.keys(recordOf(one)))

@@ -21,6 +21,7 @@ import { binary, each } from '../types/basics'
 import { foundOut, notePassed, personAsked } from './anonymous-requests'
 import { beginningCut } from './cut-addresses'
 import { decoratedCalls, readDecorated } from './decorated'
+import { describedControllers } from './described-controllers'
 import { pathsBelow } from './described-paths'
 import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
@@ -355,6 +356,7 @@ export const express: Framework = {
     ),
     // They add to an app what it can't do by itself.
     ...each('@awaitjs/express.addAsync express-asyncify', (({ args }) => args[0]) as Native),
+    ...describedControllers(style, read),
     'express-openapi.initialize': pathsBelow(style, read),
     'express-ws': ({ args }) => object([['app', args[0] ?? unknown]]),
     ...methodsOf(routers, {

@@ -8,6 +8,7 @@ import {
   isTrue,
   itemsOf,
   membersOf,
+  object,
   oneOf,
   outside,
   pathIn,
@@ -20,6 +21,7 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
+import { notePassed } from './anonymous-requests'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
@@ -117,7 +119,11 @@ function withDecorations(reading: Reading): Reading {
   }
 }
 
-const given = () => [outside('fastify.FastifyRequest'), outside('fastify.FastifyReply')]
+const given = () => [
+  outside('fastify.FastifyRequest'),
+  outside('fastify.FastifyReply'),
+  outside('fastify.Done'),
+]
 
 const add = (
   call: Pick<Call, 'tracer' | 'self' | 'module' | 'line' | 'types'>,
@@ -133,6 +139,7 @@ const add = (
   const answering = handler ?? said.get('handler')
   const read = (reading: Reading) => {
     const { contract } = reading
+    contract.passesInSilence = true
     noteTypes(reading, call.types)
     noteSchema(reading, said.get('schema'))
     keepPromises(contract, () => followHandlers(withDecorations(reading), given, answerWith(contract)))
@@ -342,6 +349,15 @@ export const fastify: Framework = {
         return unknown
       },
     }),
+    'fastify.Done': ({ tracer, args }) => {
+      if (args[0]) tracer.thrown.push(args[0])
+      else notePassed(tracer)
+      return unknown
+    },
+    // `createError('NO_BADGE', 'Who are you?', 401)` makes a class of errors.
+    ...each('@fastify/error @fastify/error.createError @fastify/error.default', (({ args }) =>
+      outside('fastify.Error', { data: args[2] })) as Native),
+    'fastify.Error': ({ data }) => object([['statusCode', (data as Value | undefined) ?? unknown]]),
     'fastify.FastifyRequest.jwtVerify': ({ tracer }) => {
       tracer.contract.signedIn('bearerAuth')
       return unknown

@@ -32,7 +32,9 @@ export function noteSignIn(
     // That is for the guard of all: one that wants a key knows nothing of it.
     const key = written.map(keyAskedBy).find(Boolean)
     if (key) contract.signedInWith('header', key)
-    else if (written.some((one) => knowsPrograms.test(one.name) && !isForAll(one))) {
+    else if (
+      written.some((one) => !isForAll(one) && (knowsPrograms.test(one.name) || asksAnyway.test(one.source)))
+    ) {
       contract.gaps.add('auth-unknown')
       contract.isClosed = true
     } else contract.isOpen = true
@@ -101,7 +103,14 @@ const readsHeader = /\bheaders(?:\?)?(?:\.|(?:\?\.)?\[['"])(auth|[\w-]*(?:token|
 /** Who looks at marks lets through what is public. */
 const isForAll = ({ source }: { source: string }) => /reflect/i.test(source)
 const keyAskedBy = (one: { source: string }) =>
-  isForAll(one) ? undefined : readsHeader.exec(one.source)?.[1]
+  isForAll(one) ? undefined : readsHeader.exec(one.source.replace(passesSooner, ''))?.[1]
+
+/** `if (request.headers['x-api-key']) return true` sends nobody away who lacks it. */
+const passesSooner = /\bif\s*\([^()=!]*\bheaders\b[^()=!]*\)\s*\{?\s*return true\b/g
+
+/** `return this.authGuard.validate(context)`: it hands the question on to one who asks for a sign-in. */
+const asksAnyway =
+  /\breturn\s+(?:await\s+)?this\.(?!\w*(?:optional|maybe|anonymous|throttl|public|guest))\w*auth\w*guard\.\w+\(\s*context\b/i
 
 const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
 const knowsPrograms = /api[_-]?key/i

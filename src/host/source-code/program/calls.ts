@@ -223,6 +223,7 @@ export class Calls {
     const { contract } = this.tracer
     const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
     if (whole.length > 1) contract.isHandedOn = true
+    contract.isShown ||= whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     const isBuilder = to?.self?.is === 'outside' && to.self.data !== undefined
     if (isBuilder && givesItself[call.module.language]?.test(lastOf(to.path))) return to.self!
     const [first] = call.args

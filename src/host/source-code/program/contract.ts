@@ -33,6 +33,8 @@ export const isMethod = (name: string) => /^(?:get|head|post|put|patch|delete|op
 
 const anything = /^/
 
+export const formType = 'application/x-www-form-urlencoded'
+
 /** What the code says of one operation, noted while it is followed. */
 export class Contract {
   /** Whether the code looks at how a request is made: then it may answer each method in its own way. */
@@ -125,6 +127,16 @@ export class Contract {
   isMissed = false
   /** Who stands before the answer has surely handed it on. */
   isPassed = false
+  /** What is sent belongs to a form of the page that is shown at this address. */
+  showsForm = false
+  /** `if request.POST:`, `Form(request.POST or None)`: whether anybody has sent that form already. */
+  doubts(value: Value | undefined): void {
+    this.showsForm ||= value?.is === 'input' && value.input === this.body && this.bodyTypes.has(formType)
+  }
+  /** Who stands before the answer hands a request on by ending without an answer of its own. */
+  passesInSilence = false
+  /** Somebody whom we can't follow was shown the request, or what it lacks, and may have refused it. */
+  isShown = false
   /** The code looks for the session of its visitor. */
   asksSession = false
   /** The files of those who only looked who sends it, and let everybody pass. */
@@ -133,7 +145,8 @@ export class Contract {
   /** The same request as somebody sends it who has not signed in. */
   anonymous(): Contract {
     const other = new Contract(this.method)
-    Object.assign(other, { isAnswering: true, isAnonymous: true, seen: this.seen })
+    const { seen, passesInSilence } = this
+    Object.assign(other, { isAnswering: true, isAnonymous: true, seen, passesInSilence })
     other.header.lacks = anything
     other.cookie.lacks = anything
     other.query.lacks = /^(?:\w*token|api_?key|key|secret)$/i

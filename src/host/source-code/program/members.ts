@@ -115,6 +115,8 @@ export class Members {
         // `import('./users').then(…)`
         if (isCalled && name === 'then') return outside('any.then', { self: value })
         const [only] = value.modules
+        const inner = only && this.tracer.names.moduleWithin(only, name)
+        if (inner) return { is: 'module', modules: [inner] }
         return only && this.tracer.names.lacks(only, name) ? nothing : unknown
       }
       case 'outside': {

@@ -623,9 +623,9 @@ function contractsOf(
   if (isMissing && !first.isRefused && !first.isListed) return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) {
-    if (needsBody(first)) return [follow('POST')]
+    if (needsBody(first) && !first.showsForm) return [follow('POST')]
     first.bodyTypes.clear()
-    return [first]
+    return first.showsForm ? [first, follow('POST')] : [first]
   }
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
