@@ -43,6 +43,8 @@ export class Contract {
   readonly methodsNamed = new Set<string>()
   /** A table of what answers each method has nothing for this one. */
   isRefused = false
+  /** It has something for it. */
+  isListed = false
 
   /** `route.method != r.Method`: a value beside the answer says which method gets it. */
   isToldMethod = false
@@ -83,8 +85,10 @@ export class Contract {
   /** Something is looked up in a table; one of handlers by their methods names those that are answered. */
   looksUp(name: string, names: readonly string[]): void {
     if (!this.means(name) || names.length === 0 || !names.every(isMethod)) return
-    if (names.includes(name)) this.methodsNamed.add(this.method)
-    else this.isRefused = true
+    if (names.includes(name)) {
+      this.methodsNamed.add(this.method)
+      this.isListed = true
+    } else this.isRefused = true
   }
 
   get methodAsked(): Value {

@@ -458,6 +458,7 @@ export class Expressions {
       })
       return native ?? (heldBy(meaning, scope.module.language) ? made : { ...made, type: typed })
     }
+    if (meaning.is === 'defined' && scope.module.language === 'go') this.members.keep(meaning.code, made)
     return { ...made, type: typed }
   }
 
