@@ -11,6 +11,7 @@ import { joinPaths, type Reading, type Router, Routers } from './routes'
 import { accessAt, accessFor, noteSignIn } from './symfony-access'
 import { routeFiles } from './symfony-files'
 import { settingsIn, withParameters } from './symfony-parameters'
+import { attributesIn } from './symfony-xml'
 
 // Entities say themselves which operations they have: `#[ApiResource(operations: [new Get(), new Post()])]`.
 
@@ -134,11 +135,6 @@ interface Described {
   template: string | undefined
   line: number
 }
-
-const attributesIn = (text: string): Record<string, string> =>
-  Object.fromEntries(
-    Array.from(text.matchAll(/([\w:]+)\s*=\s*"([^"]*)"/g), ([, name, value]) => [name, value]),
-  )
 
 /** `<operation class="ApiPlatform\\Metadata\\Get" uriTemplate="/books/{id}">` within a `<resource>` */
 function describedInXml(text: string): Described[] {

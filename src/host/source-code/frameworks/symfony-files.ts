@@ -3,12 +3,13 @@ import { folderOf, joined, within } from '../program/links/paths'
 import type { Tracing } from '../program/natives'
 import { pluralOf } from './plural'
 import { settingsIn } from './symfony-parameters'
+import { routesInXml } from './symfony-xml'
 
 // Files of settings list routes, name each other, and say what stands before the controllers of whole folders.
 
-const isRoutes = /(?:^|\/)config\/(?:[\w-]+\/)*[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)*\.ya?ml$/
+const isRoutes = /(?:^|\/)config\/(?:[\w-]+\/)*[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)*\.(?:ya?ml|xml)$/
 /** These hold only while somebody works on the program. */
-const isAside = /(?:^|\/)(?:dev|test|tests|fixtures)\/|_(?:dev|test)\.ya?ml$/i
+const isAside = /(?:^|\/)(?:dev|test|tests|fixtures)\/|_(?:dev|test)\.(?:ya?ml|xml)$/i
 
 export interface ListedRoute {
   file: string
@@ -37,7 +38,9 @@ export function routeFiles(tracing: Tracing): RouteFiles {
 
 function readFiles({ program }: Tracing): RouteFiles {
   const files = [...program.settings.keys()].filter((path) => isRoutes.test(path) && !isAside.test(path))
-  const texts = new Map(files.map((path) => [path, settingsIn(program.settings.get(path)!)]))
+  const entriesIn = (path: string) =>
+    (path.endsWith('.xml') ? routesInXml : settingsIn)(program.settings.get(path)!)
+  const texts = new Map(files.map((path) => [path, entriesIn(path)]))
   const found: RouteFiles = { routes: [], folders: [] }
 
   /** Where a name such as `@ShopBundle/Resources/config/routing.yml` leads. */
@@ -146,7 +149,10 @@ function actionsOf(text: string, isApi: boolean): { path: string; methods: strin
 
 const isLoader = /^(?!(?:yaml|glob|directory|attribute|annotation)$)./
 
-const lineOf = (name: string) => new RegExp(`^\\s*['"]?${name.replace(/\W/g, '\\$&')}['"]?\\s*:`, 'm')
+const lineOf = (name: string) => {
+  const said = name.replace(/\W/g, '\\$&')
+  return new RegExp(`^\\s*['"]?${said}['"]?\\s*:|\\sid="${said}"`, 'm')
+}
 
 const resourcesIn = (entry: unknown): string[] => {
   const { resource } = recordOf(entry)

@@ -100,6 +100,13 @@ export const pythonTexts: Knowledge = {
           : plainTextOf(of)?.indexOf(wanted)
       return at === undefined ? unknown : { is: 'constant', value: at }
     }),
+    'text.rsplit': ({ self, args: [mark, most] }) => {
+      const said = plainTextOf(mark)
+      const parts = said ? plainTextOf(self)?.split(said) : undefined
+      if (!parts) return undefined
+      const last = parts.splice(Math.max(0, parts.length - Number(textOf(most) ?? parts.length)))
+      return list([...(parts.length > 0 ? [parts.join(said)] : []), ...last].map(text))
+    },
     'text.startswith': tested((one, mark) => one.startsWith(mark)),
     'text.endswith': tested((one, mark) => one.endsWith(mark)),
     // `'/'.join(parts)`

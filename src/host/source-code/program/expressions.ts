@@ -69,7 +69,11 @@ export class Expressions {
         const name = textOf(at) ?? (owner.is === 'object' && owner.keys ? keyOf(at) : undefined)
         if (owner.is === 'list') {
           const index = isLast(one.at) ? owner.items.length - 1 : owner.open ? 0 : Number(name)
-          return owner.items[index] ?? (name ? unknown : (owner.items[0] ?? unknown))
+          // `name.split('.')[-1]`
+          return (
+            owner.items[index < 0 ? owner.items.length + index : index] ??
+            (name ? unknown : (owner.items[0] ?? unknown))
+          )
         }
         // `Page[User]` is a type, too.
         if (owner.is === 'type' && owner.code.parameters.length > 0) return partsGiven(owner, at)

@@ -124,7 +124,11 @@ export class Members {
         const property =
           this.properties.get(`${value.path}.${name}`) ??
           (isCalled ? undefined : this.properties.get(`${value.path}.*`))
-        return property?.(value, this.tracer, name) ?? outside(`${value.path}.${name}`, { self: value })
+        return (
+          property?.(value, this.tracer, name) ??
+          this.tracer.names.reached(module, `${value.path}.${name}`) ??
+          outside(`${value.path}.${name}`, { self: value })
+        )
       }
       case 'function':
         // A path of Rust begins with a module, though a function may have the same name.

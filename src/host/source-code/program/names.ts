@@ -116,6 +116,18 @@ export class Names {
     return module.path.endsWith('__init__.py') ? this.moduleAt(`.${name}`, module) : undefined
   }
 
+  /** A folder without a file of its own is a package, too: `import shop.prices` reaches what lies in it. */
+  reached(module: Module, path: string): Value | undefined {
+    const [root] = path.split('.')
+    const isNamed =
+      module.language === 'python' &&
+      module.code.imports.some(
+        ({ local, imported, from }) => local === root && imported === '*' && from === root,
+      )
+    const other = isNamed ? this.moduleAt(path, module) : undefined
+    return other && { is: 'module', modules: [other] }
+  }
+
   #imported(module: Module, name: string, kind: Kind): Value | undefined {
     const { imports } = module.code
     const found = imports.find(({ local }) => local === name)
