@@ -1,9 +1,12 @@
 const settings =
-  /(?:^|\/)(?:package\.json|deno\.jsonc?|import_map\.json|tsoa\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|(?:jboss-|glassfish-|payara-)?web\.xml|(?:[\w-]*security[\w-]*|security\/[\w-]+|applicationContext[\w-]*|[\w-]*cxf[\w-]*|spring-context|beans)\.xml|weblogic\.xml|shiro\.ini|(?:application|bootstrap)(?:-[\w-]+)?\.(?:properties|ya?ml)|src\/main\/resources\/(?:config\/)?(?!messages|i18n|log4j)[\w.-]+\.(?:properties|ya?ml)|src\/main\/(?:docker|dist|conf(?:ig)?)\/[\w.-]+\.ya?ml|config\.ya?ml|routes\.json|(?:\.?env[.-](?:example|sample|template|dist|defaults?)|\.?(?:example|sample|template|defaults?)\.env)|config\/(?:default|base|dev(?:elopment)?|prod(?:uction)?)\.(?:json5?|ya?ml)|conf\/[\w.-]+\.ya?ml|config\/(?:[\w-]+\/)*api_(?:platform|resources?)\/(?:[\w-]+\/)*[\w-]+\.(?:xml|ya?ml)|config\/(?:[\w-]+\/)*(?:[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)*|security|services|parameters|packages\/[\w-]+)\.ya?ml|(?:settings|build)\.gradle(?:\.kts)?|schema\.prisma|appsettings\.json|Configuration\/App\.json|[\w.-]+\.csproj)$/
+  /(?:^|\/)(?:package\.json|deno\.jsonc?|import_map\.json|tsoa\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|(?:[a-z]+-)?web(?:-ext)?\.xml|META-INF\/application\.xml|server\.xml|jetty[\w-]*\.xml|(?:webapps|contexts)\/[\w.-]+\.xml|(?:[\w-]*security[\w-]*|security\/[\w-]+|applicationContext[\w-]*|[\w-]*cxf[\w-]*|spring-context|beans)\.xml|weblogic\.xml|shiro\.ini|(?:application|bootstrap)(?:-[\w-]+)?\.(?:properties|ya?ml)|src\/main\/resources\/(?:config\/)?(?!messages|i18n|log4j)[\w.-]+\.(?:properties|ya?ml)|src\/main\/(?:docker|dist|conf(?:ig)?)\/[\w.-]+\.ya?ml|config\.ya?ml|routes\.json|(?:\.?env[.-](?:example|sample|template|dist|defaults?)|\.?(?:example|sample|template|defaults?)\.env)|config\/(?:default|base|dev(?:elopment)?|prod(?:uction)?)\.(?:json5?|ya?ml)|conf\/[\w.-]+\.ya?ml|config\/(?:[\w-]+\/)*api_(?:platform|resources?)\/(?:[\w-]+\/)*[\w-]+\.(?:xml|ya?ml)|config\/(?:[\w-]+\/)*(?:[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)*|security|services|parameters|packages\/[\w-]+)\.ya?ml|(?:settings|build)\.gradle(?:\.kts)?|schema\.prisma|appsettings\.json|Configuration\/App\.json|[\w.-]+\.csproj)$/
+
+/** What is told to a server may stand at the top of a project, under the name of the program. */
+const ofServer = /^[\w-]+\.xml$/
 
 /** What an example of the settings says: whoever installs the program copies that. */
 export const isExampleOfSettings = (path: string): boolean =>
   /(?:^|\/)(?:\.?env[.-]\w+|\.?\w+\.env)$/.test(path)
 
 /** Files that tools read, and that say what names in the code mean. */
-export const isSettingsFile = (path: string): boolean => settings.test(path)
+export const isSettingsFile = (path: string): boolean => settings.test(path) || ofServer.test(path)

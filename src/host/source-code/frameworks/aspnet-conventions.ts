@@ -13,6 +13,7 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import { routeIn } from './aspnet-marks'
+import { noteOptions } from './aspnet-settings'
 import { joinPaths } from './routes'
 
 // What a program says once for the addresses of all its controllers.
@@ -106,6 +107,7 @@ export const conventions: Knowledge['calls'] = {
   'any.AddRouting': options('RouteOptions'),
   // `services.Configure<RouteOptions>(options => …)`
   'any.Configure': (call) => {
+    noteOptions(call)
     const type = call.types[0]?.type
     return type?.is === 'named' ? options(type.name)(call) : call.self
   },

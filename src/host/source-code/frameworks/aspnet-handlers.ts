@@ -124,6 +124,20 @@ export const results: Record<string, Native> = {
     })) as Native),
 }
 
+/** `new ForbidResult()`, `new NotFoundObjectResult(problem)`: what those functions make, made without them. */
+export const madeResults: Record<string, Native> = {
+  ...Object.fromEntries(
+    Object.keys(statuses).flatMap((name) => [
+      [`${name}Result`, results[name]!],
+      [`${name}ObjectResult`, results[name]!],
+    ]),
+  ),
+  ObjectResult: results.Ok!,
+  StatusCodeResult: results.StatusCode!,
+  JsonResult: results.Json!,
+  ...each('FileStreamResult FileContentResult PhysicalFileResult VirtualFileResult', results.File!),
+}
+
 // ---- Reading a handler
 
 type Place = 'path' | 'query' | 'header' | 'cookie' | 'body' | 'form' | 'fields' | 'nothing'

@@ -33,7 +33,7 @@ export function routeMark(tracer: Tracing, marks: Marks, module: Module, mark: M
   const paths = () => (mark.args.some(({ name }) => !name) ? marks.paths(mark, 'template') : [])
   const verb = verbs[mark.name]
   if (verb) return { methods: [verb], paths: paths() }
-  if (mark.name === 'Route') return { methods: [], paths: paths() }
+  if (mark.name === 'Route' || mark.name === 'RoutePrefix') return { methods: [], paths: paths() }
   if (mark.name === 'AcceptVerbs') {
     const said = mark.args.filter(({ name }) => !name).map((one) => tracer.evaluate(one.value, marks.scope))
     const route = marks.named(mark, 'Route')

@@ -1,8 +1,26 @@
 import { load } from 'js-yaml'
 import { isRecord, recordOf } from '../../../base/record'
+import type { TypeCode } from '../code'
 import { sharedFolders } from '../program/links/paths'
-import { type Knowledge, methodsOf, type Native, type Property, type Tracing } from '../program/natives'
-import { type Module, oneOf, outside, plainTextOf, text, unknown, type Value } from '../program/values'
+import {
+  type Call,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Property,
+  type Tracing,
+} from '../program/natives'
+import {
+  type Module,
+  oneOf,
+  outside,
+  plainTextOf,
+  type Typed,
+  text,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each } from '../types/basics'
 
 // `configuration["Api:Prefix"]` is said in `appsettings.json`.
 
@@ -57,6 +75,78 @@ const getSection: Native = ({ args, self }) => {
   return name === undefined ? undefined : outside(section, { args: [text(within(self, name))] })
 }
 
+const deepest = 4
+
+/** Gives a thing what the settings say of it, where the program would have its usual values. */
+function fill(tracer: Tracing, owner: Value, start: string, depth = 0): void {
+  const meaning = owner.is === 'object' && owner.type ? tracer.meanings.of(owner.type) : undefined
+  if (owner.is !== 'object' || meaning?.is !== 'defined') return
+  for (const { name, type, fixed, computed } of meaning.code.fields) {
+    if (fixed || computed) continue
+    const path = start ? `${start}:${name}` : name
+    const said = settingNamed(tracer, path)
+    if (said !== undefined) {
+      owner.members.set(name, text(said))
+      continue
+    }
+    const known = owner.members.get(name)
+    const inner = known?.is === 'object' ? known : type && made(tracer, { type, module: meaning.module })
+    if (inner?.is !== 'object' || depth === deepest) continue
+    owner.members.set(name, inner)
+    fill(tracer, inner, path, depth + 1)
+  }
+}
+
+function made(tracer: Tracing, typed: Typed): Value | undefined {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is !== 'defined' || meaning.code.sort !== 'class') return undefined
+  const { code, module } = meaning
+  return tracer.call({ is: 'type', code, module, statics: new Map() }, [], module)
+}
+
+const sectionIn = (value: Value | undefined): string | undefined => {
+  const one = oneOf(value)
+  return one.is === 'outside' && one.path === section ? plainTextOf(one.args?.[0]) : undefined
+}
+
+/** `configuration.GetSection("Api").Get<ApiSettings>()` */
+const get: Native = ({ tracer, self, types }) => {
+  const value = types[0] && made(tracer, types[0])
+  if (value) fill(tracer, value, sectionIn(self) ?? '')
+  return value
+}
+
+/** `configuration.GetSection("Api").Bind(settings)`, `configuration.Bind("Api", settings)` */
+const bind: Native = ({ tracer, self, args }) => {
+  const name = args.length > 1 ? plainTextOf(args[0]) : undefined
+  fill(tracer, oneOf(args.at(-1)), name ?? sectionIn(self) ?? '')
+  return undefined
+}
+
+const known = 'aspnet options'
+const sectionsOf = ({ found }: Tracing): Map<TypeCode, string> => {
+  const before = (found.get(known) as Map<TypeCode, string> | undefined) ?? new Map()
+  found.set(known, before)
+  return before
+}
+
+/** `services.Configure<ApiOptions>(configuration.GetSection("Api"))` */
+export function noteOptions({ tracer, args, types }: Call): void {
+  const meaning = types[0] && tracer.meanings.of(types[0])
+  const name = args.map(sectionIn).find((one) => one !== undefined)
+  if (meaning?.is === 'defined' && name !== undefined) sectionsOf(tracer).set(meaning.code, name)
+}
+
+/** What `IOptions<ApiOptions>` holds. */
+const held: Property = (self, tracer) => {
+  const typed = self.is === 'outside' ? self.types?.[0] : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  const start = meaning?.is === 'defined' ? sectionsOf(tracer).get(meaning.code) : undefined
+  const value = start === undefined ? undefined : made(tracer, typed!)
+  if (value) fill(tracer, value, start!)
+  return value
+}
+
 const holders = [
   'IConfiguration',
   'IConfigurationRoot',
@@ -67,8 +157,15 @@ const holders = [
 ]
 
 export const settings: Knowledge = {
-  calls: methodsOf(holders, { GetValue: getValue, GetSection: getSection }),
+  calls: methodsOf(holders, {
+    GetValue: getValue,
+    ...each('GetSection GetRequiredSection', getSection),
+    Get: get,
+    Bind: bind,
+  }),
   members: {
+    ...methodsOf(['IOptions', 'IOptionsSnapshot'], { Value: held }),
+    'IOptionsMonitor.CurrentValue': held,
     ...Object.fromEntries(holders.map((name) => [`${name}.*`, item])),
     // `configuration.GetSection("Api:Prefix").Value`
     [`${section}.Value`]: (self, tracer) => {

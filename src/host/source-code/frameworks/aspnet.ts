@@ -7,7 +7,7 @@ import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { aspnetDoors } from './aspnet-doors'
 import { endpoints } from './aspnet-endpoints'
-import { readHandler, results } from './aspnet-handlers'
+import { madeResults, readHandler, results } from './aspnet-handlers'
 import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
@@ -57,8 +57,9 @@ function read(tracer: Tracing, module: Module): void {
       const unnamed = isOData && answered.length === 0 ? odataRoute(tracer, name, method) : undefined
       if (unnamed) answered.push({ verb: unnamed.verb, paths: [unnamed.path] })
       // It answers any method, and mostly shows a page.
-      if (answered.length === 0 && isAction(method) && (beside.length > 0 || isByConvention(tracer)))
-        answered.push({ verb: 'GET', paths: [] })
+      const byConvention = startByConvention(tracer)
+      if (answered.length === 0 && isAction(method) && (beside.length > 0 || byConvention !== undefined))
+        answered.push({ verb: takesBody(method) ? 'POST' : 'GET', paths: [] })
       const versioned = (path: string) =>
         withVersions(path, () => versionsOf(tracer, marks, module, method, around))
       for (const { verb, paths } of answered) {
@@ -70,9 +71,10 @@ function read(tracer: Tracing, module: Module): void {
             .replace(/\[action\]|\{action\b[^}]*\}/gi, written(method.name.replace(/Async$/, '')))
             .replace(/(?<!\[)\[(\w+)\](?!\])/g, (_, token) => tokens.get(token) ?? hole(token))
         // Pages that say no address stand where the framework puts them.
-        const isApi = around.some((one) => one.name === 'ApiController') && !isByConvention(tracer)
+        const isApi = around.some((one) => one.name === 'ApiController') && byConvention === undefined
         const isPlaced = starts.length + own.length > 0 || isApi
-        const usual = isPlaced ? '' : `${area && `${area}/`}[controller]/[action]`
+        const above = area ? `${area}/` : (byConvention ?? '')
+        const usual = isPlaced ? '' : `${above}[controller]/[action]`
         for (const start of (starts.length > 0 ? starts : [usual]).map(filled).flatMap(versioned)) {
           for (const path of (own.length > 0 ? own : ['']).map(filled).flatMap(versioned)) {
             // A path that begins with a slash stands for itself.
@@ -145,18 +147,33 @@ const isAction = ({ name, exported, fixed, marks, returns }: FunctionCode): bool
   /Result"/.test(JSON.stringify(returns ?? '')) &&
   !marks.some(({ name }) => name === 'NonAction')
 
-/** `MapControllerRoute("default", "{controller=Home}/{action=Index}/{id?}")` gives every action an address. */
-function isByConvention({ found, program }: Tracing): boolean {
-  const known = found.get('aspnet convention') as boolean | undefined
-  if (known !== undefined) return known
-  const is = program.paths.some(
-    (path) =>
-      /(?:Program|Startup|Endpoint|Rout)\w*\.cs$/.test(path) &&
-      /\bMapDefaultControllerRoute\(|\{controller\b[^}]*\}+\/\{/.test(program.excerpt(path, 1, 10_000)),
+/** `Import([FromBody] Car car)`, `Import(IFormFile file)`: what only comes with a body. */
+const takesBody = ({ parameters }: FunctionCode): boolean =>
+  parameters.some(
+    ({ marks, type }) =>
+      marks.some(({ name }) => name === 'FromBody' || name === 'FromForm') ||
+      /"name":"IFormFile(?:Collection)?"/.test(JSON.stringify(type ?? '')),
   )
-  found.set('aspnet convention', is)
-  return is
+
+/**
+ * `MapControllerRoute("default", "api/{controller=Home}/{action=Index}/{id?}")` gives every action an address: what
+ * stands before the names of controllers, if there is such a rule.
+ */
+function startByConvention({ found, program }: Tracing): string | undefined {
+  const known = found.get('aspnet convention') as string[] | undefined
+  if (known) return known[0]
+  const sources = program.paths.flatMap((path) =>
+    /(?:Program|Startup|Endpoint|Rout)\w*\.cs$/.test(path) ? program.excerpt(path, 1, 10_000) : [],
+  )
+  const starts = sources.flatMap((source) => [...source.matchAll(conventional)].map(([, start]) => start!))
+  const isSaid = sources.some((one) => /\bMapDefaultControllerRoute\(|\{controller\b[^}]*\}+\/\{/.test(one))
+  // Where several rules hold, the shortest address is the usual one.
+  const [start = ''] = starts.sort((one, other) => one.length - other.length)
+  found.set('aspnet convention', isSaid ? [start] : [])
+  return isSaid ? start : undefined
 }
+const conventional =
+  /\bMap(?:Controller)?Route\(\s*(?:name:\s*)?"[^"]*",\s*(?:(?:pattern|template):\s*)?"\/?([^"{]*)\{controller\b[^}]*\}\/\{action\b/g
 
 /** `partial class UsersController` may stand in several files. */
 const partsOf = ({ program }: Tracing, code: TypeCode, { code: { space } }: Module): TypeCode[] => {
@@ -218,6 +235,7 @@ export const aspnet: Framework = {
     ...conventions,
     ...routeAttributes,
     ...results,
+    ...madeResults,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
     'any.UseStartup': startWith,
     ...each('any.UseMiddleware any.UseExceptionHandler any.AddExceptionHandler', ((call) => {

@@ -164,7 +164,8 @@ const extended: Native = ({ self, args }) => {
   const [own, other] = [self, args[0]].map((one) =>
     one?.is === 'outside' ? viewSetsOf(one.self) : undefined,
   )
-  if (own && other) own.entries.push(...other.entries)
+  if (!own || !other) return undefined
+  own.entries.push(...other.entries)
   return unknown
 }
 
@@ -180,7 +181,8 @@ export const urlCalls: Record<string, Native> = {
   ...each('django.urls.path django.urls.re_path django.conf.urls.url django.conf.urls.re_path', listed),
   ...each('django.urls.include django.conf.urls.include', include),
   'django.conf.urls.i18n.i18n_patterns': translated,
-  'django.router.registry.extend': extended,
+  // That of a router of the program's own class has no more than its name.
+  ...each('django.router.registry.extend registry.extend', extended),
   ...Object.fromEntries(routers.map((name) => [name, (call: Call) => router(call)])),
   ...each(
     'rest_framework_nested.routers.NestedDefaultRouter rest_framework_nested.routers.NestedSimpleRouter',

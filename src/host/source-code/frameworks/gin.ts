@@ -41,7 +41,8 @@ const bind =
   (call) => {
     const { contract } = call.tracer
     const [into] = call.args
-    // Without a body, the query is what there is to read.
+    // Without a body, the query is what there is to read: a handler of any method knows both.
+    contract.asksMethod ||= !mediaType
     if (!mediaType && contract.method === 'GET') bindFields(call, into, 'form', contract.query)
     else if (into) readInto({ is: 'input', input: contract.bodyAs(mediaType ?? 'application/json') }, into)
     return unknown

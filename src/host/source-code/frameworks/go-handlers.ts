@@ -137,6 +137,14 @@ export function replyWith(
   }
 }
 
+/** `page.Execute(w, users)`, `pages.ExecuteTemplate(w, "users", users)` */
+const page: Native = ({ tracer: { contract }, args }) => {
+  const to = oneOf(args[0])
+  if (to.is === 'outside' && to.path === writer)
+    contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/html' })
+  return unknown
+}
+
 const setHeader: Native = ({ tracer, args }) => {
   const [name, value] = args.map(plainTextOf)
   if (name?.toLowerCase() === 'content-type') tracer.contract.mediaType = value?.split(';')[0]?.trim()
@@ -210,15 +218,24 @@ export const httpKnowledge: Knowledge = {
     ...each(`${chain}.Then ${chain}.ThenFunc`, ended),
     ...each('http.HandlerFunc gin.WrapH gin.WrapF echo.WrapHandler adaptor.HTTPHandler', itself),
     'any.ServeHTTP': serveWith,
+    ...each('any.Execute any.ExecuteTemplate', page),
     'http.Request.URL.Path=': readdressed,
     'function.ServeHTTP': ({ tracer, self, args, module }) => self && tracer.call(self, args, module),
     'http.StripPrefix': stripped,
     'http.ListenAndServe': serve(1),
     'http.ListenAndServeTLS': serve(3),
-    'http.Server': (call) => serve(0)({ ...call, args: [membersOf(call.args[0]).get('Handler') ?? unknown] }),
+    'http.Server': (call) => {
+      const [made = unknown] = call.args
+      serve(0)({ ...call, args: [membersOf(made).get('Handler') ?? unknown] })
+      return made
+    },
     ...methodsOf([request], {
       ...each('FormValue PostFormValue', formValue),
       FormFile: formFile,
+      MultipartReader: ({ tracer }) => {
+        tracer.contract.bodyAs('multipart/form-data')
+        return list([unknown, unknown])
+      },
       ...each('ParseForm ParseMultipartForm', () => unknown),
       PathValue: partNamed('path'),
       Cookie: (call) => list([partNamed('cookie')(call) ?? unknown, unknown]),

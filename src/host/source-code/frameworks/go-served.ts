@@ -79,6 +79,8 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
     for (const [name, held] of scope.names) {
       const inner = served.has(name) && routerIn(tracer, held, depth + 1)
       if (!inner) continue
+      // Another door that only some come through says nothing of the first.
+      if (inner.isServed) return inner
       const guarded = Routers.of(tracer).make(inner.style, true)
       guarded.add({ is: 'guards', guards: [one] }, { is: 'router', path: '', router: inner })
       return guarded
@@ -160,7 +162,10 @@ export const serve =
   (at: number): Native =>
   ({ tracer, args }) => {
     const router = routerIn(tracer, args[at])
-    if (router) Routers.of(tracer).apps.add(router)
+    if (router) {
+      router.isServed = true
+      Routers.of(tracer).apps.add(router)
+    }
     return unknown
   }
 

@@ -3,6 +3,7 @@ import type { Tracing } from '../program/natives'
 import type { Program } from '../program/program'
 import { hasHole, type Module } from '../program/values'
 import { buildModules, moduleAround, neededBy } from './java-modules'
+import { rootsIn } from './java-roots'
 import { contextPath } from './java-servlets'
 import { withSettings } from './java-settings'
 
@@ -96,7 +97,9 @@ export function archivePlace(
   const own = moduleAround(tracer.program, module.path)
   const isFirst = ({ folders: [first] }: Archive) => first === own
   const start = (archives.find(isFirst) ?? archives.find(({ folders }) => folders.has(own)))?.start
-  const [name, ...others] = deployed
-  // The only one may get another name there.
-  return start && archives.length === 1 && name && others.length === 0 ? startOf(name) : start
+  if (!start || archives.length > 1) return start
+  // The only one may get another name there, or a place that is told apart from it.
+  const told = new Set(rootsIn(tracer.program).map(({ start }) => start))
+  const [place, ...others] = told.size > 0 ? told : deployed
+  return place !== undefined && others.length === 0 ? startOf(place) : start
 }

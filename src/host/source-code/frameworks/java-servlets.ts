@@ -18,7 +18,8 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
-import { buildModules, moduleAround, neededBy, standsAlone } from './java-modules'
+import { moduleAround, neededBy, standsAlone } from './java-modules'
+import { rootsIn } from './java-roots'
 import { settingsNamed, withSettings } from './java-settings'
 import { Marks, methodOf } from './marks'
 
@@ -81,32 +82,6 @@ export const servletsOf = (tracer: Tracing, kind: RegExp): readonly Servlet[] =>
   ].filter(({ about }) => kind.test(about))
 
 const contextNames = ['server.servlet.context-path', 'server.context-path', 'quarkus.http.root-path']
-
-interface Root {
-  /** The module that is put there. */
-  folder: string
-  start: string
-}
-
-/** `<context-root>/shop</context-root>` beside a program, or for each of several that go together. */
-function rootsIn(program: Tracing['program']): Root[] {
-  const found = [...program.settings].flatMap(([file, text]): Root[] => {
-    const around = moduleAround(program, file)
-    if (/(?:^|\/)pom\.xml$/.test(file))
-      return text
-        .split('<webModule>')
-        .slice(1)
-        .flatMap((one) => {
-          const start = /<contextRoot>\s*([^<\s]+)/.exec(one)?.[1]
-          const name = /<artifactId>\s*([^<\s]+)/.exec(one)?.[1]
-          const folder = [...buildModules(program).values()].find((module) => module.name === name)?.folder
-          return start === undefined ? [] : [{ folder: folder ?? around, start }]
-        })
-    const start = /(?:web|weblogic)\.xml$/.test(file) && /<context-root>\s*([^<\s]+)/.exec(text)?.[1]
-    return start ? [{ folder: around, start }] : []
-  })
-  return found.map(({ folder, start }) => ({ folder, start: start.replace(/^(?!\/)/, '/') }))
-}
 
 /** Where the program stands that a file is built into; of several the one that is nearest to it. */
 function rootOf(tracer: Tracing, path: string): string | undefined {

@@ -434,7 +434,7 @@ const groupCalls: Record<string, Native> = {
   }),
   can: gather(({ guards }) => ({ guards: [...guards, 'can:'] })),
   ...each(
-    'name domain scopeBindings as where',
+    'name domain scopeBindings withoutScopedBindings missing as where whereNumber whereAlpha whereAlphaNumeric whereUuid whereUlid whereIn',
     gather(() => ({})),
   ),
   // Pages, and what leads to them.

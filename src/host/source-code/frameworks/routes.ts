@@ -64,6 +64,8 @@ export class Router {
   tags: string[] = []
   /** It answers requests itself, wherever it was made. */
   isOutermost = false
+  /** A server was given it as it is. */
+  isServed = false
   /** Made by a function that nobody in sight calls. */
   isUncalled = false
 

@@ -101,6 +101,7 @@ export function followHandlers(
     const replies = contract.replies.length
     const signedIn = contract.security.size
     const called = contract.called.size
+    const { asksMethod } = contract
     const one = oneOf(handler)
     const isLast = handler === route.handlers.at(-1)
     tracer.thrown = []
@@ -149,8 +150,9 @@ export function followHandlers(
       const own = contract.replies.splice(replies)
       contract.replies.push(...own.filter(({ isUsual }) => !isUsual))
     }
-    // Who stands before it hands the request on to it.
+    // Who stands before it hands the request on to it, whatever its method.
     if (!isLast) contract.isHandedOn = false
+    if (isGo && below !== undefined) contract.asksMethod = asksMethod
     // What looks at the body of every request does not mean that this one has any.
     // In Go, what checks a body is no handler of its own.
     const mayCheck = /^(?:POST|PUT|PATCH)$/.test(contract.method) && !isGo

@@ -122,6 +122,8 @@ function readController(
   const around = type.marks
     .concat(inheritedMarks(tracer, type, module))
     .find(({ name }) => name === 'RequestMapping' || name === 'HttpExchange')
+  // What the class says holds beside what each method says.
+  const shared = around ? methodsSaid(marks, around) : []
   const methods = [...methodsOfType(tracer, type, module)]
   const isData = ({ code, scope }: Located<'function'>) => {
     const own = new Marks(tracer, scope.module, type)
@@ -140,7 +142,7 @@ function readController(
     const speaks = isData(method) ? dialect : pageDialect
     for (const mark of code.marks) {
       if (!Object.hasOwn(mappings, mark.name)) continue
-      for (const verb of verbsOf(own, mark)) {
+      for (const verb of verbsOf(own, mark, shared)) {
         for (const start of marks.paths(around, 'value', 'path', 'url')) {
           for (const path of own.paths(mark, 'value', 'path', 'url')) {
             router.add({
@@ -191,14 +193,18 @@ function inheritedMarks(tracer: Tracing, type: TypeCode, module: Module): Mark[]
   })
 }
 
-function verbsOf(marks: Marks, mark: Mark): string[] {
-  const known = mappings[mark.name]
-  if (known) return [known]
+/** `method = {RequestMethod.GET, RequestMethod.POST}` */
+function methodsSaid(marks: Marks, mark: Mark): string[] {
   const said = marks.named(mark, 'method')
-  const names = (said?.is === 'list' ? said.items : allOf(said)).flatMap((one) =>
+  return (said?.is === 'list' ? said.items : allOf(said)).flatMap((one) =>
     one.is === 'outside' ? [one.path.split('.').at(-1)!] : (plainTextOf(one) ?? []),
   )
-  return names.length > 0 ? names : ['*']
+}
+
+function verbsOf(marks: Marks, mark: Mark, shared: readonly string[]): Iterable<string> {
+  const known = mappings[mark.name]
+  const names = new Set([...(known ? [known] : methodsSaid(marks, mark)), ...shared])
+  return names.size > 0 ? names : ['*']
 }
 
 /** What Spring fills in itself. */

@@ -33,6 +33,7 @@ import { addDescribed, addResources, entityRouter, operationCalls } from './symf
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
 import { routeFiles } from './symfony-files'
+import { formCalls } from './symfony-forms'
 import { withParameters } from './symfony-parameters'
 
 const style = braces(true)
@@ -385,6 +386,7 @@ export const symfony: Framework = {
     ),
     ...each('createNotFoundException AbstractController.createNotFoundException', fail('404')),
     ...each('createAccessDeniedException AbstractController.createAccessDeniedException', fail('403')),
+    ...formCalls,
     HttpException: ({ args }) => ({ is: 'object', members: new Map([['status', args[0] ?? unknown]]) }),
     ...each('denyAccessUnlessGranted AbstractController.denyAccessUnlessGranted', (({ tracer }) => {
       tracer.contract.gaps.add('auth-unknown')

@@ -79,7 +79,14 @@ function marked(nodes: readonly Syntax[]): [Syntax, Mark[]][] {
       marks = []
     }
   }
-  return found
+  // `#[cfg(not(feature = "boards"))]` stands above what does nothing in place of the other of that name.
+  const nameOf = (node: Syntax) => `${node.type} ${node.get('name')?.text}`
+  const isLeft = (marks: readonly Mark[]) =>
+    marks.some(({ name, args }) => name === 'cfg' && /"name":"not"/.test(JSON.stringify(args)))
+  const left = found.filter(([, marks]) => isLeft(marks))
+  if (left.length === 0) return found
+  const names = new Set(found.flatMap(([node, marks]) => (isLeft(marks) ? [] : [nameOf(node)])))
+  return found.filter(([node, marks]) => !(node.get('name') && isLeft(marks) && names.has(nameOf(node))))
 }
 
 function markOf(node: Syntax): Mark[] {

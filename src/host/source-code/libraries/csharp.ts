@@ -27,6 +27,8 @@ export const csharpLibrary: Knowledge = {
     // `provider.GetServices<IEndpoint>()` has one of each type.
     'any.GetServices': ({ tracer, types: [typed] }) =>
       typed ? tracer.instance({ ...typed, type: named('IEnumerable', [typed.type]) }) : unknown,
+    ...each('any.GetRequiredService any.GetService', (({ tracer, types: [typed] }) =>
+      typed ? tracer.instance(typed) : unknown) as Native),
     'Task.FromResult': ({ args }) => args[0] ?? unknown,
     ...each('Enumerable.Range', () => list([shaped(integer)], true)),
     ...each('Array.Empty Enumerable.Empty', (({ types, tracer }) =>

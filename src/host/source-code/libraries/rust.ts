@@ -4,10 +4,24 @@ import { list, shaped, text, textOf, unknown } from '../program/values'
 import { each, format, integer, string } from '../types/basics'
 import { asks, beginsWith } from './text-questions'
 
+const holders = [
+  ...['Box', 'Arc', 'std.sync.Arc', 'std.rc.Rc', 'std.cell.RefCell'],
+  ...['std', 'tokio', 'parking_lot'].flatMap((name) => {
+    const home = name === 'parking_lot' ? name : `${name}.sync`
+    return [`${home}.Mutex`, `${home}.RwLock`]
+  }),
+]
+
 export const rustLibrary: Knowledge = {
   calls: {
     ...each('Vec.new Vec.with_capacity Vec.from', () => list([], true)),
     'String.from': ({ args }) => args[0] ?? unknown,
+    // What is shared or locked is still the same thing.
+    ...each(holders.map((name) => `${name}.new`).join(' '), (({ args }) => args[0] ?? unknown) as Native),
+    ...each(
+      'any.lock any.read any.write any.borrow any.borrow_mut',
+      (({ self }) => self ?? unknown) as Native,
+    ),
     ...each(
       'any.into any.to_owned any.as_str any.fetch_all any.fetch_one any.fetch_optional any.get any.as_deref any.cloned any.copied',
       (({ self }) => self ?? unknown) as Native,

@@ -209,7 +209,9 @@ export class Calls {
       const one = oneOf(arg)
       if (one.is === 'input') one.input.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
-      if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
+      const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
+      if (one.is === 'function' && !isLater) this.#follow(one, this.tracer.callOf([], call.module, call.line))
       // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
       if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
       // `install(new ServletModule() { … })`
@@ -518,6 +520,16 @@ const boundByFunctions = (
       const isOpen = one.is === 'named' && types.includes(one.name)
       return own && isOpen ? [[one.name, typedIn(handed.scope, own)]] : []
     })
+  })
+
+/** `func(w http.ResponseWriter, r *http.Request)`, `func(c *gin.Context)` */
+const takesRequest = ({ parameters }: FunctionCode): boolean =>
+  parameters.some(({ type }) => {
+    const one = type?.is === 'nullable' ? type.of : type
+    return (
+      one?.is === 'named' &&
+      /^(?:http\.(?:ResponseWriter|Request)|(?:gin|echo)\.Context|fiber\.Ctx)$/.test(one.name)
+    )
   })
 
 /** It may be given something to do with the framework. */

@@ -33,6 +33,8 @@ export const isMethod = (name: string) => /^(?:get|head|post|put|patch|delete|op
 
 const anything = /^/
 
+export const formType = 'application/x-www-form-urlencoded'
+
 /** What the code says of one operation, noted while it is followed. */
 export class Contract {
   /** Whether the code looks at how a request is made: then it may answer each method in its own way. */
@@ -41,6 +43,8 @@ export class Contract {
   readonly methodsNamed = new Set<string>()
   /** A table of what answers each method has nothing for this one. */
   isRefused = false
+  /** It has something for it. */
+  isListed = false
 
   /** `route.method != r.Method`: a value beside the answer says which method gets it. */
   isToldMethod = false
@@ -81,8 +85,10 @@ export class Contract {
   /** Something is looked up in a table; one of handlers by their methods names those that are answered. */
   looksUp(name: string, names: readonly string[]): void {
     if (!this.means(name) || names.length === 0 || !names.every(isMethod)) return
-    if (names.includes(name)) this.methodsNamed.add(this.method)
-    else this.isRefused = true
+    if (names.includes(name)) {
+      this.methodsNamed.add(this.method)
+      this.isListed = true
+    } else this.isRefused = true
   }
 
   get methodAsked(): Value {
@@ -121,6 +127,12 @@ export class Contract {
   isMissed = false
   /** Who stands before the answer has surely handed it on. */
   isPassed = false
+  /** What is sent belongs to a form of the page that is shown at this address. */
+  showsForm = false
+  /** `if request.POST:`, `Form(request.POST or None)`: whether anybody has sent that form already. */
+  doubts(value: Value | undefined): void {
+    this.showsForm ||= value?.is === 'input' && value.input === this.body && this.bodyTypes.has(formType)
+  }
   /** Who stands before the answer hands a request on by ending without an answer of its own. */
   passesInSilence = false
   /** Somebody whom we can't follow was shown the request, or what it lacks, and may have refused it. */

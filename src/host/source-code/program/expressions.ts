@@ -312,6 +312,7 @@ export class Expressions {
     const isOther = isNothing || likely.some((part) => part.is === 'constant' && part.value === false)
     const [first, ...others] = isOther ? one.of.toReversed() : one.of
     const start = first && this.evaluate(first, scope)
+    if (one.holds === 'any') this.tracer.contract.doubts(start)
     // `to ?? app`: what was handed over is there.
     if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
     // So is the address that is asked for.
@@ -452,6 +453,7 @@ export class Expressions {
       })
       return native ?? (heldBy(meaning, scope.module.language) ? made : { ...made, type: typed })
     }
+    if (meaning.is === 'defined' && scope.module.language === 'go') this.members.keep(meaning.code, made)
     return { ...made, type: typed }
   }
 

@@ -19,6 +19,8 @@ import {
 } from './values'
 
 const anyMember = '*'
+/** A field that held more functions than this says little of any. */
+const mostKept = 5
 /** Surely nothing. */
 const nothing: Value = { is: 'constant', value: null, isSure: true }
 
@@ -27,6 +29,8 @@ export class Members {
   readonly #put = new WeakMap<Value, Map<string, Value>>()
   /** Fields whose values are being worked out. */
   readonly #computed = new Set<Field>()
+  /** What the program has put into fields that hold functions. */
+  readonly #functions = new Map<Field, Map<FunctionCode, Value>>()
   readonly #unsure = new WeakMap<Map<string, Value>, Set<string>>()
 
   constructor(
@@ -66,6 +70,16 @@ export class Members {
     this.#put.set(owner, members.set(name, value))
   }
 
+  /** `Kind{OnEvent: readEvent}`: whoever has a thing of that type later, from a table or a store, calls one of these. */
+  keep({ fields }: TypeCode, { members }: Located<'object'>): void {
+    for (const field of fields) {
+      const value = oneOf(members.get(field.name))
+      if (value.is !== 'function') continue
+      const known = this.#functions.get(field) ?? new Map<FunctionCode, Value>()
+      this.#functions.set(field, known.set(value.code, value))
+    }
+  }
+
   /** Somebody may have changed this member of an object, or not; without a name, any of them. */
   doubt(value: Value, name = anyMember): void {
     if (value.is !== 'object') return
@@ -101,6 +115,8 @@ export class Members {
         // `import('./users').then(…)`
         if (isCalled && name === 'then') return outside('any.then', { self: value })
         const [only] = value.modules
+        const inner = only && this.tracer.names.moduleWithin(only, name)
+        if (inner) return { is: 'module', modules: [inner] }
         return only && this.tracer.names.lacks(only, name) ? nothing : unknown
       }
       case 'outside': {
@@ -324,6 +340,8 @@ export class Members {
       const typed = this.tracer.instance({ type: field.type, module, bound })
       if (isKnown(typed)) return isText(typed) ? { ...typed, field: field.name } : typed
     }
+    const kept = this.#functions.get(field)
+    if (kept && kept.size <= mostKept) return eitherOf([...kept.values()])
     return field.value ? this.tracer.evaluate(field.value, new Scope(module, module.scope, self)) : unknown
   }
 

@@ -132,6 +132,11 @@ export class Names {
       : undefined
   }
 
+  /** `import shop.prices` makes the name `shop`: its modules are reached through the package. */
+  moduleWithin(module: Module, name: string): Module | undefined {
+    return module.path.endsWith('__init__.py') ? this.moduleAt(`.${name}`, module) : undefined
+  }
+
   #imported(module: Module, name: string, kind: Kind): Value | undefined {
     const { imports } = module.code
     const found = imports.find(({ local }) => local === name)

@@ -152,6 +152,7 @@ export class Statements {
     }
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
+    this.tracer.contract.doubts(one)
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
     if (one.is === 'input' && one.input.isAbsent) {
       this.tracer.contract.isMissed = true
@@ -266,7 +267,10 @@ export class Statements {
           if (!scope.module.types.has(one.code.name)) scope.module.types.set(one.code.name, type)
         }
         if (scope.module.language === 'python') {
-          const type = scope.names.get(one.code.name) ?? scope.module.types.get(one.code.name)
+          const named = scope.names.get(one.code.name) ?? scope.module.types.get(one.code.name)
+          // Another one may take its name further below: what stands above a class means this one.
+          const isOther = named?.is === 'type' && named.code !== one.code
+          const type = isOther ? { ...named, code: one.code, statics: new Map() } : named
           this.#decorateMethods(one.code, scope)
           this.#decorate(one.code.marks, type ?? unknown, scope)
         }

@@ -76,9 +76,6 @@ export function withoutBase(routes: readonly BasedRoute[]): readonly BasedRoute[
     : rest
 }
 
-/** Programs in these say all of an address themselves, where we can follow them at all. */
-const isWholeIn = /^(?:javascript|python|csharp)$/
-
 /** Routes whose callers write more before their paths than we know stand where these say. */
 export function whereCalled(
   routes: readonly BasedRoute[],
@@ -132,7 +129,7 @@ export function whereCalled(
     // Only its name is known, mostly because a larger setting says it, too.
     if (!found && route.base && route.base !== 'basePath' && callers.ofApi)
       return { ...route, usual: callers.ofApi }
-    if (!found || (!called.lacks && isWholeIn.test(language))) return route
+    if (!found) return route
     // One that says its version stands below no other one.
     if (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path)) return route
     const { base = 'basePath', isAdrift: _, ...rest } = route

@@ -619,20 +619,24 @@ function contractsOf(
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
   // `app.all('/admin/*', notFound)`; a table may have no entry for this method alone.
-  if (!first.isRefused && first.replies.length > 0 && first.replies.every(({ status }) => status === '404'))
-    return []
+  const isMissing = first.replies.length > 0 && first.replies.every(({ status }) => status === '404')
+  if (isMissing && !first.isRefused && !first.isListed) return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) {
-    if (needsBody(first)) return [follow('POST')]
+    if (needsBody(first) && !first.showsForm) return [follow('POST')]
     first.bodyTypes.clear()
-    return [first]
+    return first.showsForm ? [first, follow('POST')] : [first]
   }
   const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
-  const answered = [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(isAnswered)
-  // Where nothing seems to be answered, most of it is said elsewhere.
-  return answered.length > 0 || first.isRefused ? answered : [first]
+  const likely = [first, ...(named.length > 0 ? named : others.slice(0, 1))]
+  const answered = likely.filter(isAnswered)
+  if (answered.length > 0 || first.isRefused) return answered
+  // `if (method !== 'POST') return refuse(405)`: then what it does ends without a word.
+  if (refusesMethod(first)) return named.length > 0 ? named : [first]
+  // Where nothing seems to be answered, most of it is said elsewhere; alike refusals say nothing of any method.
+  return first.replies.length > 0 ? likely.filter((one) => !refusesMethod(one)) : [first]
 }
 
 /** Whether the code takes something from a body that the address can't bring: `request.POST.get('next', request.GET.get('next'))`. */
@@ -642,10 +646,14 @@ function needsBody({ bodyTypes, body, query }: Contract): boolean {
   return bodyTypes.size > 0 && !isElsewhere
 }
 
+const refusesMethod = ({ replies }: Contract) => replies.some(({ status }) => /^(?:405|501)$/.test(status))
+
 /** Whether the code does more with a method than to refuse it. */
 function isAnswered(contract: Contract): boolean {
-  const { isHandedOn, isRefused, isToldMethod, replies, method, methodsNamed } = contract
+  const { isHandedOn, isListed, isRefused, isToldMethod, replies, method, methodsNamed } = contract
   const says = (status: RegExp) => replies.some((reply) => status.test(reply.status))
+  // Who has an answer of its own in a table needs no word to end well.
+  if (isListed && !says(/^(?!404|405|501)/)) return true
   if (isRefused || (isToldMethod && !methodsNamed.has(method)) || !says(/^(?!404|405|501)/)) return false
   // Who has an answer for this method speaks of it; what stands before it answers all alike.
   return says(/^[12d]/) || !says(/^4/) || isHandedOn || methodsNamed.has(method)

@@ -63,6 +63,9 @@ const missesSession = /(?:!|\bnot\s+)session\b/i
 const sendsStrangersAway =
   /(?:!|\bnot\s+)\s*(?:(?:\w+\??(?:\.|->))*is_?(?:authenticated|logged_?in|signed_?in)\b|(?:\w+\.)*\w+\(\s*(?:req(?:uest)?|ctx|c)\.(?:state\.)?user\b)/i
 
+/** `if (!await users.MatchesPolicy(policy)) return Forbid()`: a password is no policy, so somebody is known already. */
+const asksPolicy = /\b(?:authorize_?async|(?:match(?:es)?|satisf(?:y|ies)|meets?)_?polic(?:y|ies))\w*\(/i
+
 /** What a handler calls that looks for a signature in what it was sent: `checkTelegramAuth(initData)`. */
 const checksSignature =
   /^[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
@@ -243,6 +246,7 @@ function kindOf(
     !isOfSomebody &&
     !wantsSession &&
     !isGuess &&
+    !(refuses && asksPolicy.test(words)) &&
     !/\badmins?\b/i.test(own)
   )
     return 'open'

@@ -94,8 +94,8 @@ export class Starts {
       for (const name of names) {
         for (const found of this.#imported(language, name, path)) {
           if (found === path) continue
-          importers.set(found, [...(importers.get(found) ?? []), path])
-          imported.set(path, [...(imported.get(path) ?? []), found])
+          listIn(importers, found).push(path)
+          listIn(imported, path).push(found)
         }
       }
     }
@@ -132,7 +132,7 @@ export class Starts {
   }
 
   /** The files that an import brings in. */
-  #imported(language: LanguageId, name: string, path: string): string[] {
+  #imported(language: LanguageId, name: string, path: string): readonly string[] {
     if (language === 'go') {
       const folder = goFolder(this.program, name)
       return folder === undefined ? [] : goFiles(this.program, folder)
@@ -146,4 +146,10 @@ export class Starts {
       language === 'python' ? pythonModule(this.program, name, path) : this.#scripts.find(name, path)
     return found ? [found] : []
   }
+}
+
+function listIn(lists: Map<string, string[]>, name: string): string[] {
+  const known = lists.get(name) ?? []
+  lists.set(name, known)
+  return known
 }

@@ -85,7 +85,7 @@ export const rustTypes: TypeRules = {
   },
   holds: {
     ...each(
-      'Box Arc Rc Cow Json Result Form Path Query State Extension Created Valid web.Json web.Path web.Query web.Form web.Data actix_web.Result axum.Json axum.extract.Json axum.extract.Path axum.extract.Query axum.extract.State axum.Form axum.extract.Form axum.Extension axum.response.Result rocket.serde.json.Json Text actix_multipart.form.text.Text rocket.form.Form rocket.State rocket.response.status.Created io.Result anyhow.Result',
+      'Box Arc Rc Cow Mutex RwLock RefCell OnceLock OnceCell Json Result Form Path Query State Extension Created Valid web.Json web.Path web.Query web.Form web.Data actix_web.Result axum.Json axum.extract.Json axum.extract.Path axum.extract.Query axum.extract.State axum.Form axum.extract.Form axum.Extension axum.response.Result rocket.serde.json.Json Text actix_multipart.form.text.Text rocket.form.Form rocket.State rocket.response.status.Created io.Result anyhow.Result',
       'itself',
     ),
     ...each('Vec HashSet BTreeSet VecDeque std.collections.HashSet std.collections.BTreeSet', 'list'),

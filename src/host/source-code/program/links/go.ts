@@ -3,13 +3,48 @@ import { folderOf, within } from './paths'
 
 /** The folder of a package that an import names; undefined when it is no part of the project. */
 export function goFolder(program: Program, from: string): string | undefined {
-  for (const [path, text] of program.settings) {
-    const name = /(?:^|\/)go\.mod$/.test(path) ? /^module\s+"?([^\s"]+)/m.exec(text)?.[1] : undefined
-    if (name && (from === name || from.startsWith(`${name}/`))) {
-      return within(folderOf(path), from.slice(name.length + 1)).replace(/\/$/, '')
-    }
+  const names = known.get(program) ?? modulesIn(program)
+  known.set(program, names)
+  for (const [folder, name] of names) {
+    if (from === name || from.startsWith(`${name}/`))
+      return within(folder, from.slice(name.length + 1)).replace(/\/$/, '')
   }
   return undefined
+}
+
+/** The names of the modules in a project, by their folders. */
+const known = new WeakMap<Program, ReadonlyMap<string, string>>()
+
+function modulesIn(program: Program): ReadonlyMap<string, string> {
+  const names = new Map<string, string>()
+  for (const [path, text] of program.settings) {
+    const name = /(?:^|\/)go\.mod$/.test(path) ? /^module\s+"?([^\s"]+)/m.exec(text)?.[1] : undefined
+    if (name) names.set(folderOf(path), name)
+  }
+  const folders = [...names.keys()]
+  const others = program.paths.filter(
+    (path) => path.endsWith('.go') && !folders.some((one) => one === '' || path.startsWith(`${one}/`)),
+  )
+  const whole = nameByImports(program, others.slice(0, mostAsked))
+  return whole ? names.set('', whole) : names
+}
+
+/** So many files tell what a module is called. */
+const mostAsked = 300
+
+/** A folder of a larger module, or a project from before there were any: what imports of its own folders begin with. */
+function nameByImports(program: Program, paths: readonly string[]): string | undefined {
+  const found = new Map<string, number>()
+  for (const path of paths) {
+    const head = program.excerpt(path, 1, 80)
+    for (const [, from = ''] of head.matchAll(/^(?:import)?\s*(?:[\w.]+\s+)?"([^"\s]+\/[^"\s]+)"/gm)) {
+      const parts = from.split('/')
+      const at = parts.findIndex((_, index) => index > 0 && program.isFolder(parts.slice(index).join('/')))
+      const name = parts.slice(0, at).join('/')
+      if (at > 0) found.set(name, (found.get(name) ?? 0) + 1)
+    }
+  }
+  return [...found].sort(([, one], [, other]) => other - one)[0]?.[0]
 }
 
 /** Of those that say the same for each system, one is enough. */
@@ -19,7 +54,18 @@ const aside = /_(?:test|windows|darwin|freebsd|openbsd|netbsd|solaris|plan9|js|w
  * A package is all files of a folder; its tests belong to nobody else. Those that are only built when somebody asks for
  * them come last: what they define has mostly been defined by another one.
  */
-export function goFiles(program: Program, folder: string): string[] {
+export function goFiles(program: Program, folder: string): readonly string[] {
+  // Each import of each file asks for those of a folder.
+  const known = packages.get(program) ?? new Map<string, readonly string[]>()
+  packages.set(program, known)
+  const files = known.get(folder) ?? filesOf(program, folder)
+  known.set(folder, files)
+  return files
+}
+
+const packages = new WeakMap<Program, Map<string, readonly string[]>>()
+
+function filesOf(program: Program, folder: string): readonly string[] {
   const paths = program.filesIn(folder).filter((path) => path.endsWith('.go') && !aside.test(path))
   const asked = new Set(paths.filter((path) => !isBuilt(program.excerpt(path, 1, 60))))
   return [...paths.filter((path) => !asked.has(path)), ...asked]
