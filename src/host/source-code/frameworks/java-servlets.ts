@@ -226,6 +226,15 @@ const setContext: Native = (call) => {
 const hasContext =
   /\bServletContextHandler\b|\bWebAppContext\b|\bWebServerFactory\b|ServletWebServerFactory\b/
 
+/** `new ServletContextHandler(server, "/shop")`, `new WebAppContext("src/main/webapp", "/shop")` */
+const makeContext =
+  (name: string): Native =>
+  ({ module, tracer, args }) => {
+    const start = plainTextOf(args.findLast((one) => oneOf(one).is === 'text'))
+    if (start && /^\/[\w/-]+$/.test(start)) saidOf(tracer).contexts.push({ file: module.path, start })
+    return outside(name, { args })
+  }
+
 /** `app.setDefaultProperties(Map.of("server.servlet.context-path", "/shop"))` */
 const setProperties: Native = ({ tracer, module, args, self }) => {
   const named = [...membersOf(args[0])]
@@ -290,6 +299,8 @@ export const javaServlets: Knowledge['calls'] = {
     return unknown
   },
   'any.setContextPath': setContext,
+  ServletContextHandler: makeContext('ServletContextHandler'),
+  WebAppContext: makeContext('WebAppContext'),
   ...each('any.setDefaultProperties System.setProperty SpringApplicationBuilder.properties', setProperties),
   [context]: () => outside(context, { data: [] }),
   ...methodsOf([context], each('register scan', addSpaces)),

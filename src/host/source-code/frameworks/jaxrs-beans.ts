@@ -48,7 +48,15 @@ export function beanPlace(tracer: Tracing, code: TypeCode, module: Module): stri
   const places = beanPlaces(program)
   if (places.size === 0) return undefined
   const others = code.sort === 'interface' ? program.building('java', code.name) : []
-  const all = others.flatMap((other) => [...other.types.values()])
+  // Another interface may have the same name elsewhere.
+  const all = others.flatMap((other) =>
+    [...other.types.values()].filter((one) =>
+      one.code.bases.some((type) => {
+        const base = tracer.meanings.of({ type, module: one.module })
+        return base.is === 'defined' && base.code === code
+      }),
+    ),
+  )
   for (const one of all.length > 0 ? all : [{ code, module }]) {
     const marks = new Marks(tracer, one.module)
     const name = marks.text(marks.find(one.code, 'Service', 'Component', 'Named'), 'value')

@@ -162,9 +162,12 @@ function nextOf(
   return meaning?.is === 'defined' ? meaning : undefined
 }
 
+const pathOfServer = (address: string): string | undefined =>
+  /^https?:\/\/[^/]*(\/.*?)\/?$/.exec(address)?.[1]
+
 /** `GrizzlyHttpServerFactory.createHttpServer(URI.create("http://localhost:8080/shop/"), config)` */
 const serve: Native = ({ tracer, module, args }) => {
-  const start = /^https?:\/\/[^/]*(\/.*?)\/?$/.exec(addressIn(args[0]) ?? '')?.[1]
+  const start = pathOfServer(addressIn(args[0]) ?? '')
   if (start) notePlace(tracer, module, start)
   return unknown
 }
@@ -284,8 +287,11 @@ export const jaxrs: Framework = {
     // Where a server of CXF has its resources, below its servlet.
     'JAXRSServerFactoryBean.setAddress': ({ tracer, args, module, self }) => {
       const path = plainTextOf(args[0])
-      const servlet = settingNamed(tracer.program, 'cxf.path', module.path) ?? ''
-      if (path && !path.includes('://')) notePlace(tracer, module, joinPaths(servlet, path))
+      // One with a server in it stands for itself.
+      const isWhole = path?.includes('://')
+      const servlet = isWhole ? '' : (settingNamed(tracer.program, 'cxf.path', module.path) ?? '')
+      const start = isWhole ? pathOfServer(path!) : path
+      if (start) notePlace(tracer, module, joinPaths(servlet, start))
       return self
     },
     'Response.ok': begin('200'),
