@@ -1,5 +1,5 @@
-import type { JsonObject } from '../../../base/record'
 import type { Mark } from '../code'
+import { plainBody } from '../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
@@ -295,12 +295,8 @@ const guarding =
     args[0]?.is === 'type' ? outside(`flask.${name}`, { args, data: name }) : args[0]
 
 const body =
-  (mediaType: string, schema?: JsonObject) =>
-  (_: Value, { contract }: Call['tracer']): Value => {
-    const input = contract.bodyAs(mediaType)
-    if (schema) input.schema ??= schema
-    return { is: 'input', input }
-  }
+  (mediaType: string) =>
+  (_: Value, { contract }: Call['tracer']): Value => ({ is: 'input', input: contract.bodyAs(mediaType) })
 
 const part =
   (name: 'query' | 'header' | 'cookie') =>
@@ -441,6 +437,7 @@ export const flask: Framework = {
       if (name) tracer.contract.body.get(name).schema = binary
       return outside('flask.File')
     }) as Native),
+    'flask.request.get_data': ({ self = unknown, tracer }) => plainBody(self, tracer),
     'flask.request.get_json': ({ tracer }) => ({
       is: 'input',
       input: tracer.contract.bodyAs('application/json'),
@@ -478,7 +475,7 @@ export const flask: Framework = {
       headers: part('header'),
       cookies: part('cookie'),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
-      data: body('application/octet-stream', binary),
+      data: plainBody,
     }),
   },
 }

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../code'
+import { formType } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { moduleOf } from '../program/program'
 import {
@@ -219,6 +220,7 @@ function readMethod(
   else if (access.includes('some') || marksRefuse(tracer, own, handler.scope.module))
     contract.gaps.add('auth-unknown')
   contract.isOpen = access.length > 0 && access.every((one) => one === 'everybody')
+  tracer.found.set('symfony variables', variablesIn(reading.route.path))
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
@@ -253,6 +255,8 @@ function wantsUser({ body, parameters }: FunctionCode): boolean {
   )
 }
 
+const variablesIn = (path: string) => [...path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)
+
 function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, module: Module): Value {
   const { contract, tracer, route } = reading
   const typed = parameter.type && { type: parameter.type, module }
@@ -280,7 +284,7 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
     default:
   }
   if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
-  const variables = [...route.path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)
+  const variables = variablesIn(route.path)
   if (variables.includes(parameter.name)) {
     const input = contract.path.get(parameter.name)
     if (typed && !input.isSaid) input.schema = schemasOf(reading).ofType(typed)
@@ -408,6 +412,15 @@ export const symfony: Framework = {
         is: 'input',
         input: tracer.contract.bodyAs('application/json'),
       })) as Native),
+      get: ({ tracer: { contract, found }, args }) => {
+        const name = plainTextOf(args[0])
+        if (name === undefined) return unknown
+        // Wherever it stands: in the path, behind it, or in a form, which comes with a body.
+        const { path, query, method } = contract
+        const isInPath = (found.get('symfony variables') as string[] | undefined)?.includes(name)
+        const holder = isInPath ? path : method === 'GET' ? query : contract.bodyAs(formType)
+        return { is: 'input', input: holder.get(name) }
+      },
       getMethod: ({ tracer }) => tracer.contract.methodAsked,
       isMethod: ({ tracer: { contract }, args }) => {
         const wanted = plainTextOf(args[0])?.toUpperCase() ?? ''

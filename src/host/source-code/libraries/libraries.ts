@@ -10,6 +10,7 @@ import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
 import { pythonLibrary } from './python'
+import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
 import { pythonTexts } from './python-texts'
@@ -31,7 +32,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     scriptStores,
   ],
-  python: [pythonLibrary, pythonTexts, pythonFiles, pythonEntryPoints],
+  python: [pythonLibrary, pythonBodies, pythonTexts, pythonFiles, pythonEntryPoints],
   go: [goLibrary, goSettings],
   java: [javaLibrary],
   csharp: [csharpLibrary],

@@ -12,7 +12,9 @@ import {
   constant,
   decided,
   eitherOf,
+  hasHole,
   hole,
+  holes,
   type Input,
   isKnown,
   keyOf,
@@ -325,7 +327,10 @@ export class Expressions {
     // `router or APIRouter()`, where nobody has handed over one: only the other is more than its type.
     const isMere = start?.is === 'outside' && start.data === undefined
     const made = one.holds === 'any' && isMere ? parts.find(isPartOfFramework) : undefined
-    const found = made ?? eitherOf(parts)
+    // `os.getenv('BASE') or '/api'` is the latter, unless somebody sets it.
+    const isUnset =
+      one.holds === 'any' && start?.is === 'text' && hasHole(start.text) && !start.text.replace(holes, '')
+    const found = made ?? eitherOf(isUnset ? [...parts.slice(1), start] : parts)
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
     if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
     const [known = unknown, ...rest] = allOf(found)

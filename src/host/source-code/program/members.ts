@@ -148,6 +148,9 @@ export class Members {
       case 'unknown':
         return this.calls.has(`any.${name}`) ? outside(`any.${name}`, { self: value }) : unknown
       case 'object': {
+        // A dictionary of Python keeps `'items'` apart from what it can do: `routers.items()`.
+        if (isCalled && module.language === 'python' && !value.type && this.calls.has(`object.${name}`))
+          return outside(`object.${name}`, { self: value })
         const own =
           value.members.get(name) ??
           this.#promoted(value, name) ??

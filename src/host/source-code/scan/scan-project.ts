@@ -641,8 +641,13 @@ function contractsOf(
 
 /** Whether the code takes something from a body that the address can't bring: `request.POST.get('next', request.GET.get('next'))`. */
 function needsBody({ bodyTypes, body, query }: Contract): boolean {
-  const names = [...body.members.keys()]
-  const isElsewhere = names.length > 0 && !body.isPassedOn && names.every((name) => query.members.has(name))
+  const members = [...body.members]
+  // Nobody sends a box that is not checked.
+  const isElsewhere =
+    query.members.size > 0 &&
+    members.length > 0 &&
+    !body.isPassedOn &&
+    members.every(([name, { schema }]) => query.members.has(name) || schema?.type === 'boolean')
   return bodyTypes.size > 0 && !isElsewhere
 }
 
