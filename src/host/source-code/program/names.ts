@@ -191,7 +191,7 @@ export class Names {
         return modules.length > 0 ? { is: 'module', modules } : outside(name)
       }
       case 'rust': {
-        const other = rustModule(this.program, from, module)
+        const other = rustModule(this.program, from, module) ?? this.#throughImport(from, module)
         if (other && imported === '*') return { is: 'module', modules: [other] }
         const value = other && this.exported(other, imported, kind)
         if (value) return value
@@ -328,6 +328,15 @@ export class Names {
       const folder = goFolder(this.program, from)
       return folder === undefined ? [] : this.#package(folder)
     })
+  }
+
+  /** `use shop::{paths}; use paths::USERS;` */
+  #throughImport(from: string, module: Module): Module | undefined {
+    const [first, ...rest] = from.split('::')
+    const by = module.code.imports.find(({ local }) => local === first)
+    if (!by?.from || by.from === from || by.from.startsWith('self::')) return undefined
+    const place = by.imported === '*' ? [by.from] : [by.from, by.imported]
+    return rustModule(this.program, [...place, ...rest].join('::'), module)
   }
 
   /** A package of Go may have another name than its folder. */
