@@ -331,7 +331,7 @@ const routers = [
 export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
-  uses: /\bWebApp\.handlers\.|['"](?:express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  uses: /\bWebApp\.handlers\.|['"](?:express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest|@zodios\/express|swagger-express-mw|swagger-node-runner|oas3-tools|@oas-tools\/core)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route|Configuration)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
   places: filePlaces,
   readAll: (tracer, modules) => {
     readDecorated(style)(tracer, modules)
@@ -353,6 +353,13 @@ export const express: Framework = {
     },
     ...each('express.Router express-promise-router express-promise-router.default', (call: Call) =>
       noteAsked(call) ? unknown : routerValue('express.Router', Routers.of(call.tracer).make(style)),
+    ),
+    // These are what Express makes, with types of their own.
+    ...each('@zodios/express.zodiosApp @zodios/express.zodiosContext().app', ({ tracer }: Call) =>
+      routerValue('express.Application', Routers.of(tracer).make(style, true)),
+    ),
+    ...each('@zodios/express.zodiosRouter @zodios/express.zodiosContext().router', ({ tracer }: Call) =>
+      routerValue('express.Router', Routers.of(tracer).make(style)),
     ),
     // They add to an app what it can't do by itself.
     ...each('@awaitjs/express.addAsync express-asyncify', (({ args }) => args[0]) as Native),

@@ -113,7 +113,9 @@ function keyIn(tracer: Tracing, text: string, module: Module): (string | undefin
 /** `Condition::from_option(auth.map(|one| HttpAuthentication::bearer(one)))` */
 function* partsOf(tracer: Tracing, value: Value, module: Module, depth = 0): Generator<Value> {
   yield value
-  if (value.is !== 'outside' || value.data !== undefined || depth > 3) return
+  // `Extension(oauth_handler)` only has something at hand.
+  const isWay = value.is === 'outside' && value.data === undefined && !value.path.endsWith('Extension()')
+  if (!isWay || depth > 3) return
   for (const arg of value.args ?? []) {
     const one = oneOf(arg)
     const made =

@@ -1,14 +1,12 @@
-import { isRecord } from '../../../base/record'
 import { becomes } from '../program/builtins'
+import { valueOfData } from '../program/data'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
-  constant,
   decided,
   hasHole,
   hole,
   list,
   membersOf,
-  object,
   oneOf,
   outside,
   pathIn,
@@ -50,20 +48,13 @@ const decoded =
 function fillFrom(written: string, into: Value): void {
   if (into.is !== 'object' || written.length > mostWritten) return
   try {
-    const read = valueFrom(JSON.parse(written))
+    const read = valueOfData(JSON.parse(written), sure)
     if (read.is === 'object') for (const [name, value] of read.members) into.members.set(name, value)
   } catch {
     // A text with other things in it than JSON says nothing of the value.
   }
 }
 const mostWritten = 10_000
-
-const valueFrom = (data: unknown): Value => {
-  if (typeof data === 'string') return sure(data)
-  if (Array.isArray(data)) return list(data.map(valueFrom))
-  if (isRecord(data)) return object(Object.entries(data).map(([name, one]) => [name, valueFrom(one)]))
-  return constant(typeof data === 'number' || typeof data === 'boolean' ? data : null)
-}
 
 /** What a value is in JSON, where all of it is known. */
 function dataOf(value: Value | undefined, depth = 0): unknown {

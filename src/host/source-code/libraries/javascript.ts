@@ -25,7 +25,7 @@ const required: Native = ({ tracer, args, module }) => {
   const name = plainTextOf(args[0])
   if (name === undefined) return unknown
   const other = tracer.names.moduleAt(name, module)
-  if (!other) return outside(name)
+  if (!other) return tracer.names.dataAt(name, module) ?? outside(name)
   return tracer.names.exported(other, '*', 'value') ?? { is: 'module', modules: [other] }
 }
 
@@ -34,7 +34,8 @@ const imported: Native = ({ tracer, args, module }) => {
   const name = plainTextOf(args[0])
   const other = name === undefined ? undefined : tracer.names.moduleAt(name, module)
   if (other) tracer.run(other)
-  return other ? { is: 'module', modules: [other] } : name === undefined ? unknown : outside(name)
+  if (other) return { is: 'module', modules: [other] }
+  return name === undefined ? unknown : (tracer.names.dataAt(name, module) ?? outside(name))
 }
 
 /** What a file gives to those who import all of it is an object, too. */

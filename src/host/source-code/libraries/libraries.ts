@@ -17,6 +17,7 @@ import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { containerLibrary } from './script-containers'
 import { fileLibrary } from './script-files'
+import { loaderLibrary } from './script-loaders'
 import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
 import { prismaLibrary, scriptStores } from './script-stores'
@@ -28,6 +29,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     settingsLibrary,
     sessionLibrary,
     fileLibrary,
+    loaderLibrary,
     checkerLibrary,
     requestChecks,
     scriptStores,

@@ -1,6 +1,7 @@
+import { named } from '../code'
 import { reduced } from '../program/builtins'
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
-import { list, shaped, text, textOf, unknown } from '../program/values'
+import { list, object, outside, shaped, text, textOf, unknown } from '../program/values'
 import { each, format, integer, string } from '../types/basics'
 import { asks, beginsWith } from './text-questions'
 
@@ -16,6 +17,12 @@ export const rustLibrary: Knowledge = {
   calls: {
     ...each('Vec.new Vec.with_capacity Vec.from', () => list([], true)),
     'String.from': ({ args }) => args[0] ?? unknown,
+    // `#[derive(Default)]`: what is put into it later stays there.
+    'any.default': ({ self }) => {
+      if (self?.is === 'type')
+        return { ...object([]), type: { type: named(self.code.name), module: self.module } }
+      return self?.is === 'outside' ? outside(`${self.path}.default()`, { self }) : unknown
+    },
     // What is shared or locked is still the same thing.
     ...each(holders.map((name) => `${name}.new`).join(' '), (({ args }) => args[0] ?? unknown) as Native),
     ...each(

@@ -188,6 +188,13 @@ export const fileLibrary: Knowledge = {
         const path = plainTextOf(args[0])
         return path === undefined ? unknown : text(path.replace(/\/[^/]*$/, ''))
       },
+      parse: ({ args }) => {
+        const [, dir = '', base, name, ext] =
+          /^(.*?)\/?(([^/]+?)(\.[^./]*)?)\/*$/.exec(plainTextOf(args[0]) ?? '') ?? []
+        if (!base || !name) return unknown
+        const parts = { dir, base, name, ext: ext ?? '' }
+        return object(Object.entries(parts).map(([part, said]) => [part, text(said)]))
+      },
       basename: ({ args }) => {
         const [path, ending = ''] = args.map(plainTextOf)
         const name = path?.split('/').at(-1)

@@ -1,5 +1,5 @@
 import { load } from 'js-yaml'
-import { isRecord } from '../../../base/record'
+import { valueOfData } from '../program/data'
 import {
   type Call,
   type Knowledge,
@@ -10,12 +10,9 @@ import {
 } from '../program/natives'
 import { objectShape } from '../program/shape'
 import {
-  constant,
   isKnown,
-  list,
   type Module,
   membersOf,
-  object,
   oneOf,
   outside,
   plainTextOf,
@@ -43,15 +40,6 @@ const fromExample: Property = (_, { program }, name) => {
   return undefined
 }
 
-const valueFrom = (said: unknown): Value => {
-  if (typeof said === 'string') return text(said)
-  if (typeof said === 'number' || typeof said === 'boolean' || said === null) return constant(said)
-  if (Array.isArray(said)) return list(said.map(valueFrom))
-  return isRecord(said)
-    ? object(Object.entries(said).map(([name, one]) => [name, valueFrom(one)] as const))
-    : unknown
-}
-
 /** `'server.prefix'` names something in something. */
 const at = (of: Value | undefined, path: string, { tracer, module }: Pick<Call, 'tracer' | 'module'>) =>
   path.split('.').reduce((owner, name) => owner && tracer.member(owner, name, module), of)
@@ -65,7 +53,7 @@ function usualSettings(tracer: Tracing): Value | undefined {
   const file = program.paths.find((one) => isUsual.test(one))
   const module = file === undefined ? undefined : program.module(file)
   const said = module && (names.exported(module, 'default', 'value') ?? names.exported(module, '*', 'value'))
-  const value = path === undefined ? said : valueFrom(tryLoad(source))
+  const value = path === undefined ? said : valueOfData(tryLoad(source))
   found.set('usual settings', value)
   return value
 }
@@ -94,7 +82,7 @@ function inFiles(call: Call, path: string): Value | undefined {
   const files =
     known ??
     [...program.settings].flatMap(([file, source]) =>
-      isOfConfig.test(file) ? [valueFrom(tryLoad(source))] : [],
+      isOfConfig.test(file) ? [valueOfData(tryLoad(source))] : [],
     )
   found.set('files of settings', files)
   const said = new Set(files.flatMap((one) => plainTextOf(at(one, path, call)) ?? []))

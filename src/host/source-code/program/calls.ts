@@ -595,6 +595,11 @@ const isHanded = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && !value.path.endsWith('()'))
 
 /** What packages add to a builder gives it back; in C#, `routes.MapHub("/chat")` makes something new. */
-const givesItself: Partial<Record<LanguageId, RegExp>> = { rust: /^/, csharp: /^(?!Map)/ }
+const givesItself: Partial<Record<LanguageId, RegExp>> = {
+  rust: /^/,
+  csharp: /^(?!Map)/,
+  // `app.Group("/api").Name("api.")`, `engine.Handler()`
+  go: /^(?:Name|With|Set|Enable|Disable|Strict|Handler)/,
+}
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)

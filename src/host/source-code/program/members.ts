@@ -217,8 +217,9 @@ export class Members {
     if (named) return { ...named, self: value }
     if (meaning.is === 'form') {
       const fields = meaning.type.is === 'object' ? meaning.type.fields : []
-      const type = fields.find((one) => one.name === name)?.type
-      return type ? this.tracer.instance({ ...meaning.typed, type }) : undefined
+      const field = fields.find((one) => one.name === name)
+      const given = field && this.tracer.given(field.marks, meaning.typed.module)
+      return given ?? (field?.type ? this.tracer.instance({ ...meaning.typed, type: field.type }) : undefined)
     }
     return meaning.is === 'defined' ? this.#defined(meaning, value, name, module) : undefined
   }

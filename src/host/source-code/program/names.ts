@@ -1,13 +1,14 @@
 import { type Expression, type Import, named, type TypeCode } from '../code'
+import { valueOfData } from './data'
 import { isInReach } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
 import { packageNamed, ScriptPaths } from './links/javascript'
-import { folderOf } from './links/paths'
+import { folderOf, joined } from './links/paths'
 import { pythonModule } from './links/python'
 import { otherCrate, rustModule } from './links/rust'
 import type { Program } from './program'
 import type { Module } from './values'
-import { type Located, outside, type Typed, type Value } from './values'
+import { type Located, outside, type Typed, unknown, type Value } from './values'
 
 /** Values and types have names of their own. */
 type Kind = 'value' | 'type'
@@ -21,6 +22,7 @@ export class Names {
   readonly #values = new WeakMap<Expression, Value>()
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
   readonly #files = new Map<string, Module | undefined>()
+  readonly #data = new Map<string, Value | undefined>()
   readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
   readonly #declared = new WeakMap<readonly Module[], ReadonlyMap<string, Module>>()
   readonly #keeping = new WeakMap<TypeCode, readonly Typed[]>()
@@ -111,6 +113,25 @@ export class Names {
     })
   }
 
+  /** `require('./settings')` may mean a file of data, too. */
+  dataAt(specifier: string, from: Module): Value | undefined {
+    const path = specifier.startsWith('.') ? joined(folderOf(from.path), specifier) : undefined
+    return path && !/\.(?!json$)\w+$/.test(path)
+      ? once(this.#data, path, () => {
+          const source = this.program.excerpt(
+            path.replace(/(?:\.json)?$/, '.json'),
+            1,
+            Number.POSITIVE_INFINITY,
+          )
+          try {
+            return source && source.length < mostData ? valueOfData(JSON.parse(source)) : undefined
+          } catch {
+            return undefined // somebody is writing it
+          }
+        })
+      : undefined
+  }
+
   /** `import shop.prices` makes the name `shop`: its modules are reached through the package. */
   moduleWithin(module: Module, name: string): Module | undefined {
     return module.path.endsWith('__init__.py') ? this.moduleAt(`.${name}`, module) : undefined
@@ -151,6 +172,11 @@ export class Names {
       case 'javascript': {
         const other = this.moduleAt(from, module)
         const name = packageNamed(from)
+        const data = other ? undefined : this.dataAt(from, module)
+        if (data) {
+          const isWhole = /^(?:\*|default)$/.test(imported) || data.is !== 'object'
+          return (isWhole ? data : data.members.get(imported)) ?? unknown
+        }
         if (!other) return outside(/^(?:\*|default)$/.test(imported) ? name : `${name}.${imported}`)
         if (imported === '*') return { is: 'module', modules: [other] }
         return this.exported(other, imported, kind) ?? outside(`${from}.${imported}`)
@@ -177,7 +203,7 @@ export class Names {
         return modules.length > 0 ? { is: 'module', modules } : outside(name)
       }
       case 'rust': {
-        const other = rustModule(this.program, from, module)
+        const other = rustModule(this.program, from, module) ?? this.#throughImport(from, module)
         if (other && imported === '*') return { is: 'module', modules: [other] }
         const value = other && this.exported(other, imported, kind)
         if (value) return value
@@ -314,6 +340,15 @@ export class Names {
       const folder = goFolder(this.program, from)
       return folder === undefined ? [] : this.#package(folder)
     })
+  }
+
+  /** `use shop::{paths}; use paths::USERS;` */
+  #throughImport(from: string, module: Module): Module | undefined {
+    const [first, ...rest] = from.split('::')
+    const by = module.code.imports.find(({ local }) => local === first)
+    if (!by?.from || by.from === from || by.from.startsWith('self::')) return undefined
+    const place = by.imported === '*' ? [by.from] : [by.from, by.imported]
+    return rustModule(this.program, [...place, ...rest].join('::'), module)
   }
 
   /** A package of Go may have another name than its folder. */
@@ -531,6 +566,9 @@ class Search {
     this.size--
   }
 }
+
+/** Longer tables say nothing of how a program is put together. */
+const mostData = 200_000
 
 /** What is looked up again and again, and never changes. */
 function once<Found>(known: Map<string, Found>, key: string, find: () => Found): Found {

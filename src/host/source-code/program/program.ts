@@ -170,7 +170,7 @@ export class Program {
 }
 
 /** So many files are kept in their lines. */
-const mostOpen = 16
+const mostOpen = 64
 
 /** Functions and types are there before anything runs. */
 function define(module: Module): void {

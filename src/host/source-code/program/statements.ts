@@ -369,7 +369,7 @@ export class Statements {
         if (usual) {
           const other = this.tracer.evaluate(usual, scope)
           // Its type may name what nobody has handed over: `options: { method?: 'put' }`.
-          if (isLeftOut(value, key)) found = other
+          if (isLeftOut(value, key) || isNowhere(found)) found = other
           else if (found.is === 'input') found.input.required ??= false
           // `const { PREFIX = '/api' } = process.env`
           else if (found.is === 'outside' && found.data === undefined) found = eitherOf([found, other])
@@ -415,6 +415,10 @@ export class Statements {
     }
   }
 }
+
+/** What a file surely does not give. */
+const isNowhere = (value: Value): boolean =>
+  value.is === 'constant' && value.value === null && value.isSure === true
 
 const isLeftOut = (value: Value, name: string): boolean =>
   value.is === 'object' && !value.open && !value.like && !value.each && !value.members.has(name)

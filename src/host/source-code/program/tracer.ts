@@ -436,6 +436,10 @@ export class Tracer implements Following {
     return this.invoke(to, this.callOf(args, module))
   }
 
+  put(owner: Value, name: string, value: Value): void {
+    this.#members.put(owner, name, value)
+  }
+
   /** What a loop over a value goes through. */
   itemsOf(value: Value): Value[] {
     const one = oneOf(value)

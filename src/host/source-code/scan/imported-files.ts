@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { folderOf, foldersAbove, joined, within } from '../program/links/paths'
 import { isTestFile } from '../test-files'
 
-const imports = /(?:\bfrom|\brequire\(|\bimport\(?)\s*['"](\.{1,2}\/[^'"\n]+)['"]/g
+const imports = /(?:\bfrom|\brequire\(|\bimport\(?)\s*['"]((?:\.{1,2}|[@~]?[\w-]*)\/[^'"\n]+)['"]/g
 const endings = ['', '.ts', '.js', '.mts', '.mjs', '.tsx', '/index.ts', '/index.js']
 /** What tools make has such names, and so have parts of some programs. */
 const isOfTools = /(?:^|\/)(?:build|out|bin|obj)\//
@@ -25,7 +25,9 @@ export function importedBeside(
 ): string[] {
   if (isTestFile(path)) return []
   if (path.endsWith('.py')) return pythonBeside(root, path, text, has)
-  const found = Array.from(text.matchAll(imports), ([, name]) => joined(folderOf(path), name!))
+  const found = Array.from(text.matchAll(imports)).flatMap(([, name = '']) =>
+    name.startsWith('.') ? joined(folderOf(path), name) : isTestFile(`${name}/`) ? byAlias(path, name) : [],
+  )
   return found.flatMap((name) => {
     if (name === undefined) return []
     const made = name.replace(/\.([cm]?)jsx?$/, '.$1ts')
@@ -43,6 +45,13 @@ export function importedBeside(
     return own === undefined || isMade ? [] : [own]
   })
 }
+
+/** `@shop/src/test-helpers/reset`, `src/test-helpers/reset`: the name of a folder above may be another one. */
+const byAlias = (path: string, name: string): string[] =>
+  [...foldersAbove(path)].flatMap((folder) => [
+    within(folder, name),
+    within(folder, name.slice(name.indexOf('/') + 1)),
+  ])
 
 function pythonBeside(root: string, path: string, text: string, has: (path: string) => boolean): string[] {
   const found = new Set<string>()
