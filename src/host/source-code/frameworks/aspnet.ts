@@ -12,6 +12,7 @@ import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } 
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
+import { besidePage, readPage } from './aspnet-razor'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
 import { lookAtMiddleware, noteSignIn, signingIn } from './aspnet-sign-in'
@@ -209,8 +210,10 @@ const startWith: Native = ({ tracer, args: [make], module, self }) => {
 export const aspnet: Framework = {
   style,
   uses: /\bclass\s+\w+[^{;]{0,300}:\s*\w*Service(?:Base)?\b|\bIDynamic(?:Web)?Api(?:Controller)?\b|\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
+  places: besidePage,
   read: (tracer, module) => {
     readModules(tracer, module)
+    readPage(tracer, module)
     read(tracer, module)
   },
   standsAt: pathBase,
