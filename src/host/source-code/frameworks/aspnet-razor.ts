@@ -89,7 +89,9 @@ export function readPage(tracer: Tracing, module: Module): void {
   const isAsked = Boolean(marks.find(model, 'Authorize')) || rules.some((rule) => !rule.isOpen)
   const methods = [...methodsOfType(tracer, model, module)].filter(({ code }) => handler.test(code.name))
   // Of several for one method, `?handler=` chooses.
-  const byVerb = new Map(methods.reverse().map((one) => [handler.exec(one.code.name)![1]!.toUpperCase(), one]))
+  const byVerb = new Map(
+    methods.reverse().map((one) => [handler.exec(one.code.name)![1]!.toUpperCase(), one]),
+  )
   // One that does nothing before it is shown has no method for that.
   for (const verb of new Set(['GET', ...byVerb.keys()])) {
     const method = byVerb.get(verb)
