@@ -127,6 +127,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       else users.set(id, [path])
     }
   }
+  if (sources.some((path) => path.endsWith('.pb.gw.go'))) makers.delete('grpc-gateway')
   await prepareFor(sources)
   report('extract')
   if (users.size > 0) callers.readAll(beside, read)
