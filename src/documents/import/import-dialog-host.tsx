@@ -32,10 +32,10 @@ export function ImportDialogHost() {
   /** The first way in, or the address. */
   const first = () => body.current?.querySelector<HTMLElement>('input, .kr-import-file') ?? null
   useLayoutEffect(() => {
-    // What is switched off meanwhile loses the focus.
-    if (isBusy || document.activeElement !== document.body) return
+    // What is switched off meanwhile loses the focus, and so does the address when the other ways in take its place.
+    if (isBusy || mode === 'closed' || document.activeElement !== document.body) return
     first()?.focus()
-  }, [isBusy])
+  }, [isBusy, mode])
 
   const show = (next: 'sources' | 'url') => {
     if (!isBusy) {
