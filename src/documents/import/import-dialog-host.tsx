@@ -49,11 +49,14 @@ export function ImportDialogHost() {
     return true
   })
   useShortcut('file.openFromUrl', () => show('url'))
+  const begin = useEffectEvent(() => {
+    setError(null)
+    setMode('sources')
+    // A dialog that was only just closed may simply stay, with the focus on what closed it.
+    first()?.focus()
+  })
   useEffect(() => {
-    const open = () => {
-      setError(null)
-      setMode('sources')
-    }
+    const open = () => begin()
     window.addEventListener(openImportEvent, open)
     return () => window.removeEventListener(openImportEvent, open)
   }, [])
