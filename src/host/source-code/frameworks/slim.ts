@@ -34,7 +34,10 @@ const routerOf = ({ tracer, self }: Call) => {
 function addressIn(value: Value | undefined): string {
   const path = pathIn(value)
   if (path.includes('{') || !/:\w/.test(path)) return path
-  return path.replace(/:(\w+)\+?/g, '{$1}').replaceAll('(', '[').replaceAll(')', ']')
+  return path
+    .replace(/:(\w+)\+?/g, '{$1}')
+    .replaceAll('(', '[')
+    .replaceAll(')', ']')
 }
 
 /** A response is never changed: each call gives another one. What is written goes into the one body of all. */
@@ -142,7 +145,9 @@ interface Added {
 const add = (call: Call, methods: readonly string[], [path, ...handlers]: readonly Value[]): Value => {
   const { module, line } = call
   const router = routerOf(call)
-  const own = handlers.map((one, at) => (at < handlers.length - 1 ? guardOf(call, one) : handlerOf(call, one)))
+  const own = handlers.map((one, at) =>
+    at < handlers.length - 1 ? guardOf(call, one) : handlerOf(call, one),
+  )
   const known = new Set<string>()
   const answer = (asked: readonly string[]) => {
     for (const method of asked) {
@@ -178,9 +183,8 @@ export const slim: Framework = {
     readTables(tracer, modules, named, read)
   },
   calls: {
-    ...each(
-      'AppFactory.create AppFactory.createFromContainer Bridge.create App Slim',
-      ({ tracer }: Call) => routerValue('slim.App', Routers.of(tracer).make(brackets, true)),
+    ...each('AppFactory.create AppFactory.createFromContainer Bridge.create App Slim', ({ tracer }: Call) =>
+      routerValue('slim.App', Routers.of(tracer).make(brackets, true)),
     ),
     ...methodsOf(apps, {
       ...Object.fromEntries(
