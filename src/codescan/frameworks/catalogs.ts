@@ -12,6 +12,7 @@ import javascript from 'simple-icons/icons/javascript.svg'
 import koa from 'simple-icons/icons/koa.svg'
 import laravel from 'simple-icons/icons/laravel.svg'
 import nestjs from 'simple-icons/icons/nestjs.svg'
+import nextcloud from 'simple-icons/icons/nextcloud.svg'
 import nextjs from 'simple-icons/icons/nextdotjs.svg'
 import nuxt from 'simple-icons/icons/nuxt.svg'
 import java from 'simple-icons/icons/openjdk.svg'
@@ -93,6 +94,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   laravel: { Icon: brandMark(laravel), color: '#ff2d20' },
   symfony: { Icon: brandMark(symfony), color: '#000000' },
   slim: { Icon: SlimMark, color: '#74a045' },
+  nextcloud: { Icon: brandMark(nextcloud), color: '#0082c9' },
 }
 
 /** All that the scan understands. */

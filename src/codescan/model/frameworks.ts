@@ -35,6 +35,7 @@ export const serverFrameworks = {
   laravel: { language: 'php', label: 'Laravel' },
   symfony: { language: 'php', label: 'Symfony' },
   slim: { language: 'php', label: 'Slim' },
+  nextcloud: { language: 'php', label: 'Nextcloud' },
 } as const satisfies Record<string, ServerFramework>
 
 interface ServerFramework {

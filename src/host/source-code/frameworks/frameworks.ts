@@ -22,6 +22,7 @@ import { laravel } from './laravel'
 import { micronaut } from './micronaut'
 import { nest } from './nest'
 import { nethttp } from './nethttp'
+import { nextcloud } from './nextcloud'
 import { nextjs } from './nextjs'
 import { nuxt } from './nuxt'
 import { remix } from './remix'
@@ -65,4 +66,5 @@ export const frameworks: Record<FrameworkId, Framework> = {
   laravel,
   symfony,
   slim,
+  nextcloud,
 }
