@@ -21,7 +21,8 @@ const definitions: Partial<Record<LanguageId, RegExp>> = {
 }
 
 /** `impl Api for Server`, `pub trait Api` */
-const traitOf = /^[ \t]*impl\b(?:<[^{;]{0,300}?>)?\s+(?:\w+::)*(\w+)(?:<[^{;]{0,300}?>)?\s+for\s+(?:\w+::)*(\w+)/gm
+const traitOf =
+  /^[ \t]*impl\b(?:<[^{;]{0,300}?>)?\s+(?:\w+::)*(\w+)(?:<[^{;]{0,300}?>)?\s+for\s+(?:\w+::)*(\w+)/gm
 const traits = /^[ \t]*(?:pub(?:\([^)]*\))?\s+)?(?:unsafe\s+)?trait\s+(\w+)/gm
 
 const brackets = /\b(?:class|interface|struct|record)\s+(\w+)(?:<([^<>{]*)>)?/g
