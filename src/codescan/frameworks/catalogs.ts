@@ -83,6 +83,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   gorillamux: { Icon: GorillaMark, color: '#7a5230' },
   echo: { Icon: EchoMark, color: '#00afd1' },
   fiber: { Icon: FiberMark, color: '#1f87c9' },
+  iris: { Icon: brandMark(go), color: '#4a3f8f' },
   spring: { Icon: brandMark(spring), color: '#6db33f' },
   jaxrs: { Icon: JaxRsMark, color: '#e76f00' },
   micronaut: { Icon: MicronautMark, color: '#36454f' },

@@ -24,6 +24,7 @@ export const serverFrameworks = {
   gorillamux: { language: 'go', label: 'Gorilla mux' },
   echo: { language: 'go', label: 'Echo' },
   fiber: { language: 'go', label: 'Fiber' },
+  iris: { language: 'go', label: 'Iris' },
   spring: { language: 'java', label: 'Spring', project: 'Spring Boot' },
   jaxrs: { language: 'java', label: 'JAX-RS' },
   micronaut: { language: 'java', label: 'Micronaut' },

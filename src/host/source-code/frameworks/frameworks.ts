@@ -16,6 +16,7 @@ import type { Framework } from './framework'
 import { gin } from './gin'
 import { gorillamux } from './gorillamux'
 import { hono } from './hono'
+import { iris } from './iris'
 import { jaxrs } from './jaxrs'
 import { koa } from './koa'
 import { laravel } from './laravel'
@@ -55,6 +56,7 @@ export const frameworks: Record<FrameworkId, Framework> = {
   gorillamux,
   echo,
   fiber,
+  iris,
   spring,
   jaxrs,
   micronaut,
