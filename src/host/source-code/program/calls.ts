@@ -120,7 +120,10 @@ export class Calls {
         // `$post->response()` has nothing to do with the function `response()`.
         const isMethod = to.self && !to.path.includes('.') && !hasOwnNames(call.module)
         const [first, second] = isMethod ? [method, to.path] : [to.path, method]
-        const found = this.native(first, own) ?? this.native(second, own)
+        // `new \Acme\App()` is what files mean that bring it in by its name.
+        const short = to.path.startsWith('\\') && to.path.slice(to.path.lastIndexOf('\\') + 1)
+        const found =
+          this.native(first, own) ?? this.native(second, own) ?? (short ? this.native(short, own) : undefined)
         if (found) return found
         // `Route::macro('crud', …)`: a program may add to what packages can do.
         const added = this.tracer.added.get(to.path)
