@@ -81,7 +81,7 @@ export const servletsOf = (tracer: Tracing, kind: RegExp): readonly Servlet[] =>
     ...saidOf(tracer).servlets,
     ...[...tracer.program.settings].flatMap(([file, text]) => [
       ...servletsIn(file, text),
-      ...servletsOfBeans(file, text),
+      ...servletsOfBeans(text).map((one) => ({ file, ...one })),
     ]),
   ].filter(({ about }) => kind.test(about))
 
