@@ -269,6 +269,11 @@ export class Members {
         const found = this.#defined(of, self, name, module, [...seen, code])
         if (found) return found
       }
+      // `class Api extends make('shop') {}`: what it was made of, its class can do, too.
+      if (of.is === 'form' && of.type.is === 'of-value' && self.is === 'type') {
+        const found = this.tracer.member(this.tracer.evaluate(of.type.value, home.scope), name, module)
+        if (isKnown(found)) return found
+      }
       // What a package's type does is known by that type's name.
       if (of.is !== 'foreign') continue
       const known = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer, name)
