@@ -1,17 +1,7 @@
 import { schemaIn } from '../libraries/checkers'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import { checked } from '../program/shape'
-import {
-  membersOf,
-  oneOf,
-  outside,
-  pathIn,
-  plainTextOf,
-  sure,
-  text,
-  unknown,
-  type Value,
-} from '../program/values'
+import { membersOf, oneOf, outside, pathIn, plainTextOf, text, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { colons } from './path-styles'

@@ -294,6 +294,19 @@ function makers({ isOptional }: Checker): Record<string, Native> {
   }
 }
 
+const effectSchemas = ['effect.Schema', 'effect/Schema', '@effect/schema.Schema', '@effect/schema/Schema']
+/** `Schema.Number` is no function, but a schema. */
+const effectBasics: Record<string, JsonObject> = {
+  ...each('String NonEmptyString Trim', { type: 'string' }),
+  ...each('Number NumberFromString Finite Positive NonNegative', { type: 'number' }),
+  Int: { type: 'integer' },
+  ...each('Boolean BooleanFromString', { type: 'boolean' }),
+  ...each('Date DateFromString DateTimeUtc', { type: 'string', format: 'date-time' }),
+  UUID: { type: 'string', format: 'uuid' },
+  URL: { type: 'string', format: 'uri' },
+  Null: { type: 'null' },
+}
+
 const checkers: readonly Checker[] = [
   {
     names: [
@@ -310,10 +323,7 @@ const checkers: readonly Checker[] = [
     isOptional: false,
   },
   { names: ['@sinclair/typebox.Type', 'typebox.Type', 'typebox', 'elysia.t'], isOptional: false },
-  {
-    names: ['effect.Schema', 'effect/Schema', '@effect/schema.Schema', '@effect/schema/Schema'],
-    isOptional: false,
-  },
+  { names: effectSchemas, isOptional: false },
   // What a program is told when it starts.
   { names: ['envalid'], isOptional: false },
   { names: ['joi', 'joi.default', '@hapi/joi', 'celebrate.Joi', 'yup'], isOptional: true },
@@ -324,6 +334,12 @@ export const checkerLibrary: Knowledge = {
     ...Object.assign({}, ...checkers.map((one) => methodsOf(one.names, makers(one)))),
     ...methodsOf([path], methods),
   },
+  members: methodsOf(
+    effectSchemas,
+    Object.fromEntries(
+      Object.entries(effectBasics).map(([name, schema]) => [name, () => give(new Shape(schema))]),
+    ),
+  ),
 }
 
 /** A schema that is written out as JSON Schema, or built by one of these libraries. */
