@@ -13,6 +13,7 @@ import javascript from 'simple-icons/icons/javascript.svg'
 import koa from 'simple-icons/icons/koa.svg'
 import laravel from 'simple-icons/icons/laravel.svg'
 import nestjs from 'simple-icons/icons/nestjs.svg'
+import nextcloud from 'simple-icons/icons/nextcloud.svg'
 import nextjs from 'simple-icons/icons/nextdotjs.svg'
 import nuxt from 'simple-icons/icons/nuxt.svg'
 import java from 'simple-icons/icons/openjdk.svg'
@@ -84,6 +85,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   gorillamux: { Icon: GorillaMark, color: '#7a5230' },
   echo: { Icon: EchoMark, color: '#00afd1' },
   fiber: { Icon: FiberMark, color: '#1f87c9' },
+  iris: { Icon: brandMark(go), color: '#4a3f8f' },
   spring: { Icon: brandMark(spring), color: '#6db33f' },
   jaxrs: { Icon: JaxRsMark, color: '#e76f00' },
   micronaut: { Icon: MicronautMark, color: '#36454f' },
@@ -95,6 +97,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   laravel: { Icon: brandMark(laravel), color: '#ff2d20' },
   symfony: { Icon: brandMark(symfony), color: '#000000' },
   slim: { Icon: SlimMark, color: '#74a045' },
+  nextcloud: { Icon: brandMark(nextcloud), color: '#0082c9' },
 }
 
 /** All that the scan understands. */

@@ -25,6 +25,7 @@ export const serverFrameworks = {
   gorillamux: { language: 'go', label: 'Gorilla mux' },
   echo: { language: 'go', label: 'Echo' },
   fiber: { language: 'go', label: 'Fiber' },
+  iris: { language: 'go', label: 'Iris' },
   spring: { language: 'java', label: 'Spring', project: 'Spring Boot' },
   jaxrs: { language: 'java', label: 'JAX-RS' },
   micronaut: { language: 'java', label: 'Micronaut' },
@@ -36,6 +37,7 @@ export const serverFrameworks = {
   laravel: { language: 'php', label: 'Laravel' },
   symfony: { language: 'php', label: 'Symfony' },
   slim: { language: 'php', label: 'Slim' },
+  nextcloud: { language: 'php', label: 'Nextcloud' },
 } as const satisfies Record<string, ServerFramework>
 
 interface ServerFramework {

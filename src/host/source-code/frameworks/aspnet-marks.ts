@@ -138,7 +138,12 @@ export const isMadeAnswering = (tracer: Tracing, code: TypeCode, module: Module)
   tracer.program.building('csharp', 'ControllerFeatureProvider').length > 0
 
 /** The first thing of the framework of such a name that a type builds on. */
-function foreignBase(tracer: Tracing, type: Value & { is: 'type' }, wanted: RegExp, depth = 0): string {
+export function foreignBase(
+  tracer: Tracing,
+  type: Value & { is: 'type' },
+  wanted: RegExp,
+  depth = 0,
+): string {
   for (const base of type.code.bases) {
     const of = tracer.meanings.of({ type: base, module: type.module })
     const found =

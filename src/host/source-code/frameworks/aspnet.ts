@@ -12,9 +12,18 @@ import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } 
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
+import { besidePage, readPage } from './aspnet-razor'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
 import { lookAtMiddleware, noteSignIn, signingIn } from './aspnet-sign-in'
+import {
+  isOfWebApi,
+  isWebApiAction,
+  usualRest,
+  usualRoute,
+  verbOfName,
+  webApiPath,
+} from './aspnet-usual-routes'
 import { versions, versionsOf, withVersions } from './aspnet-versions'
 import type { Framework } from './framework'
 import { Marks, meantIn, methodsOfType } from './marks'
@@ -45,8 +54,10 @@ function read(tracer: Tracing, module: Module): void {
     const starts = group === undefined ? said.map(({ paths }) => paths[0]?.replace(/^~/, '') ?? '') : [group]
     const area = areaOf(tracer, code, module)
     const isOData = isOfOData(tracer, code, module)
+    const isWebApi = isOfWebApi(tracer, code, module)
     const router = controllerRouter({ tracer })
-    for (const handler of methodsOfType(tracer, code, module)) {
+    const handlers = [...methodsOfType(tracer, code, module)]
+    for (const handler of handlers) {
       const method = handler.code
       const said = routesOf(method.marks)
       if (marks.find(method, 'NonAction')) continue
@@ -57,8 +68,12 @@ function read(tracer: Tracing, module: Module): void {
       const unnamed = isOData && answered.length === 0 ? odataRoute(tracer, name, method) : undefined
       if (unnamed) answered.push({ verb: unnamed.verb, paths: [unnamed.path] })
       // It answers any method, and mostly shows a page.
-      const byConvention = startByConvention(tracer)
-      if (answered.length === 0 && isAction(method) && (beside.length > 0 || byConvention !== undefined))
+      const byConvention = usualRoute(tracer)
+      const isPlacedByName = isWebApi && beside.length === 0 && !marks.find({ marks: ownMarks }, 'Route')
+      const named = isPlacedByName ? webApiPath(tracer, method, handlers) : undefined
+      if (answered.length === 0 && isWebApi && (named ?? beside[0]) !== undefined && isWebApiAction(method))
+        answered.push({ verb: verbOfName(method), paths: [] })
+      if (answered.length === 0 && isAction(method) && (beside.length > 0 || byConvention))
         answered.push({ verb: takesBody(method) ? 'POST' : 'GET', paths: [] })
       const versioned = (path: string) =>
         withVersions(path, () => versionsOf(tracer, marks, module, method, around))
@@ -71,11 +86,15 @@ function read(tracer: Tracing, module: Module): void {
             .replace(/\[action\]|\{action\b[^}]*\}/gi, written(method.name.replace(/Async$/, '')))
             .replace(/(?<!\[)\[(\w+)\](?!\])/g, (_, token) => tokens.get(token) ?? hole(token))
         // Pages that say no address stand where the framework puts them.
-        const isApi = around.some((one) => one.name === 'ApiController') && byConvention === undefined
+        const isApi = around.some((one) => one.name === 'ApiController') && !byConvention
         const isPlaced = starts.length + own.length > 0 || isApi
-        const above = area ? `${area}/` : (byConvention ?? '')
-        const usual = isPlaced ? '' : `${above}[controller]/[action]`
-        for (const start of (starts.length > 0 ? starts : [usual]).map(filled).flatMap(versioned)) {
+        const above = area ? `${area}/` : (byConvention?.start ?? '')
+        const rest = byConvention ? usualRest(byConvention, method) : ''
+        const usual = isPlaced ? [''] : [`${above}[controller]/[action]${rest}`]
+        // Nobody has to name the first page.
+        if (!isPlaced && !area && byConvention?.first === `${name}/${method.name}`) usual.push(above)
+        const heads = named !== undefined && own.length === 0 ? [named] : starts.length > 0 ? starts : usual
+        for (const start of heads.map(filled).flatMap(versioned)) {
           for (const path of (own.length > 0 ? own : ['']).map(filled).flatMap(versioned)) {
             // A path that begins with a slash stands for itself.
             const isAlone = /^[~/]/.test(path) && group === undefined
@@ -155,26 +174,6 @@ const takesBody = ({ parameters }: FunctionCode): boolean =>
       /"name":"IFormFile(?:Collection)?"/.test(JSON.stringify(type ?? '')),
   )
 
-/**
- * `MapControllerRoute("default", "api/{controller=Home}/{action=Index}/{id?}")` gives every action an address: what
- * stands before the names of controllers, if there is such a rule.
- */
-function startByConvention({ found, program }: Tracing): string | undefined {
-  const known = found.get('aspnet convention') as string[] | undefined
-  if (known) return known[0]
-  const sources = program.paths.flatMap((path) =>
-    /(?:Program|Startup|Endpoint|Rout)\w*\.cs$/.test(path) ? program.excerpt(path, 1, 10_000) : [],
-  )
-  const starts = sources.flatMap((source) => [...source.matchAll(conventional)].map(([, start]) => start!))
-  const isSaid = sources.some((one) => /\bMapDefaultControllerRoute\(|\{controller\b[^}]*\}+\/\{/.test(one))
-  // Where several rules hold, the shortest address is the usual one.
-  const [start = ''] = starts.sort((one, other) => one.length - other.length)
-  found.set('aspnet convention', isSaid ? [start] : [])
-  return isSaid ? start : undefined
-}
-const conventional =
-  /\bMap(?:Controller)?Route\(\s*(?:name:\s*)?"[^"]*",\s*(?:(?:pattern|template):\s*)?"\/?([^"{]*)\{controller\b[^}]*\}\/\{action\b/g
-
 /** `partial class UsersController` may stand in several files. */
 const partsOf = ({ program }: Tracing, code: TypeCode, { code: { space } }: Module): TypeCode[] => {
   const others = program.defining('csharp', code.name).flatMap((other) => {
@@ -209,8 +208,10 @@ const startWith: Native = ({ tracer, args: [make], module, self }) => {
 export const aspnet: Framework = {
   style,
   uses: /\bclass\s+\w+[^{;]{0,300}:\s*\w*Service(?:Base)?\b|\bIDynamic(?:Web)?Api(?:Controller)?\b|\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
+  places: besidePage,
   read: (tracer, module) => {
     readModules(tracer, module)
+    readPage(tracer, module)
     read(tracer, module)
   },
   standsAt: pathBase,

@@ -1,5 +1,5 @@
 import type { Statement } from '../code'
-import type { Tracing } from '../program/natives'
+import type { Native, Tracing } from '../program/natives'
 import {
   decided,
   type Located,
@@ -8,9 +8,11 @@ import {
   oneOf,
   Scope,
   sure,
+  textOf,
   unknown,
   type Value,
 } from '../program/values'
+import { foreignBases } from './django-classes'
 import { allMethods } from './marks'
 
 // Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about a stranger.
@@ -25,12 +27,32 @@ const stranger = object([
 /** Methods that only look at things. */
 export const safeMethods = list(['GET', 'HEAD', 'OPTIONS'].map(sure))
 
-/** Whether a rule surely lets somebody pass who shows nothing: to all of it, or perhaps not to every single thing. */
+/** What views of the framework and its packages have under names like these, nobody here can tell. */
+const ofFramework =
+  /^(?:get|perform|check|filter|search|order|pagina|lookup|permission|authentication|throttle|parser|renderer|serializer|action|model|object|form|template)|^(?:request|args|kwargs|detail|basename|name|description|suffix|queryset|schema|settings|headers|swagger_fake_view)$/
+
+/** `hasattr(view, 'is_private')`: whether a view of the program says that of itself. */
+export const hasAttribute: Native = ({ args: [view = unknown, said], tracer, module }) => {
+  const name = textOf(said)
+  if (view.is !== 'object' || !view.type || !name) return undefined
+  const found = tracer.member(view, name, module)
+  if (found.is !== 'outside' || !found.self) return decided(true)
+  return ofFramework.test(name) ? undefined : decided(false)
+}
+
+/** Rules of the framework that ask the same of each single thing as of all. */
+const sameForAll = /\.(?:BasePermission|IsAuthenticated\w*|IsAdminUser|AllowAny|DjangoModelPermissions\w*)$/
+
+/**
+ * Whether a rule surely lets somebody pass who shows nothing: to all of it, or perhaps not to every single thing.
+ * @param view the one that it is asked about
+ */
 export function letsStrangersIn(
   tracer: Tracing,
   rule: Value,
   method: string,
   isAboutOne: boolean,
+  view: Value = unknown,
 ): 'all' | 'some' | undefined {
   if (rule.is !== 'type') return undefined
   const request = object([
@@ -41,14 +63,16 @@ export function letsStrangersIn(
   const named = (name: string) => methods.find(({ code }) => code.name === name)
   const asked = (own: Located<'function'> | undefined): 'all' | 'some' | undefined => {
     if (!own) return undefined
-    const { value, names } = surely(tracer, own, [request])
+    const { value, names } = surely(tracer, own, [request, view])
     if (value?.is !== 'constant' || value.value !== true || !value.isSure) return undefined
     // Who looks something up on the way may find that it isn't there for all.
     return names.size > own.code.parameters.length ? 'some' : 'all'
   }
   const first = asked(named('has_permission'))
   const then = isAboutOne ? named('has_object_permission') : undefined
-  return first === 'all' && then ? (asked(then) ?? 'some') : first
+  if (first === 'all' && then) return asked(then) ?? 'some'
+  const isMore = isAboutOne && foreignBases(tracer, rule).some((name) => !sameForAll.test(name))
+  return first && isMore ? 'some' : first
 }
 
 /** What `get_permissions` gives, or puts into the place of the others; nothing where only the running program knows. */

@@ -94,7 +94,7 @@ export function readPermissions(
   const isToldElsewhere = !said && view && foreignBases(tracer, view).some((name) => letsIn.test(name))
   if (isToldElsewhere) contract.gaps.add('auth-unknown')
   const usual = isRest && !isToldElsewhere ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined
-  const rules = said ?? usual
+  const rules = said ?? (usual && list(itemsOf(usual).map((rule) => classNamed(tracer, rule, module))))
   const names = namesIn(rules)
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
@@ -109,7 +109,8 @@ export function readPermissions(
     const opens =
       /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
     if (opens && !asksItself(tracer, oneOf(rule))) return 'all'
-    return letsStrangersIn(tracer, oneOf(rule), contract.method, route.path.includes('<'))
+    const asked = view && viewAt(contract, view, action)
+    return letsStrangersIn(tracer, oneOf(rule), contract.method, route.path.includes('<'), asked)
   })
   const isOpen = !permissions || letting.every(Boolean)
   if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')

@@ -10,7 +10,7 @@ import { basesOf, typeOf } from './django-classes'
 import { djangoData } from './django-data'
 import { ninjaCalls } from './django-ninja'
 import { readAll } from './django-paths'
-import { safeMethods } from './django-permissions'
+import { hasAttribute, safeMethods } from './django-permissions'
 import { settingNamed } from './django-settings'
 import { style, urlCalls } from './django-urls'
 import { chosen, mappingOf } from './django-views'
@@ -117,6 +117,7 @@ export const djangoRest: Framework = {
         ? outside(chosen, { args: [view], data: actions })
         : (view ?? unknown)
     },
+    hasattr: hasAttribute,
     'rest_framework.permissions.SAFE_METHODS.has': ({ args }) => contains(safeMethods, args[0]),
     ...each('rest_framework.response.Response', response()),
     ...each('django.http.JsonResponse', response()),

@@ -17,12 +17,14 @@ import type { Framework } from './framework'
 import { gin } from './gin'
 import { gorillamux } from './gorillamux'
 import { hono } from './hono'
+import { iris } from './iris'
 import { jaxrs } from './jaxrs'
 import { koa } from './koa'
 import { laravel } from './laravel'
 import { micronaut } from './micronaut'
 import { nest } from './nest'
 import { nethttp } from './nethttp'
+import { nextcloud } from './nextcloud'
 import { nextjs } from './nextjs'
 import { nuxt } from './nuxt'
 import { remix } from './remix'
@@ -56,6 +58,7 @@ export const frameworks: Record<FrameworkId, Framework> = {
   gorillamux,
   echo,
   fiber,
+  iris,
   spring,
   jaxrs,
   micronaut,
@@ -67,4 +70,5 @@ export const frameworks: Record<FrameworkId, Framework> = {
   laravel,
   symfony,
   slim,
+  nextcloud,
 }

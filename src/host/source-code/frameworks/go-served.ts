@@ -32,9 +32,12 @@ export function guardMade({ tracer, route }: Reading, guard: Value): Value {
   const [, next] = /"((?:http|echo)\.Handler(?:Func)?)"/.exec(returns) ?? []
   const made = next ? oneOf(tracer.call(one, [outside(next)], route.module)) : one
   // What it makes has no name of its own.
-  const name = one.is === 'function' ? one.code.name : undefined
+  const name = one.is === 'function' ? madeOf(one).code.name : undefined
   return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
 }
+
+/** `guard(signedIn).handler` is a method of the function `signedIn`. */
+const madeOf = (one: Located<'function'>) => (one.self?.is === 'function' ? one.self : one)
 
 /** A handler may be a function, or a value whose type serves requests. */
 export function readHandler(reading: Reading): void {

@@ -5,6 +5,7 @@ import type { Framework } from './framework'
 import { noteBelow, splitAddresses } from './go-addresses'
 import { httpKnowledge, partNamed } from './go-handlers'
 import { httpStyle, mounts, readDistributors, readHandler } from './go-served'
+import { grpcGateway } from './grpc-gateway'
 import { rata } from './rata'
 import { type Router, Routers, routerValue } from './routes'
 
@@ -72,7 +73,7 @@ const isFiles = (one: { is: string; path?: string }) =>
 
 export const nethttp: Framework = {
   style,
-  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux|StripPrefix)\b|"github\.com\/(?:julienschmidt\/httprouter|tedsuo\/rata)"/,
+  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux|StripPrefix)\b|"github\.com\/(?:julienschmidt\/httprouter|tedsuo\/rata)"|\/grpc-gateway\/(?:v\d+\/)?runtime"[\s\S]*\.NewServeMux\(/,
   readAll: (tracer, modules) => {
     readDistributors(tracer, modules)
     splitAddresses(tracer)
@@ -80,6 +81,7 @@ export const nethttp: Framework = {
   calls: {
     ...httpKnowledge.calls,
     ...rata,
+    ...grpcGateway,
     'http.NewServeMux': ({ tracer }) => routerValue(mux, Routers.of(tracer).make(style, true)),
     ...each('http.HandleFunc http.Handle', handle),
     ...methodsOf([mux], each('HandleFunc Handle', handle)),

@@ -394,7 +394,9 @@ function functionIn(value: Value | undefined): Located<'function'> | undefined {
 
 /** `catchErrors(async (req, res) => …)`: what is wrapped is what somebody wrote for this operation. */
 function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'> {
-  const { scope, name } = handler
+  const { scope, name, self } = handler
+  // `answer(list).serve` in Go, where `answer` is a type of functions
+  if (self?.is === 'function') return wrappedIn(self, depth + 1)
   if (scope === scope.module.scope || depth > 3) return handler
   const inner = [...scope.names].flatMap(([given, one]) => {
     // `const member = app.get('guards.member')` beside a handler is not in it.

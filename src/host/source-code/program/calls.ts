@@ -49,9 +49,17 @@ interface Idle {
   args: readonly Value[]
 }
 
+interface Running {
+  code: FunctionCode
+  /** One within another function is a new one whenever that runs. */
+  scope: Scope
+  /** The first function that it was handed. */
+  handed: FunctionCode | undefined
+}
+
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
-  readonly #running: FunctionCode[] = []
+  readonly #running: Running[] = []
   /** How many of those were given a folder. */
   #walks = 0
   readonly followed = new Set<FunctionCode>()
@@ -75,7 +83,7 @@ export class Calls {
 
   /** The function that we are in. */
   get running(): FunctionCode | undefined {
-    return this.#running.at(-1)
+    return this.#running.at(-1)?.code
   }
 
   /** Functions of a program that nobody had the steps to follow to their end. */
@@ -112,7 +120,10 @@ export class Calls {
         // `$post->response()` has nothing to do with the function `response()`.
         const isMethod = to.self && !to.path.includes('.') && !hasOwnNames(call.module)
         const [first, second] = isMethod ? [method, to.path] : [to.path, method]
-        const found = this.native(first, own) ?? this.native(second, own)
+        // `new \Acme\App()` is what files mean that bring it in by its name.
+        const short = to.path.startsWith('\\') && to.path.slice(to.path.lastIndexOf('\\') + 1)
+        const found =
+          this.native(first, own) ?? this.native(second, own) ?? (short ? this.native(short, own) : undefined)
         if (found) return found
         // `Route::macro('crud', …)`: a program may add to what packages can do.
         const added = this.tracer.added.get(to.path)
@@ -328,7 +339,11 @@ export class Calls {
     const { code } = to
     const bound = boundBy(code, call, to.bound, to.scope.module)
     const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
-    const times = this.#running.filter((one) => one === code).length
+    // `r.Route("/users", func(r *router) { r.Route("/{id}", …) })` goes as deep as that is written.
+    const handed = call.args.find((one) => one.is === 'function')?.code
+    const times = this.#running.filter(
+      (one) => one.code === code && one.scope === to.scope && one.handed === handed,
+    ).length
     const isWalk = this.#isWalk(call)
     if (
       times > Math.min(1 + this.#walks + Number(isWalk), deepestFolder) ||
@@ -348,7 +363,7 @@ export class Calls {
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
-    this.#running.push(code)
+    this.#running.push({ code, scope: to.scope, handed })
     if (isWalk) this.#walks++
     let isOver = false
     try {
@@ -399,6 +414,11 @@ export class Calls {
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
     const typed = type && !isOpen ? typedIn(scope, type) : undefined
+    // `func serve(h handler)`, called with a function: that has the methods of `handler` now.
+    if (value?.is === 'function' && type?.is === 'named' && scope.module.language === 'go') {
+      const meant = this.tracer.meanings.find(scope.module, type.name)
+      if (meant?.is === 'type') value = this.#converted(meant, { args: [value] }) ?? value
+    }
     // `authenticate(true)` means just that for the whole of the call.
     if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
     this.tracer.bind(
@@ -410,7 +430,7 @@ export class Calls {
   }
 
   /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */
-  #converted({ code, module }: Located<'type'>, { args }: Call): Value | undefined {
+  #converted({ code, module }: Located<'type'>, { args }: Pick<Call, 'args'>): Value | undefined {
     const [value] = args
     // `Routes(all)`, `healthz(router)`: a value of Go stays what it is.
     const isOther = module.language === 'go' && code.sort === 'alias' && value && value.is !== 'function'

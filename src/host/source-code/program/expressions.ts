@@ -1,4 +1,5 @@
 import { type Argument, type Expression, type Field, named, type Type } from '../code'
+import type { LanguageId } from '../languages/languages'
 import { isMethod } from './contract'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
@@ -35,6 +36,15 @@ import {
   unknown,
   type Value,
 } from './values'
+
+/** How a method calls what its type builds on. */
+const above: Partial<Record<LanguageId, string>> = {
+  javascript: 'super',
+  python: 'super',
+  java: 'super',
+  csharp: 'base',
+  php: 'parent',
+}
 
 /** What expressions come to. */
 export class Expressions {
@@ -380,7 +390,7 @@ export class Expressions {
     if (local) return (isVariable && this.tracer.names.find(scope.module, name, 'value')) || local
     const { module } = scope
     const self = scope.object
-    if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })
+    if (self && name === above[module.language]) return outside('super', { self })
     if (self && /^(?:this|self|static)$/.test(name)) return self
     if (self?.is === 'type' && name === 'Self') return self
     // A method calls the others of its object without saying whose they are.

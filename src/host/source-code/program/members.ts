@@ -253,7 +253,11 @@ export class Members {
     if (field && isChoice && self.is === 'type') {
       return { is: 'instance', typed: { type: named(code.name), module: home }, variant: name }
     }
-    if (field) return this.#field(field, self, home, bound)
+    if (field) {
+      // In Python, what a class holds is made once: all of its objects have the same.
+      const type = home.language === 'python' && field.fixed ? home.types.get(code.name) : undefined
+      return this.#field(field, type?.code === code ? type : self, home, bound)
+    }
     const got = home.language === 'java' ? getter(code, name) : undefined
     if (got) return { is: 'function', code: got, scope: home.scope, self, bound }
     // In Go, what a struct takes over whole is a member with the name of its type.

@@ -418,6 +418,13 @@ export class Names {
         if (code) return { is: 'function', code, scope: other.scope }
       }
     }
+    // What a trait does for all that have it stands with that.
+    for (const trait of this.program.traitsOf(type)) {
+      for (const other of this.program.defining('rust', `trait ${trait}`)) {
+        const code = other.methods.get(`${trait}.${name}`)
+        if (code) return { is: 'function', code, scope: other.scope }
+      }
+    }
     return undefined
   }
 

@@ -969,6 +969,15 @@ test.each([
     ['/cars'],
   ],
   [
+    'what its container says',
+    {
+      ...cars('rest'),
+      'rest/pom.xml': '<project><artifactId>rest</artifactId></project>',
+      'docker/Dockerfile': 'ENV SERVER_SERVLET_CONTEXT_PATH=/shop\nCMD java -jar /rest.jar',
+    },
+    ['/shop/cars'],
+  ],
+  [
     'what starts it for developers',
     {
       'rest/pom.xml': archive,

@@ -127,6 +127,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       else users.set(id, [path])
     }
   }
+  if (sources.some((path) => path.endsWith('.pb.gw.go'))) makers.delete('grpc-gateway')
   await prepareFor(sources)
   report('extract')
   if (users.size > 0) callers.readAll(beside, read)
@@ -245,7 +246,7 @@ class Findings {
       this.#loaded(this.#withoutTrials(withoutTwins(routers.routes()), trials), importers),
     )
     const places = placed(routes, (module) =>
-      using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers.deployed)).find(Boolean),
+      using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers)).find(Boolean),
     )
     const found = withoutRepeated(whereCalled(withoutBase(places), this.callers, language, own))
     this.#tellLeft(modules, found)

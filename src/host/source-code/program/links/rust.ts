@@ -11,7 +11,10 @@ export function rustModule(program: Program, path: string, from: Module): Module
   else if (first === 'self' || first === '') module = from
   else if (first === 'super') module = from.parent ?? parentOf(program, from.path)
   // Another crate of the same workspace, or one of the names here.
-  else module = childOf(program, from, first) ?? otherCrate(program, first)
+  else {
+    const crate = otherCrate(program, first)
+    module = crate && !declares(program, from, first) ? crate : childOf(program, from, first)
+  }
   for (const name of rest) {
     if (!module) return undefined
     module =
@@ -19,6 +22,10 @@ export function rustModule(program: Program, path: string, from: Module): Module
   }
   return module
 }
+
+/** `main.rs` of a crate `shop` may stand beside a folder `shop` that belongs to `lib.rs`. */
+const declares = (program: Program, { path, inner }: Module, name: string) =>
+  inner.has(name) || new RegExp(`\\bmod ${name}\\s*;`).test(program.excerpt(path, 1, Number.MAX_SAFE_INTEGER))
 
 const isRoot = (path: string) => /(?:^|\/)(?:main|lib|mod)\.rs$/.test(path)
 

@@ -1,0 +1,114 @@
+import type { TypeCode } from '../code'
+import type { Tracing } from '../program/natives'
+import type { Module } from '../program/values'
+import { style } from './aspnet-branches'
+import { readHandler } from './aspnet-handlers'
+import { noteSignIn } from './aspnet-sign-in'
+import { Marks, methodsOfType } from './marks'
+import { joinPaths, Routers } from './routes'
+
+// `Pages/Cars/Edit.cshtml` with `@page "{id}"` answers at `/Cars/Edit/{id}`; the class beside it does the work.
+
+export const besidePage = /\.cshtml\.cs$/
+
+/** Pages stand in a folder of this name, those of an area in its own. */
+const inFolder = /^(?:.*?\/)??(?:Areas\/([^/]+)\/)?Pages\/(.+)\.cshtml\.cs$/
+
+const handler = /^On(Get|Head|Post|Put|Patch|Delete)(?![a-z])/
+
+interface Place {
+  path: string
+  /** How settings name it. */
+  page: string
+  area: string
+}
+
+function placeOf({ path }: Module, markup: string): Place | undefined {
+  const [directive, said = ''] = /^\uFEFF?\s*@page\b(?:[ \t]+"([^"]*)")?/m.exec(markup) ?? []
+  const [, area = '', name] = inFolder.exec(path) ?? []
+  const isWhole = /^~?\//.test(said)
+  if (directive === undefined || (name === undefined && !isWhole)) return undefined
+  const page = `/${name ?? ''}`
+  const usual = joinPaths(`/${area}`, page.replace(/\/Index$/, '/'))
+  return { path: isWhole ? said.replace(/^~/, '') : joinPaths(usual, said), page, area }
+}
+
+/** `@model Shop.Pages.EditModel`, or the only class that stands beside the page. */
+function modelOf({ types }: Module, markup: string): TypeCode | undefined {
+  const [, name = ''] = /^\s*@model\s+(?:\w+\.)*(\w+)/m.exec(markup) ?? []
+  const all = [...types.values()].map(({ code }) => code).filter(({ sort }) => sort === 'class')
+  return all.find((one) => one.name === name) ?? all.find((one) => one.bases.length > 0) ?? all[0]
+}
+
+interface Rule {
+  isOpen: boolean
+  covers(place: Place): boolean
+}
+
+/** `options.Conventions.AuthorizeFolder("/Staff")` and its like; `MapRazorPages().RequireAuthorization()` closes all. */
+function rulesOf({ found, program }: Tracing): readonly Rule[] {
+  const known = found.get('aspnet razor rules') as readonly Rule[] | undefined
+  if (known) return known
+  const rules = program.paths.flatMap((path): Rule[] => {
+    if (!path.endsWith('.cs')) return []
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    if (!/\bRazorPages\w*\(|\.Conventions\b/.test(source)) return []
+    const isClosed = /\bMapRazorPages\(\)\s*\.RequireAuthorization\(/.test(source)
+    const said = source.matchAll(
+      /\.(Authorize|AllowAnonymousTo)(Area)?(Folder|Page)\(\s*"([^"]*)"(?:\s*,\s*"([^"]*)")?/g,
+    )
+    return [
+      ...(isClosed ? [{ isOpen: false, covers: () => true }] : []),
+      ...[...said].map(([, what, ofArea, kind, first = '', second = '']): Rule => {
+        const [area, page] = ofArea ? [first, second] : ['', first]
+        const below = `${page.replace(/\/$/, '')}/`
+        return {
+          isOpen: what !== 'Authorize',
+          covers: (place) =>
+            place.area === area &&
+            (place.page === page || (kind === 'Folder' && place.page.startsWith(below))),
+        }
+      }),
+    ]
+  })
+  found.set('aspnet razor rules', rules)
+  return rules
+}
+
+/** The page that a file belongs to, if it is one. */
+export function readPage(tracer: Tracing, module: Module): void {
+  if (!besidePage.test(module.path)) return
+  const markup = tracer.program.excerpt(module.path.replace(/\.cs$/, ''), 1, 100)
+  const place = placeOf(module, markup)
+  const model = place && modelOf(module, markup)
+  if (!model) return
+  const router = Routers.of(tracer).make(style, true)
+  const marks = new Marks(tracer, module, model)
+  const rules = rulesOf(tracer).filter((rule) => rule.covers(place))
+  const isOpen = Boolean(marks.find(model, 'AllowAnonymous')) || rules.some((rule) => rule.isOpen)
+  const isAsked = Boolean(marks.find(model, 'Authorize')) || rules.some((rule) => !rule.isOpen)
+  const methods = [...methodsOfType(tracer, model, module)].filter(({ code }) => handler.test(code.name))
+  // Of several for one method, `?handler=` chooses.
+  const byVerb = new Map(
+    methods.reverse().map((one) => [handler.exec(one.code.name)![1]!.toUpperCase(), one]),
+  )
+  // One that does nothing before it is shown has no method for that.
+  for (const verb of new Set(['GET', ...byVerb.keys()])) {
+    const method = byVerb.get(verb)
+    router.add({
+      is: 'route',
+      route: {
+        method: verb,
+        path: place.path,
+        module,
+        line: method?.code.line ?? model.line,
+        handlers: method ? [method] : [],
+        read: (reading) => {
+          reading.contract.tags = ['Pages']
+          noteSignIn(reading, isAsked, isOpen)
+          if (method) readHandler(reading, method)
+        },
+      },
+    })
+  }
+}
