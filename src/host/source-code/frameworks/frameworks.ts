@@ -5,6 +5,7 @@ import { axum } from './axum'
 import { chi } from './chi'
 import { djangoRest } from './django'
 import { echo } from './echo'
+import { effect } from './effect'
 import { elysia } from './elysia'
 import { express } from './express'
 import { fastapi } from './fastapi'
@@ -23,6 +24,7 @@ import { laravel } from './laravel'
 import { micronaut } from './micronaut'
 import { nest } from './nest'
 import { nethttp } from './nethttp'
+import { nextcloud } from './nextcloud'
 import { nextjs } from './nextjs'
 import { nuxt } from './nuxt'
 import { remix } from './remix'
@@ -45,6 +47,7 @@ export const frameworks: Record<FrameworkId, Framework> = {
   sveltekit,
   remix,
   elysia,
+  effect,
   fastapi,
   flask,
   djangorestframework: djangoRest,
@@ -67,4 +70,5 @@ export const frameworks: Record<FrameworkId, Framework> = {
   laravel,
   symfony,
   slim,
+  nextcloud,
 }

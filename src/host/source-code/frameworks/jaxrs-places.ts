@@ -1,7 +1,7 @@
 import type { TypeCode } from '../code'
 import type { Tracing } from '../program/natives'
 import { hole, type Module, plainTextOf } from '../program/values'
-import { noteFilters } from './java-filters'
+import { addressChanges, noteFilters } from './java-filters'
 import { moduleAround } from './java-modules'
 import { contextPath, nearestOf, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
@@ -84,6 +84,19 @@ function placeMovedTo(tracer: Tracing): string | undefined {
   return `/${only && others.length === 0 ? only : hole('basePath')}`
 }
 
+/**
+ * Where a filter takes a part out of addresses, what describes the program to its callers says which one they write:
+ * `servers: [{ url: /api/{tenant}/ }]`.
+ */
+function pathForCallers(tracer: Tracing): string | undefined {
+  if (addressChanges(tracer).length === 0) return undefined
+  const said = [...tracer.program.settings.values()].flatMap((text) =>
+    /^openapi:/m.test(text) ? (serverUrl.exec(text)?.[1] ?? []) : [],
+  )
+  return new Set(said).size === 1 ? said[0] : undefined
+}
+const serverUrl = /^servers:\s*-\s*url:\s*['"]?(?:https?:\/\/[^\s/]+)?(\/[\w/{}-]*[\w}])\/?['"]?\s*$/m
+
 const settingsOfPath = [
   'quarkus.rest.path',
   'quarkus.resteasy-reactive.path',
@@ -129,15 +142,17 @@ export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module:
   ]
   const setting = (names: readonly string[], { path }: Module) =>
     names.map((name) => settingNamed(program, name, path)).find((one) => one !== undefined)
+  const forCallers = pathForCallers(tracer)
   const isPlaced = places.length === 0 && placesServer(tracer, modules)
   const startFor = nearestOf(places, modules)
   return (module) => {
     const start = listing(module)?.start ?? startFor(module) ?? setting(settingsOfPath, module)
     const context = contextPath(tracer, module)
     if (start === undefined && !context && isPlaced) return `/${hole('basePath')}`
-    return joinPaths(
+    const whole = joinPaths(
       withSettings(program, context ?? '', module.path),
       withSettings(program, start ?? '', module.path),
     )
+    return forCallers?.startsWith(`${whole}/`) ? forCallers : whole
   }
 }

@@ -245,7 +245,8 @@ export class Members {
     const method = this.method(meaning, name, false)
     if (method) {
       const isOpen = method.code.body.length === 0 && self.is !== 'type'
-      return (isOpen && this.#implemented(meaning, name)) || { ...method, self }
+      const scope = self.is === 'type' && self.code === code && self.scope
+      return (isOpen && this.#implemented(meaning, name)) || { ...method, ...(scope && { scope }), self }
     }
     const field = code.fields.find((one) => one.name === name)
     // Scripts use the value of a choice, others the choice itself.
@@ -274,15 +275,28 @@ export class Members {
         const found = this.#defined(of, self, name, module, [...seen, code])
         if (found) return found
       }
+      const made = self.is === 'type' ? this.#madeBase(of, base) : undefined
+      const known = made && this.tracer.member(made, name, module)
+      if (isKnown(known)) return known
       // What a package's type does is known by that type's name.
       if (of.is !== 'foreign') continue
-      const known = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer, name)
-      if (known) return known
+      const property = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer, name)
+      if (property) return property
       if (this.calls.has(`${of.name}.${name}`)) {
         return outside(`${of.name}.${name}`, { self, types: of.of })
       }
     }
     return undefined
+  }
+
+  /** `class Api extends make('shop') {}`: what a function has made for this class alone, its class can do, too. */
+  #madeBase(of: Meaning, { type, module }: Typed): Value | undefined {
+    if (of.is === 'form') {
+      return of.type.is === 'of-value' ? this.tracer.evaluate(of.type.value, module.scope) : undefined
+    }
+    if (module.language !== 'javascript' || type.is !== 'named') return undefined
+    const value = oneOf(this.tracer.names.find(module, type.name, 'value'))
+    return value.is === 'type' && value.scope ? value : undefined
   }
 
   /** What the only type that builds on this one does under that name. */

@@ -264,7 +264,7 @@ export class Statements {
       case 'type':
         if (scope.parent) {
           const code = scope.module.language === 'javascript' ? this.#marked(one.code, scope) : one.code
-          const type = { is: 'type' as const, code, module: scope.module, statics: new Map() }
+          const type = { is: 'type' as const, code, module: scope.module, statics: new Map(), scope }
           scope.names.set(one.code.name, type)
           if (!scope.module.types.has(one.code.name)) scope.module.types.set(one.code.name, type)
         }

@@ -969,6 +969,15 @@ test.each([
     ['/cars'],
   ],
   [
+    'what its container says',
+    {
+      ...cars('rest'),
+      'rest/pom.xml': '<project><artifactId>rest</artifactId></project>',
+      'docker/Dockerfile': 'ENV SERVER_SERVLET_CONTEXT_PATH=/shop\nCMD java -jar /rest.jar',
+    },
+    ['/shop/cars'],
+  ],
+  [
     'what starts it for developers',
     {
       'rest/pom.xml': archive,
@@ -1000,6 +1009,15 @@ test.each([
       'main.py': `from fastapi import FastAPI\napp = FastAPI(root_path="/api")\n@app.get("/cars")\ndef cars(): return []\ninner = FastAPI(root_path="/api/inner")\n@inner.get("/runs")\ndef runs(): return []\napp.mount("/inner", inner)`,
     },
     ['/api/cars', '/api/inner/runs'],
+  ],
+  [
+    'what its worker takes off before the app sees an address',
+    {
+      'package.json': '{"name":"cars","type":"module"}',
+      'index.js': `import app from './app'\nexport default { async fetch(request, env) {\n  const url = new URL(request.url)\n  if (url.pathname.startsWith('/api/')) {\n    url.pathname = url.pathname.replace('/api', '')\n    return app.fetch(new Request(url.toString(), request), env)\n  }\n  return env.assets.fetch(request)\n} }`,
+      'app.js': `import { Hono } from 'hono'\nconst app = new Hono()\napp.get('/cars', (c) => c.json([]))\nexport default app`,
+    },
+    ['/api/cars'],
   ],
 ])('a program stands below %s, which whoever runs it may change', async (_, files, wanted) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))

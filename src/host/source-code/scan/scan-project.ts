@@ -246,7 +246,7 @@ class Findings {
       this.#loaded(this.#withoutTrials(withoutTwins(routers.routes()), trials), importers),
     )
     const places = placed(routes, (module) =>
-      using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers.deployed)).find(Boolean),
+      using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers)).find(Boolean),
     )
     const found = withoutRepeated(whereCalled(withoutBase(places), this.callers, language, own))
     this.#tellLeft(modules, found)
