@@ -207,6 +207,19 @@ const described: Native = (call) => {
   return call.self
 }
 
+/** `url.pathname = url.pathname.replace('/api', '')`, `url.pathname.replace(/^\/api/, '')`, `url.pathname.slice('/api'.length)` */
+const takenOff =
+  /\bpathname\s*\.\s*(?:replace\(\s*(?:\/\^\\\/|['"`]\/)([\w-]+)[^,()\n]{0,20},\s*['"`]\/?['"`]\s*\)|(?:slice|substring)\(\s*['"`]\/([\w-]+)['"`]\.length\s*\))/
+
+/** Who hands requests on to an app may have taken the beginning off their addresses. */
+const handOn: Native = (call) => {
+  const { tracer, module, line } = call
+  const [, replaced, cut] = takenOff.exec(tracer.program.excerpt(module.path, line - 10, line)) ?? []
+  const beginning = replaced ?? cut
+  if (beginning) routerOf(call).root = `/${beginning}`
+  return unknown
+}
+
 /** What runs a program is known by how its first file hands over the app. */
 const runtime: Native = ({ tracer: { found, program } }) => {
   const started = found.get('started') as Module | undefined
@@ -249,6 +262,7 @@ export const hono: Framework = {
         return call.self
       },
       use,
+      fetch: handOn,
       route: mount,
       basePath: (call) => {
         const router = Routers.of(call.tracer).make(style, true)

@@ -166,6 +166,8 @@ export class Statements {
       if (value.is === 'text' && value.text && !hasHole(value.text)) return true
       if (value.is === 'list' && value.items.length > 0 && !value.open) return true
     }
+    // `if route.IsPublic`, where a table says that of some routes only
+    if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
@@ -262,7 +264,7 @@ export class Statements {
       case 'type':
         if (scope.parent) {
           const code = scope.module.language === 'javascript' ? this.#marked(one.code, scope) : one.code
-          const type = { is: 'type' as const, code, module: scope.module, statics: new Map() }
+          const type = { is: 'type' as const, code, module: scope.module, statics: new Map(), scope }
           scope.names.set(one.code.name, type)
           if (!scope.module.types.has(one.code.name)) scope.module.types.set(one.code.name, type)
         }
