@@ -181,6 +181,7 @@ export const goLibrary: Knowledge = {
     ...goInjection,
     ...each('cobra.Command cli.Command cli.App', command),
     ...each('path.Join filepath.Join', joinedPath),
+    'url.JoinPath': (call) => list([joinedPath(call) ?? unknown, unknown]),
     ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
     'strconv.ParseFloat': converted(number),
     'strconv.ParseBool': converted(boolean),
@@ -209,7 +210,8 @@ export const goLibrary: Knowledge = {
       if (one.is !== 'list') return list(more, true)
       // `var routes []Route` is empty at first: what it may hold says nothing beside what it does.
       const isNew = one.open && one.items.length === 1 && oneOf(one.items[0]).is === 'instance'
-      const isTold = !tracer.contract.isAnswering && more.some((item) => oneOf(item).is === 'object')
+      const isTold =
+        !tracer.contract.isAnswering && more.some((item) => /^(?:object|function)$/.test(oneOf(item).is))
       return list([...(isNew && isTold ? [] : one.items), ...more], one.open)
     },
     string: asText,

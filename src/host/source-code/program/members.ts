@@ -11,6 +11,7 @@ import {
   object,
   oneOf,
   outside,
+  plainTextOf,
   Scope,
   shaped,
   type Typed,
@@ -360,7 +361,7 @@ export class Members {
       self.statics.set(field.name, value)
       return value
     }
-    const given = this.tracer.given(field.marks, module)
+    const given = this.tracer.given(field.marks, module) ?? this.#usual(field, self, module)
     if (given) return given
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })
@@ -369,6 +370,22 @@ export class Members {
     const kept = this.#functions.get(field)
     if (kept && kept.size <= mostKept) return eitherOf([...kept.values()])
     return field.value ? this.tracer.evaluate(field.value, new Scope(module, module.scope, self)) : unknown
+  }
+
+  /** `impl Default for Settings` in Rust says where a program stands for whoever sets nothing. */
+  #usual(field: Field, self: Value, module: Module): Value | undefined {
+    if (module.language !== 'rust' || self.is !== 'instance') return undefined
+    const meaning = this.tracer.meanings.of(self.typed)
+    const maker = meaning.is === 'defined' ? this.method(meaning, 'default') : undefined
+    if (!maker) return undefined
+    this.#computed.add(field)
+    try {
+      const made = oneOf(this.tracer.call(maker, [], module))
+      const value = made.is === 'object' ? made.members.get(field.name) : undefined
+      return plainTextOf(value)?.startsWith('/') ? value : undefined
+    } finally {
+      this.#computed.delete(field)
+    }
   }
 
   method(

@@ -166,6 +166,8 @@ export class Statements {
       if (value.is === 'text' && value.text && !hasHole(value.text)) return true
       if (value.is === 'list' && value.items.length > 0 && !value.open) return true
     }
+    // `if route.IsPublic`, where a table says that of some routes only
+    if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
