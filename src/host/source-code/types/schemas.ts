@@ -30,6 +30,12 @@ export class Schemas {
 
   constructor(private readonly tracer: Tracing) {}
 
+  /** What was written before takes nothing from the next. */
+  #begin(): void {
+    this.#parts = 0
+    this.#words = 0
+  }
+
   ofType(typed: Typed, depth = 0): JsonObject {
     if (depth === 0) this.#words = 0
     if (depth > deepest || ++this.#words > mostParts) return {}
@@ -255,7 +261,7 @@ export class Schemas {
   }
 
   ofValue(value: Value | undefined, depth = 0): JsonObject {
-    if (depth === 0) this.#parts = 0
+    if (depth === 0) this.#begin()
     if (!value || depth > deepest || ++this.#parts > mostParts) return {}
     switch (value.is) {
       case 'text':
@@ -355,6 +361,7 @@ export class Schemas {
   }
 
   ofInput(input: Input, depth = 0): JsonObject {
+    if (depth === 0) this.#begin()
     if (depth > deepest) return {}
     // A file has a name and a size, but that is not what is sent.
     if (input.schema?.format === 'binary') return { ...input.schema }

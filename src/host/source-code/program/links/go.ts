@@ -12,21 +12,25 @@ export function goFolder(program: Program, from: string): string | undefined {
   return undefined
 }
 
-/** The names of the modules in a project, by their folders. */
-const known = new WeakMap<Program, ReadonlyMap<string, string>>()
+type Named = readonly [folder: string, name: string]
 
-function modulesIn(program: Program): ReadonlyMap<string, string> {
-  const names = new Map<string, string>()
-  for (const [path, text] of program.settings) {
+/** The names of the modules in a project, with their folders. */
+const known = new WeakMap<Program, readonly Named[]>()
+
+function modulesIn(program: Program): readonly Named[] {
+  const names = [...program.settings].flatMap(([path, text]): Named[] => {
     const name = /(?:^|\/)go\.mod$/.test(path) ? /^module\s+"?([^\s"]+)/m.exec(text)?.[1] : undefined
-    if (name) names.set(folderOf(path), name)
-  }
-  const folders = [...names.keys()]
+    if (!name) return []
+    // `replace example.org/shop => ./`: the module itself by another name, where nobody else has that folder.
+    const others = [...text.matchAll(/^(?:replace)?\s+([^\s/]+\/\S+)(?: v\S+)? => \.\/?\s*$/gm)]
+    return [name, ...others.map(([, other]) => other!)].map((one) => [folderOf(path), one])
+  })
+  const folders = names.map(([folder]) => folder)
   const others = program.paths.filter(
     (path) => path.endsWith('.go') && !folders.some((one) => one === '' || path.startsWith(`${one}/`)),
   )
   const whole = nameByImports(program, others.slice(0, mostAsked))
-  return whole ? names.set('', whole) : names
+  return whole ? [...names, ['', whole]] : names
 }
 
 /** So many files tell what a module is called. */
