@@ -138,7 +138,7 @@ export function methodsOfForeign(name: string): string[] {
     return /(?:Log(?:in|out)\w*|Token\w*|Password\w*|Register|Verify\w*)View$/.test(name) ? ['POST'] : ['GET']
   }
   if (/\.LogoutView$/.test(name)) return ['POST']
-  return /(?:Login|Sign[uU]p|Password(?:Change|Reset|ResetConfirm))View$/.test(name)
+  return /(?:Login|Sign[uU]p|Register|Registration|Password(?:Change|Reset|ResetConfirm))View$/.test(name)
     ? ['GET', 'POST']
     : ['GET']
 }
