@@ -1,6 +1,7 @@
 import actix from 'simple-icons/icons/actix.svg'
 import django from 'simple-icons/icons/django.svg'
 import dotnet from 'simple-icons/icons/dotnet.svg'
+import effect from 'simple-icons/icons/effect.svg'
 import express from 'simple-icons/icons/express.svg'
 import fastapi from 'simple-icons/icons/fastapi.svg'
 import fastify from 'simple-icons/icons/fastify.svg'
@@ -73,6 +74,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   sveltekit: { Icon: brandMark(svelte), color: '#ff3e00' },
   remix: { Icon: brandMark(remix), color: '#121212' },
   elysia: { Icon: ElysiaMark, color: '#7c5cff' },
+  effect: { Icon: brandMark(effect), color: '#000000' },
   fastapi: { Icon: brandMark(fastapi), color: '#009688' },
   flask: { Icon: brandMark(flask), color: '#3babc3' },
   djangorestframework: { Icon: brandMark(django), color: '#0c4b33' },

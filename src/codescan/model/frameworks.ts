@@ -14,6 +14,7 @@ export const serverFrameworks = {
   sveltekit: { language: 'javascript', label: 'SvelteKit' },
   remix: { language: 'javascript', label: 'Remix' },
   elysia: { language: 'javascript', label: 'Elysia' },
+  effect: { language: 'javascript', label: 'Effect' },
   fastapi: { language: 'python', label: 'FastAPI' },
   flask: { language: 'python', label: 'Flask' },
   djangorestframework: { language: 'python', label: 'Django REST' },

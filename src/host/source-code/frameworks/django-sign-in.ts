@@ -2,7 +2,7 @@ import type { FunctionCode } from '../code'
 import { bothRules } from '../libraries/python-texts'
 import type { Contract, SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { allOf, itemsOf, list, type Module, membersOf, oneOf, type Value } from '../program/values'
+import { allOf, itemsOf, list, type Module, membersOf, object, oneOf, type Value } from '../program/values'
 import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
 import {
   attribute,
@@ -112,8 +112,8 @@ export function readPermissions(
     const opens =
       /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
     if (opens && !asksItself(tracer, rule)) return 'all'
-    const asked = view && viewAt(contract, view, action)
-    return letsStrangersIn(tracer, rule, contract.method, route.path.includes('<'), asked)
+    const about = view ? viewAt(contract, view, action) : object([])
+    return letsStrangersIn(tracer, rule, contract.method, route.path.includes('<'), about)
   }
   // All of them have to let somebody in. Of one or another, `IsOwner | IsShared`, either may be what counts.
   const letting = asked.map((rule) => {

@@ -18,6 +18,7 @@ import { binary, each } from '../types/basics'
 import { builderCalls } from './flask-appbuilder'
 import { configCalls, configMembers } from './flask-config'
 import { describedBy } from './flask-connexion'
+import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import type { Framework } from './framework'
 import { angles } from './path-styles'
@@ -326,6 +327,7 @@ const response: Native = ({ args, named }) => {
 export const flask: Framework = {
   style,
   uses: /^\s*(?:from|import)\s+(?:flask(?:_\w+)?|quart|apiflask|connexion)\b/m,
+  readAll: (tracer, modules) => readInvenio(tracer, modules, style),
   calls: {
     // Programs build classes of their own on it.
     ...each(apps.join(' '), make(true)),

@@ -5,6 +5,7 @@ import { axum } from './axum'
 import { chi } from './chi'
 import { djangoRest } from './django'
 import { echo } from './echo'
+import { effect } from './effect'
 import { elysia } from './elysia'
 import { express } from './express'
 import { fastapi } from './fastapi'
@@ -46,6 +47,7 @@ export const frameworks: Record<FrameworkId, Framework> = {
   sveltekit,
   remix,
   elysia,
+  effect,
   fastapi,
   flask,
   djangorestframework: djangoRest,

@@ -14,7 +14,7 @@ import {
   type Value,
 } from '../program/values'
 import { anonymousAt, onceFor } from './anonymous-requests'
-import { isOpenToMost, letsStrangersPass, makerOf, turnsAway } from './go-guards'
+import { isForKnown, isOpenToMost, makerOf, turnsAway } from './go-guards'
 import type { Reading, Route } from './routes'
 import { statusOfError } from './status'
 
@@ -179,7 +179,7 @@ export function followHandlers(
       if (isForStrangers.test(nameOf(handler))) {
         contract.gaps.add('auth-unknown')
         contract.header.members.clear()
-      } else if (letsStrangersPass.test(words)) contract.gaps.add('auth-unknown')
+      } else if (isForKnown(words)) contract.gaps.add('auth-unknown')
       else if (
         refuses.includes('401') ||
         isAsked ||

@@ -1027,6 +1027,15 @@ test.each([
     },
     ['/api/cars', '/api/inner/runs'],
   ],
+  [
+    'what its worker takes off before the app sees an address',
+    {
+      'package.json': '{"name":"cars","type":"module"}',
+      'index.js': `import app from './app'\nexport default { async fetch(request, env) {\n  const url = new URL(request.url)\n  if (url.pathname.startsWith('/api/')) {\n    url.pathname = url.pathname.replace('/api', '')\n    return app.fetch(new Request(url.toString(), request), env)\n  }\n  return env.assets.fetch(request)\n} }`,
+      'app.js': `import { Hono } from 'hono'\nconst app = new Hono()\napp.get('/cars', (c) => c.json([]))\nexport default app`,
+    },
+    ['/api/cars'],
+  ],
 ])('a program stands below %s, which whoever runs it may change', async (_, files, wanted) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   for (const [path, code] of Object.entries(files)) {

@@ -248,7 +248,10 @@ class Findings {
     const places = placed(routes, (module) =>
       using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers)).find(Boolean),
     )
-    const found = withoutRepeated(whereCalled(withoutBase(places), this.callers, language, own))
+    // What one program has before its addresses says nothing of its neighbours.
+    const ofPrograms = groupBy(places, ({ route }) => programAround(this.program, route.module.path))
+    const based = [...ofPrograms.values()].flatMap(withoutBase)
+    const found = withoutRepeated(whereCalled(based, this.callers, language, own))
     this.#tellLeft(modules, found)
     const running = using.flatMap(({ framework, modules }) => (framework.isMarked ? [] : modules))
     this.#tellCut(tracer, new Set(running), found)

@@ -3,7 +3,7 @@
 const imported = (names: string) => new RegExp(`(?:from\\s*|require\\(\\s*)['"](${names})(?:/[\\w/-]+)?['"]`)
 
 const packages = imported(
-  '@ts-rest/(?:next|serverless)|@trpc/server|@orpc/server/(?:fetch|node|fastify|ws)|@hapi/hapi|express-zod-api|restify|polka|@feathersjs/(?:koa|express)|@strapi/strapi|moleculer-web|find-my-way|itty-router|@adonisjs/core/services/router|@ioc:Adonis/Core/Route',
+  '@ts-rest/(?:next|serverless)|@trpc/server|@orpc/server/(?:fetch|node|fastify|ws)|@hapi/hapi|express-zod-api|restify|polka|@feathersjs/koa|@strapi/strapi|moleculer-web|find-my-way|itty-router|@adonisjs/core/services/router|@ioc:Adonis/Core/Route',
 )
 
 const others =
