@@ -88,6 +88,15 @@ const packages: Record<string, string> = {
     GET,DELETE <client>/v1/auth/sessions
     POST <client>/v1/account/password/change
     POST app/v1/tokens/refresh`,
+  'allauth.idp.urls': `
+    GET .well-known/openid-configuration
+    GET .well-known/jwks.json
+    GET,POST identity/o/authorize
+    GET,POST identity/o/device
+    POST identity/o/api/token
+    POST identity/o/api/revoke
+    POST identity/o/api/device/code
+    GET identity/o/api/userinfo`,
   'oauth2_provider.urls': `
     GET,POST authorize/
     POST token/
@@ -133,9 +142,15 @@ export function methodsOfForeign(name: string): string[] {
   if (!/View$/.test(own) && /\(|\.(?:urls|site|serve|static)$/.test(name)) return []
   // A function takes all.
   if (!/^[A-Z]/.test(own)) return ['*']
-  if (/^(?:knox|dj_rest_auth|rest_auth|rest_framework_simplejwt|oauth2_provider)\b/.test(name)) {
+  if (
+    /^(?:knox|dj_rest_auth|rest_\w*auth|rest_registration|rest_framework_simplejwt|oauth2_provider)\b/.test(
+      name,
+    )
+  ) {
     if (/\.UserDetailsView$/.test(name)) return ['GET', 'PUT', 'PATCH']
-    return /(?:Log(?:in|out)\w*|Token\w*|Password\w*|Register|Verify\w*)View$/.test(name) ? ['POST'] : ['GET']
+    return /(?:Log(?:in|out)\w*|Token\w*|Password\w*|Regist\w+|Verif\w+|\w*Verification)View$/.test(name)
+      ? ['POST']
+      : ['GET']
   }
   if (/\.LogoutView$/.test(name)) return ['POST']
   return /(?:Login|Sign[uU]p|Password(?:Change|Reset|ResetConfirm))View$/.test(name)

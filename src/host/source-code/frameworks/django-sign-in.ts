@@ -1,7 +1,7 @@
 import type { FunctionCode } from '../code'
 import type { Contract, SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { allOf, itemsOf, list, type Module, membersOf, oneOf, type Value } from '../program/values'
+import { allOf, itemsOf, list, type Module, membersOf, object, oneOf, type Value } from '../program/values'
 import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
 import {
   attribute,
@@ -109,7 +109,7 @@ export function readPermissions(
     const opens =
       /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
     if (opens && !asksItself(tracer, oneOf(rule))) return 'all'
-    const asked = view && viewAt(contract, view, action)
+    const asked = view ? viewAt(contract, view, action) : object([])
     return letsStrangersIn(tracer, oneOf(rule), contract.method, route.path.includes('<'), asked)
   })
   const isOpen = !permissions || letting.every(Boolean)

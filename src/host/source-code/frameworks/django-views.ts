@@ -14,7 +14,16 @@ import {
 import { followView, readAction, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed } from './django-classes'
 import { answering, methodsOfForeign } from './django-packages'
-import { actionMethods, actions, pageMethods, ready, signInViews, usual, verbs } from './django-ready'
+import {
+  actionMethods,
+  actionsOf,
+  bulkMethods,
+  pageMethods,
+  ready,
+  signInViews,
+  usual,
+  verbs,
+} from './django-ready'
 import { readPermissions } from './django-sign-in'
 import { lostViewSets, type ViewSets } from './django-urls'
 import { allMethods } from './marks'
@@ -164,12 +173,12 @@ export function addViewSets(
   tracer: Tracing,
   router: Router,
   before: string,
-  { entries, end }: ViewSets,
+  { entries, end, routes, isBulk }: ViewSets,
 ): void {
   for (const { prefix, views, line, module } of entries) {
     const view = oneOf(views)
-    const foreign = view.is === 'outside' ? usual(actions, view.path) : undefined
-    if (foreign) {
+    const foreign = view.is === 'outside' ? actionsOf(view.path.split('.').at(-1)!) : []
+    if (foreign.length > 0) {
       const read = ({ contract }: Reading) => contract.gaps.add('auth-unknown')
       for (const [method, isDetail] of foreign.flatMap((name) => [actionMethods[name]!])) {
         const path = `${joinPaths(before, prefix)}${isDetail ? '/<id>' : ''}${end}`
@@ -193,8 +202,27 @@ export function addViewSets(
         route: { method, path: `${path}${end}`, module, line, handlers: [handler], read: follow },
       })
     }
-    const inherited = new Set(basesOf(tracer, view).flatMap((base) => usual(actions, base) ?? []))
-    for (const [name, [method, isDetail]] of Object.entries(actionMethods)) {
+    const inherited = new Set(basesOf(tracer, view).flatMap(actionsOf))
+    const placeOf = (url: string, name = '') =>
+      joinPaths(
+        before,
+        url
+          .replace('{prefix}', prefix)
+          .replace('{lookup}', detail.slice(start.length + 1))
+          .replace('{url_path}', name),
+      )
+    for (const { url, actions } of routes ?? []) {
+      for (const [method, said] of actions ?? []) {
+        const name = plainTextOf(said) ?? ''
+        const own = methodNamed(tracer, view, name)
+        if (own || inherited.has(name))
+          add(method.toUpperCase(), placeOf(url), own ?? view, (reading) =>
+            readAction(reading, view, name, own),
+          )
+      }
+    }
+    const usualPlaces = routes ? {} : { ...actionMethods, ...(isBulk && bulkMethods) }
+    for (const [name, [method, isDetail]] of Object.entries(usualPlaces)) {
       const own = methodNamed(tracer, view, name)
       if (!own && !inherited.has(name)) continue
       add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
@@ -207,7 +235,9 @@ export function addViewSets(
       const methods = itemsOf(said.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
       const name = plainTextOf(said.get('url_path')) ?? code.name
       const isDetail = isTrue(said.get('detail')) || mark.name.endsWith('detail_route')
-      const path = `${isDetail ? detail : start}/${name}`
+      const place = routes?.find((one) => !one.actions && one.isDetail === isDetail)
+      if (routes && !place) continue
+      const path = place ? placeOf(place.url, name) : `${isDetail ? detail : start}/${name}`
       for (const one of methods.length > 0 ? methods : ['get']) {
         add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method))
       }

@@ -71,6 +71,14 @@ const mount: Native = (call) => {
   return call.self
 }
 
+/** `app.mount('/old', other.fetch)` */
+const mountAnswer: Native = (call) => {
+  const [path = unknown, answer] = call.args
+  const one = oneOf(answer)
+  const other = one.is === 'outside' && one.self ? one.self : unknown
+  return mount({ ...call, args: [path, other] })
+}
+
 const make: Native = ({ tracer }) => {
   // Any of them may be served; one that stands in another is reached through it.
   const router = Routers.of(tracer).make(style, true)
@@ -264,6 +272,7 @@ export const hono: Framework = {
       use,
       fetch: handOn,
       route: mount,
+      mount: mountAnswer,
       basePath: (call) => {
         const router = Routers.of(call.tracer).make(style, true)
         router.prefix = joinPaths(routerOf(call).prefix, pathIn(call.args[0]))

@@ -90,12 +90,15 @@ function placeMovedTo(tracer: Tracing): string | undefined {
  */
 function pathForCallers(tracer: Tracing): string | undefined {
   if (addressChanges(tracer).length === 0) return undefined
-  const said = [...tracer.program.settings.values()].flatMap((text) =>
-    /^openapi:/m.test(text) ? (serverUrl.exec(text)?.[1] ?? []) : [],
-  )
+  const said = serverUrls(tracer)
   return new Set(said).size === 1 ? said[0] : undefined
 }
-const serverUrl = /^servers:\s*-\s*url:\s*['"]?(?:https?:\/\/[^\s/]+)?(\/[\w/{}-]*[\w}])\/?['"]?\s*$/m
+
+const serverUrls = ({ program }: Tracing): string[] =>
+  [...program.settings.values()].flatMap((text) =>
+    /^openapi:/im.test(text) ? (serverUrl.exec(text)?.[1] ?? []) : [],
+  )
+const serverUrl = /^[ \t]*servers:\s*-\s*url:\s*['"]?(?:https?:\/\/[^\s/]+)?(\/[\w/{}-]*[\w}])\/?['"]?\s*$/m
 
 const settingsOfPath = [
   'quarkus.rest.path',
@@ -113,7 +116,10 @@ export const hasServletAt = (tracer: Tracing, start: string): boolean =>
   start !== '' && servletsOf(tracer, isOfResources).some((one) => one.start === start)
 
 /** What stands before the resources of each file. */
-export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module: Module) => string {
+export function rootPaths(
+  tracer: Tracing,
+  modules: readonly Module[],
+): (module: Module, below?: string) => string {
   const { program } = tracer
   for (const { path } of modules) {
     const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
@@ -143,10 +149,15 @@ export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module:
   const setting = (names: readonly string[], { path }: Module) =>
     names.map((name) => settingNamed(program, name, path)).find((one) => one !== undefined)
   const forCallers = pathForCallers(tracer)
+  const urls = servlets.length > 1 ? serverUrls(tracer) : []
   const isPlaced = places.length === 0 && placesServer(tracer, modules)
   const startFor = nearestOf(places, modules)
-  return (module) => {
-    const start = listing(module)?.start ?? startFor(module) ?? setting(settingsOfPath, module)
+  return (module, below) => {
+    // Several servlets may answer for all: people are told one of them.
+    const told = below && servlets.find(({ start }) => urls.some((one) => one.endsWith(start + below)))
+    const start = told
+      ? told.start
+      : (listing(module)?.start ?? startFor(module) ?? setting(settingsOfPath, module))
     const context = contextPath(tracer, module)
     if (start === undefined && !context && isPlaced) return `/${hole('basePath')}`
     const whole = joinPaths(

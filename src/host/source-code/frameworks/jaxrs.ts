@@ -60,7 +60,7 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
       const router = Routers.of(tracer).make(style, true)
       // Where the document of such an interface begins is where one of several servlets stands.
       const isPlaced = promised && hasServletAt(tracer, promised.base)
-      const start = isPlaced ? promised.base : prefixOf(answering(tracer, code) ?? module)
+      const start = isPlaced ? promised.base : prefixOf(answering(tracer, code) ?? module, bean)
       // What the build makes of a document begins like that, unless the program says more.
       router.prefix = start || (promised?.base ?? '')
       const before = bean ?? placeInContainer(code)

@@ -209,7 +209,8 @@ export const goLibrary: Knowledge = {
       const one = oneOf(first)
       if (one.is !== 'list') return list(more, true)
       // `var routes []Route` is empty at first: what it may hold says nothing beside what it does.
-      const isNew = one.open && one.items.length === 1 && oneOf(one.items[0]).is === 'instance'
+      const isNew =
+        one.open && one.items.length === 1 && /^(?:instance|unknown)$/.test(oneOf(one.items[0]).is)
       const isTold =
         !tracer.contract.isAnswering && more.some((item) => /^(?:object|function)$/.test(oneOf(item).is))
       return list([...(isNew && isTold ? [] : one.items), ...more], one.open)

@@ -492,7 +492,9 @@ export class Calls {
     if (maker) this.#follow({ ...maker, self: made }, call)
     else {
       for (const [name, value] of call.named) made.members.set(name, value)
-      to.code.fields.forEach((field, index) => {
+      // In Python, what has no type belongs to the class, and nobody hands it over.
+      const own = to.code.fields.filter(({ fixed }) => !fixed || to.module.language !== 'python')
+      own.forEach((field, index) => {
         const value = call.named.get(field.name) ?? call.args[index]
         if (value) made.members.set(field.name, value)
       })

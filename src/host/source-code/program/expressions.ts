@@ -78,7 +78,8 @@ export class Expressions {
         const owner = oneOf(of)
         const name = textOf(at) ?? (owner.is === 'object' && owner.keys ? keyOf(at) : undefined)
         if (owner.is === 'list') {
-          const index = isLast(one.at) ? owner.items.length - 1 : owner.open ? 0 : Number(name)
+          const place = owner.open && !owner.items[Number(name)] ? 0 : Number(name)
+          const index = isLast(one.at) ? owner.items.length - 1 : place
           // `name.split('.')[-1]`
           return (
             owner.items[index < 0 ? owner.items.length + index : index] ??

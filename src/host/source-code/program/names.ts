@@ -8,7 +8,7 @@ import { pythonModule } from './links/python'
 import { otherCrate, rustModule } from './links/rust'
 import type { Program } from './program'
 import type { Module } from './values'
-import { type Located, outside, type Typed, unknown, type Value } from './values'
+import { isKnown, type Located, outside, type Typed, unknown, type Value } from './values'
 
 /** Values and types have names of their own. */
 type Kind = 'value' | 'type'
@@ -178,7 +178,11 @@ export class Names {
           return (isWhole ? data : data.members.get(imported)) ?? unknown
         }
         if (!other) return outside(/^(?:\*|default)$/.test(imported) ? name : `${name}.${imported}`)
-        if (imported === '*') return { is: 'module', modules: [other] }
+        if (imported === '*') {
+          // `import create = require('./app')`: a file may give a single thing, and no names.
+          const whole = other.code.exports?.length === 0 ? this.exported(other, '*', kind) : undefined
+          return whole && whole.is !== 'object' && isKnown(whole) ? whole : { is: 'module', modules: [other] }
+        }
         return this.exported(other, imported, kind) ?? outside(`${from}.${imported}`)
       }
       case 'python': {

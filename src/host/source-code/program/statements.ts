@@ -225,13 +225,15 @@ export class Statements {
           isMap && language === 'javascript' ? entriesOf(said) : isNames ? list(keysOf(said)) : said
         // One of any number may be another than the one that we know.
         const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
+        // `h = guards[i](h)`: who counts looks at each by its place.
+        const isCounted = isWhole || (over.is === 'list' && one.to === '')
         const members = one.key === undefined ? [] : [...membersOf(over)]
         const items =
           members.length > 0
             ? members.map(([name, item]) => [text(name), item] as const)
             : this.tracer
                 .itemsOf(over)
-                .map((item, index) => [isWhole ? constant(index) : unknown, item] as const)
+                .map((item, index) => [isCounted ? constant(index) : unknown, item] as const)
         const known = new Set(scope.names.keys())
         for (const [key, item] of items.slice(0, mostRounds)) {
           // What one round has named says nothing of the next.
