@@ -27,12 +27,9 @@ export function noteWay({ found }: Tracing, signIn: SignIn): void {
 /** `sa-token: { token-name: shop-token }`: this one has a name of its own for it. */
 function tokenNamed(settings: readonly string[]): SignIn | undefined {
   const own = settings.find((text) => /^\s*sa-token[.:]/m.test(text))
-  return (
-    own &&
-    signInWithHeader(
-      /^[\w.-]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own.replace(/^\s+/gm, ''))?.[1] ?? 'satoken',
-    )
-  )
+  if (!own) return undefined
+  const [, name = 'satoken'] = /^[\w. -]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own) ?? []
+  return signInWithHeader(name)
 }
 
 /** What the code of the program calls says most, then its settings, then what looks at requests in its own way. */

@@ -59,6 +59,8 @@ export class Program {
   constructor(
     readonly paths: string[],
     private readonly read: (path: string) => string | undefined,
+    /** Files of other kinds, such as pages. */
+    readonly others: readonly string[] = [],
   ) {
     this.#files = new Set(paths)
   }

@@ -100,7 +100,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       return undefined // gone since the folder was listed
     }
   }
-  const program = new Program(sources, read)
+  const program = new Program(sources, read, beside)
   const starts = new Starts(program)
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
   const users = new Map<FrameworkId, string[]>()
