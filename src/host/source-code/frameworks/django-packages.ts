@@ -153,7 +153,7 @@ export function methodsOfForeign(name: string): string[] {
       : ['GET']
   }
   if (/\.LogoutView$/.test(name)) return ['POST']
-  return /(?:Login|Sign[uU]p|Password(?:Change|Reset|ResetConfirm))View$/.test(name)
+  return /(?:Login|Sign[uU]p|Register|Registration|Password(?:Change|Reset|ResetConfirm))View$/.test(name)
     ? ['GET', 'POST']
     : ['GET']
 }

@@ -1,4 +1,5 @@
 import type { FunctionCode } from '../code'
+import { bothRules } from '../libraries/python-texts'
 import type { Contract, SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import { allOf, itemsOf, list, type Module, membersOf, object, oneOf, type Value } from '../program/values'
@@ -94,23 +95,31 @@ export function readPermissions(
   const isToldElsewhere = !said && view && foreignBases(tracer, view).some((name) => letsIn.test(name))
   if (isToldElsewhere) contract.gaps.add('auth-unknown')
   const usual = isRest && !isToldElsewhere ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined
-  const rules = said ?? (usual && list(itemsOf(usual).map((rule) => classNamed(tracer, rule, module))))
+  const asked = said
+    ? itemsOf(said).flatMap(apart)
+    : itemsOf(usual).map((rule) => classNamed(tracer, rule, module))
+  const rules = list(asked)
   const names = namesIn(rules)
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
     contract.gaps.add('auth-unknown')
   if (view && basesOf(tracer, view).some((name) => /^(?:Access|UserPassesTest)Mixin$/.test(name)))
     contract.gaps.add('auth-unknown')
-  // One of several rules that are joined is not all that is asked.
-  const isJoined = permissions.includes('&') || (names.length > 0 && !permissions)
-  // All of them have to let somebody in.
-  const letting = itemsOf(rules).map((rule, index) => {
-    const name = names[index]!
+  // Nobody can tell what is asked here.
+  const isJoined = names.length > 0 && !permissions
+  const lets = (rule: Value) => {
+    const name = nameOf(rule)
     const opens =
       /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
-    if (opens && !asksItself(tracer, oneOf(rule))) return 'all'
-    const asked = view ? viewAt(contract, view, action) : object([])
-    return letsStrangersIn(tracer, oneOf(rule), contract.method, route.path.includes('<'), asked)
+    if (opens && !asksItself(tracer, rule)) return 'all'
+    const about = view ? viewAt(contract, view, action) : object([])
+    return letsStrangersIn(tracer, rule, contract.method, route.path.includes('<'), about)
+  }
+  // All of them have to let somebody in. Of one or another, `IsOwner | IsShared`, either may be what counts.
+  const letting = asked.map((rule) => {
+    const ways = allOf(rule)
+    if (ways.length === 1) return lets(rule)
+    return ways.some((way) => apart(way).every((one) => !nameOf(one) || lets(one))) ? 'some' : undefined
   })
   const isOpen = !permissions || letting.every(Boolean)
   if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
@@ -141,6 +150,10 @@ export function readPermissions(
     else contract.gaps.add('auth-unknown')
   }
 }
+
+/** `IsGuest & IsReadOnly` are two rules. */
+const apart = (rule: Value): Value[] =>
+  rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
 
 /** A rule of the program's own, whatever it is called, may ask for more than its name says. */
 const asksItself = (tracer: Tracing, rule: Value): boolean =>

@@ -232,7 +232,8 @@ const autoSchemas = [
 ]
 
 /** `partial(app.register_blueprint, api)` is that function with a part of what it takes. */
-const partial: Native = (call) => outside('functools.partially', { data: call })
+export const partly = 'functools.partially'
+const partial: Native = (call) => outside(partly, { data: call })
 
 const partially: Native = ({ tracer, data, args, named, module, line }) => {
   const { args: given, named: givenNames } = data as Call
@@ -267,7 +268,7 @@ export const pythonLibrary: Knowledge = {
   derived: each(autoSchemas.join(' '), modelSerializer),
   calls: {
     'functools.partial': partial,
-    'functools.partially': partially,
+    [partly]: partially,
     ...methodsOf(
       ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
       each('model_validate parse_obj model_construct', validated),

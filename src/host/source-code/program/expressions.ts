@@ -96,6 +96,8 @@ export class Expressions {
           if (called) return called
         }
         if (owner.is === 'input' && name !== undefined) {
+          const { contract } = this.tracer
+          if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked
           const input = owner.input.get(name)
           // There it fails without one, unless the code has asked before.
           if (scope.module.language === 'python') input.required ??= true

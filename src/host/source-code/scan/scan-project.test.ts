@@ -117,6 +117,23 @@ test('one module of a build has what others beside it hold for it, and no more',
   expect(project.operations.map(({ path }) => path)).toEqual(['/shop/users'])
 })
 
+test('a folder within a package knows itself by the name that it has there', async () => {
+  const root = join(mkdtempSync(join(tmpdir(), 'scan-')), 'server')
+  const files = {
+    '__init__.py': '',
+    'main.py':
+      'from fastapi import FastAPI\nfrom shop.server.routes.users import router\napp = FastAPI()\napp.include_router(router, prefix="/api")',
+    'routes/users.py':
+      'from fastapi import APIRouter\nrouter = APIRouter(prefix="/users")\n@router.get("/")\ndef all(): return []',
+  }
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ method, path }) => `${method} ${path}`)).toEqual(['GET /api/users/'])
+})
+
 const express = (code: string) =>
   `import express from 'express'\nconst app = express()\n${code}\napp.get('/last', (req, res) => res.json({ ok: true }))`
 

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { canonicalJson } from '../../../base/canonical-json'
 import { errorText } from '../../../base/error-text'
 import { type JsonObject, listOf } from '../../../base/record'
@@ -100,7 +100,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       return undefined // gone since the folder was listed
     }
   }
-  const program = new Program(sources, read, beside)
+  const program = new Program(sources, read, basename(root), beside)
   const starts = new Starts(program)
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
   const users = new Map<FrameworkId, string[]>()
