@@ -79,8 +79,17 @@ export const letsIn = (tracer: Tracing, mark: Mark): boolean =>
 /** The code of all that looks at who comes, in its own way. */
 export function* guardSources(tracer: Tracing): Generator<string> {
   yield* sources(tracer, [...readers, ...resolvers])
-  for (const source of sources(tracer, [...filters, ...interceptors])) if (refuses.test(source)) yield source
+  const strict = [...sources(tracer, [...filters, ...interceptors])].filter((source) => refuses.test(source))
+  yield* strict
+  // `new ApiKeyService(request).authenticate()`: somebody else may look at what they send.
+  const helpers = new Set(
+    strict.flatMap((source) => [...source.matchAll(asksHelper)].map(([, name]) => name!)),
+  )
+  for (const name of helpers)
+    for (const { path } of tracer.program.defining('java', name))
+      yield tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
 }
+const asksHelper = /\bnew\s+(\w*(?:Auth(?!or)|Token|Session|ApiKey)\w*(?<!Exception))\(/g
 
 /** `context.addFilter(authentication, "/api/*", …)` where a program starts its server. */
 export function noteFilters({ found }: Tracing, source: string): void {
