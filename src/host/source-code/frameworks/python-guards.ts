@@ -89,6 +89,13 @@ function endOfBlock(lines: readonly string[], at: number): number {
   return end < 0 ? lines.length : end
 }
 
+/** Where the ways end that begin with this `if`. */
+function endOfWays(lines: readonly string[], at: number): number {
+  let end = endOfBlock(lines, at)
+  while (end < lines.length && /^\s*el(?:se|if)\b/.test(lines[end]!)) end = endOfBlock(lines, end)
+  return end
+}
+
 const asksMethod = /^\s*if\b[^\n]{0,200}\breq(?:uest)?\.method\b/i
 const refuses =
   /^\s*(?:if\b.*:\s*)?(?:raise|return)\b.*(?:error|exception|invalid|abort|forbid|denied|bad_?request|\b4\d\d\b)/i
@@ -98,10 +105,9 @@ function withoutChecks(lines: readonly string[]): string {
   const left: string[] = []
   for (let at = 0; at < lines.length; at++) {
     const line = lines[at]!
-    const end = asksMethod.test(line) ? endOfBlock(lines, at) : lines.length
+    const end = asksMethod.test(line) ? endOfWays(lines, at) : lines.length
     const isCheck =
       end < lines.length &&
-      !/^\s*el(?:se|if)\b/.test(lines[end]!) &&
       lines.slice(at + 1, end).every((one) => !/\b(?:return|yield)\b/.test(one) || refuses.test(one))
     if (isCheck) at = end - 1
     else left.push(line)

@@ -158,6 +158,8 @@ export function followHandlers(
     const mayCheck = /^(?:POST|PUT|PATCH)$/.test(contract.method) && !isGo
     if (!isLast && !mayCheck) contract.bodyTypes.clear()
     contract.endStatus()
+    // Who stands before it answers with errors, or with what it would have said: `catch (error) { ctx.body = … }`.
+    if (!isLast) contract.replies.push(...contract.replies.splice(replies).filter((one) => !one.isUsual))
     if (isLast) {
       if (one.is === 'function') contract.isFollowed = true
     } else {
@@ -306,7 +308,7 @@ function noteGuard({ tracer, contract }: Reading, guard: Value): void {
 
 /** What a program shows itself with to another. */
 const keyHeader =
-  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^x-[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
+  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!idempotency)[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
 
 /** `?token=…` */
 const keyParameter = ({ query }: Contract): string | undefined =>
