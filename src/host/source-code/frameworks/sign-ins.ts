@@ -29,7 +29,7 @@ const inAddress = /\bgetParameter\(\s*"((?:api[-_]?)?key|(?:\w+[-_]?)?token)"/i
 export function signInIn(source: string): SignIn | undefined {
   const read = [...source.matchAll(headers)].map(([, name]) => name!)
   const key = read.find(
-    (name) => /key|token|session|^auth(?!ori[sz]ation$)/i.test(name) && !/[cx]srf/i.test(name),
+    (name) => /key|token|session|identity|^auth(?!ori[sz]ation$)/i.test(name) && !/[cx]srf/i.test(name),
   )
   // A token of that form may come in a header of its own.
   if (key && !read.some((name) => /^authori[sz]ation$/i.test(name))) return signInWithHeader(key)
