@@ -53,11 +53,12 @@ function sourceWithNames(tracer: Tracing, module: Module): string {
   const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
   return source.replace(asksHeader, (asked, getter, name: string) => {
     const [first = '', ...rest] = name.split('.')
+    const own = new RegExp(`\\b${rest.at(-1) ?? first}\\s*=\\s*"([^"]*)"`).exec(source)?.[1]
     const value = rest.reduce<Expression>((of, name) => ({ is: 'member', of, name }), {
       is: 'name',
       name: first,
     })
-    const said = plainTextOf(tracer.evaluate(value, module.scope))
+    const said = own ?? plainTextOf(tracer.evaluate(value, module.scope))
     return said === undefined ? asked : `${getter}("${said}")`
   })
 }
