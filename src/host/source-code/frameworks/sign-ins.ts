@@ -19,7 +19,7 @@ export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
   signIns.toSorted((one, other) => order.indexOf(one.name) - order.indexOf(other.name))[0]
 
 /** `request.getHeader("X-Shop-Key")`, `Request.Headers["token"]` */
-const headers = /headers?(?:\.\w+)?\s*[([]\s*["']([\w-]+)["']/gi
+const headers = /headers?(?:String)?(?:\.\w+)?\s*[([]\s*["']([\w-]+)["']/gi
 const named = /["']((?:\w+-)+(?:key|token)|api-?key)["']/i
 
 /** `request.getParameter("key")` */
