@@ -61,6 +61,8 @@ export class Program {
     readonly paths: string[],
     private readonly read: (path: string) => string | undefined,
     readonly folder = '',
+    /** Files of other kinds, such as pages. */
+    readonly others: readonly string[] = [],
   ) {
     this.#files = new Set(paths)
   }

@@ -111,6 +111,12 @@ test.each(readdirSync(programs))('the operations of %s are found, and no others'
   expect(found.sort()).toEqual(wanted.trim().split('\n').sort())
 })
 
+test('one module of a build has what others beside it hold for it, and no more', async () => {
+  const { root } = unpack(join(programs, 'spring-modules.md'), 'operations')
+  const { project } = await scanProject(join(root, 'start'), () => {})
+  expect(project.operations.map(({ path }) => path)).toEqual(['/shop/users'])
+})
+
 test('a folder within a package knows itself by the name that it has there', async () => {
   const root = join(mkdtempSync(join(tmpdir(), 'scan-')), 'server')
   const files = {

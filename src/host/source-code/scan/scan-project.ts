@@ -27,7 +27,7 @@ import { librariesFor } from '../libraries/libraries'
 import { sessionCookie } from '../libraries/script-sessions'
 import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
-import { folderOf } from '../program/links/paths'
+import { folderOf, within } from '../program/links/paths'
 import { Program } from '../program/program'
 import { Tracer } from '../program/tracer'
 import { hasHole, holes, type Module } from '../program/values'
@@ -56,6 +56,7 @@ import {
   withoutNumbered,
 } from './complete-operations'
 import { importedBeside } from './imported-files'
+import { modulesBeside } from './modules-beside'
 import { firstSentence, operationOf } from './operation-of'
 import { programAround } from './program-around'
 import { isGuarded, isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
@@ -82,15 +83,15 @@ const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
-  const { paths, isCut, beside } = await projectFiles(
-    root,
-    (path) =>
-      isSettingsFile(path) ||
-      (languageOf(path) !== undefined &&
-        (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path)))),
-    undefined,
-    mayCall,
-  )
+  const isWanted = (path: string) =>
+    isSettingsFile(path) ||
+    (languageOf(path) !== undefined &&
+      (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
+  const { paths, isCut, beside } = await projectFiles(root, isWanted, undefined, mayCall)
+  for (const folder of modulesBeside(root)) {
+    const others = await projectFiles(join(root, folder), isWanted).catch(() => undefined)
+    for (const path of others?.paths ?? []) paths.push(within(folder, path))
+  }
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
     try {
@@ -99,7 +100,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       return undefined // gone since the folder was listed
     }
   }
-  const program = new Program(sources, read, basename(root))
+  const program = new Program(sources, read, basename(root), beside)
   const starts = new Starts(program)
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
   const users = new Map<FrameworkId, string[]>()
