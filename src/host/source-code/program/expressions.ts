@@ -86,6 +86,8 @@ export class Expressions {
             (name ? unknown : (owner.items[0] ?? unknown))
           )
         }
+        // `register[userBody](api)` is called like `register(api)`.
+        if (owner.is === 'function' && scope.module.language === 'go') return owner
         // `Page[User]` is a type, too.
         if (owner.is === 'type' && owner.code.parameters.length > 0) return partsGiven(owner, at)
         if (owner.is === 'outside') {
