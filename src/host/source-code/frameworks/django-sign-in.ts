@@ -2,7 +2,17 @@ import type { FunctionCode } from '../code'
 import { bothRules } from '../libraries/python-texts'
 import type { Contract, SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { allOf, itemsOf, list, type Module, membersOf, object, oneOf, type Value } from '../program/values'
+import {
+  allOf,
+  itemsOf,
+  type Located,
+  list,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  type Value,
+} from '../program/values'
 import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
 import {
   attribute,
@@ -155,6 +165,25 @@ export function readPermissions(
 const apart = (rule: Value): Value[] =>
   rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
 
+/** `return create_order(request)`: who only hands requests on lets those in who get on there. */
+export function askBehind({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {
+  if (contract.security.size > 0) return
+  const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  const handed = [...source.matchAll(/^\s*return (\w+)\(request\b/gm)].map(([, name]) => name!)
+  if (handed.length !== source.match(/\breturn\b/g)?.length) return
+  const ways = handed
+    .filter((name) => [...contract.called].some((one) => one.endsWith(`.${name}`)))
+    .map((name) => {
+      const next = oneOf(tracer.names.find(scope.module, name, 'value'))
+      return next.is === 'function'
+        ? signInOfMarks(tracer, next.code.marks, next.scope.module, 'sessionid')
+        : undefined
+    })
+  if (!ways[0] || ways.includes(undefined)) return
+  contract.signedInBy(ways[0])
+  contract.gaps.delete('auth-unknown')
+}
+
 /** A rule of the program's own, whatever it is called, may ask for more than its name says. */
 const asksItself = (tracer: Tracing, rule: Value): boolean =>
   rule.is === 'type' &&
@@ -204,7 +233,7 @@ function isOfFramework(tracer: Tracing, code: FunctionCode | undefined, view: Vi
   const bases = basesOf(tracer, view)
   return !bases.some((name) => name === 'View' || Object.hasOwn(pageMethods, name) || handsOut.test(name))
 }
-const handsOut = /^Token(?:Obtain|Refresh|Verify|View)\w*$/
+const handsOut = /^(?:Token(?:Obtain|Refresh|Verify|View)\w*|Obtain(?:AuthToken|JSONWebToken)\w*)$/
 
 /** What a view does with a request before it reaches its method. */
 const first =

@@ -28,7 +28,7 @@ import {
   usual,
   verbs,
 } from './django-ready'
-import { readPermissions } from './django-sign-in'
+import { askBehind, readPermissions } from './django-sign-in'
 import { lostViewSets, type ViewSets } from './django-urls'
 import { allMethods } from './marks'
 import { joinPaths, type Reading, type Router } from './routes'
@@ -133,6 +133,7 @@ export function addView(
       add(method, view, (reading) => {
         readPermissions(reading, view.code, undefined)
         followView(reading)
+        askBehind(reading, view)
       })
     }
   }

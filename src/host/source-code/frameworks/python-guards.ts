@@ -16,6 +16,9 @@ const asksInside = new RegExp(
   `^[ \\t]*@[\\w.]{0,60}(?:${asksForToken.source})\\b(?!\\([^)]*optional=True)`,
   'im',
 )
+/** `return user_passes_test(is_editor)` makes a decorator, unless it looks for those who have not signed in. */
+const isPageTest =
+  /(?:\breturn|=)\s*(?:\w+\.)*user_passes_test\((?![\s\S]*(?:\bnot \w+\.is_authenticated|\.is_anonymous))/
 const isAboutPeople = /auth|user|log_?in|logged|signed|token|jwt|bearer|api_?key|admin|permission|role|scope/i
 /** These look who is there, and let others pass, too; or they ask only for some requests. */
 const isLenient =
@@ -38,6 +41,7 @@ export function signInOf(
   const source = program.excerpt(path, code.line, code.lastLine).replace(wordsAside, '')
   // What it puts around a handler has somebody around itself.
   if (asksInside.test(source)) return signInBy('bearerAuth')
+  if (cookie && isPageTest.test(source) && !soundsLenient.test(code.name)) return signInWithCookie(cookie)
   const first = firstCalled(tracer, { code, scope })
   const before = first && depth < 3 ? signInOf(tracer, first, cookie, depth + 1) : undefined
   if (before) return before
@@ -117,7 +121,7 @@ function withoutChecks(lines: readonly string[]): string {
 
 /** `if not roles:` */
 const asksWho =
-  /^\s*(?:el)?if\s+not\s+(?:\w+\.)*\w*(?:user|roles?|token|key|session|identity|credentials)\s*:/i
+  /^\s*(?:el)?if\s+not\s+(?:\w+\.)*(?:\w*(?:user|roles?|session|identity|credentials)|(?:(?:access|auth|api|bearer|id|jwt)_?)?(?:token|key))\s*:/i
 const forbids = /\b(?:raise|abort|return)\b.*(?:\b403\b|HTTP_403|forbidden|permission_?denied)/i
 /** `if config['AUTH_REQUIRED']:` is off for those who work on the program. */
 const isSwitch = /\b(?:auth\w*|login)_required\b/i
