@@ -181,6 +181,7 @@ export const djangoRest: Framework = {
       }),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
     }),
+    'django.form.cleaned_data': (self) => Shape.in(self)?.value,
     'django.serializer.data': (self) => Shape.in(self)?.value,
     'django.serializer.errors': () => ({ is: 'shaped', schema: { type: 'object' } }),
     'django.serializer.validated_data': (self) => Shape.in(self)?.value,

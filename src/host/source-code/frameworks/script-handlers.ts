@@ -105,6 +105,8 @@ export function followHandlers(
     const one = oneOf(handler)
     const isLast = handler === route.handlers.at(-1)
     tracer.thrown = []
+    const wasShown = contract.isShown
+    if (isLast) contract.isShown = false
     if (one.is === 'function') {
       const follow = () => tracer.call(one, args(), route.module)
       const value = isLast ? follow() : tracer.limited(guardSteps, follow)
@@ -161,6 +163,9 @@ export function followHandlers(
     // Who stands before it answers with errors, or with what it would have said: `catch (error) { ctx.body = … }`.
     if (!isLast) contract.replies.push(...contract.replies.splice(replies).filter((one) => !one.isUsual))
     if (isLast) {
+      // Whoever got the whole request may read what is sent with it.
+      contract.isBodyElsewhere = contract.isShown
+      contract.isShown ||= wasShown
       if (one.is === 'function') contract.isFollowed = true
     } else {
       const refuses = [
