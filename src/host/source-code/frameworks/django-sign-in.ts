@@ -165,6 +165,13 @@ export function readPermissions(
 const apart = (rule: Value): Value[] =>
   rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
 
+/** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
+export function admit({ tracer, contract }: Reading, who: 'public' | 'session' | undefined): void {
+  if (who === 'session') askForSession(contract)
+  else if (who === 'public' && !isClosed(tracer)) contract.isOpen = true
+  else contract.gaps.add('auth-unknown')
+}
+
 /** `return create_order(request)`: who only hands requests on lets those in who get on there. */
 export function askBehind({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {
   if (contract.security.size > 0) return

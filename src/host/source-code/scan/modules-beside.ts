@@ -1,56 +1,100 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { nameInMaven, neededInGradle, neededInMaven } from '../frameworks/java-modules'
-
-type Read = (folder: string, file: string) => string | undefined
+import { neededInProject } from '../program/links/csharp'
+import { folderOf, resolved } from '../program/links/paths'
+import { isTestFile } from '../test-files'
 
 /** Folders that a whole build may stand in, seen from one of its modules. */
 const above = ['..', '../..', '../../..']
 
-/** The folders of all modules that the poms above a folder name, by the names of those. */
-function mavenModules(read: Read): ReadonlyMap<string, string> {
-  const found = new Map<string, string>()
-  const visit = (folder: string) => {
-    const pom = read(folder, 'pom.xml')
-    const name = pom && nameInMaven(pom)
-    if (!name || found.has(name)) return
-    found.set(name, folder)
-    // What stands elsewhere is no part of the build that somebody looks at.
-    for (const [, module = ''] of pom.matchAll(/<module>\s*([^<\s]+)\s*<\/module>/g))
-      if (!/(?:^|[\\/])\.\.(?:[\\/]|$)|^[\\/]/.test(module)) visit(join(folder, module))
-  }
-  const outer = above.findIndex((folder) => !read(folder, 'pom.xml')?.includes('<module>'))
-  const top = above[(outer < 0 ? above.length : outer) - 1]
-  if (top) visit(top)
-  return found
-}
+class Build {
+  constructor(private readonly root: string) {}
 
-/**
- * The folders beside a project with modules that it is built with: whoever looks at one module of a build also needs the
- * constants and classes that it has from others.
- */
-export function modulesBeside(root: string): string[] {
-  const read: Read = (folder, file) => {
+  read(folder: string, file: string): string | undefined {
     try {
-      return readFileSync(join(root, folder, file), 'utf8')
+      return readFileSync(join(this.root, folder, file), 'utf8')
     } catch {
       return undefined
     }
   }
-  const maven = read('', 'pom.xml') ? mavenModules(read) : undefined
-  const gradle = ['settings.gradle', 'settings.gradle.kts']
-  const top = above.find((folder) => gradle.some((file) => read(folder, file) !== undefined))
-  const found = new Set([''])
-  for (const folder of found) {
-    for (const name of neededInMaven(read(folder, 'pom.xml') ?? '')) {
-      const own = maven?.get(name)
-      if (own !== undefined) found.add(fromHere(root, own))
+
+  /** The folders of all modules that the poms above a folder name, by the names of those. */
+  #maven: ReadonlyMap<string, string> | undefined
+  get maven(): ReadonlyMap<string, string> {
+    if (this.#maven) return this.#maven
+    const found = new Map<string, string>()
+    const visit = (folder: string) => {
+      const pom = this.read(folder, 'pom.xml')
+      const name = pom && nameInMaven(pom)
+      if (!name || found.has(name)) return
+      found.set(name, this.#fromHere(folder))
+      // What stands elsewhere is no part of the build that somebody looks at.
+      for (const [, module = ''] of pom.matchAll(/<module>\s*([^<\s]+)\s*<\/module>/g))
+        if (!/(?:^|[\\/])\.\.(?:[\\/]|$)|^[\\/]/.test(module)) visit(join(folder, module))
     }
-    const script = read(folder, 'build.gradle') ?? read(folder, 'build.gradle.kts')
-    if (script && top) for (const name of neededInGradle(script)) found.add(fromHere(root, join(top, name)))
+    const outer = above.findIndex((folder) => !this.read(folder, 'pom.xml')?.includes('<module>'))
+    const top = above[(outer < 0 ? above.length : outer) - 1]
+    if (top) visit(top)
+    this.#maven = found
+    return found
   }
-  // What stands below is a part of the project already, and what stands above holds it.
-  return [...found].filter((one) => /^(?:\.\.\/)+[^.]/.test(one))
+
+  /** The folders of the modules that one is built with. */
+  *needs(folder: string): Generator<string> {
+    for (const name of neededInMaven(this.read(folder, 'pom.xml') ?? '')) {
+      const own = this.maven.get(name)
+      if (own !== undefined) yield own
+    }
+    const script = this.read(folder, 'build.gradle') ?? this.read(folder, 'build.gradle.kts')
+    const top = script && above.find((one) => this.#hasGradle(one))
+    if (top) for (const name of neededInGradle(script)) yield this.#fromHere(join(top, name))
+    for (const file of this.#projects(folder))
+      for (const path of neededInProject(this.read(folder, file) ?? ''))
+        yield folderOf(resolved(folder, path))
+  }
+
+  /** The folders of those that have this one as a part: they may say where it stands. */
+  wholes(): string[] {
+    const pom = this.read('', 'pom.xml')
+    const name = pom && nameInMaven(pom)
+    if (!name) return []
+    return [...this.maven.values()].filter((folder) =>
+      neededInMaven(this.read(folder, 'pom.xml') ?? '').includes(name),
+    )
+  }
+
+  #hasGradle(folder: string): boolean {
+    return ['settings.gradle', 'settings.gradle.kts'].some((file) => this.read(folder, file) !== undefined)
+  }
+
+  #projects(folder: string): string[] {
+    try {
+      return readdirSync(join(this.root, folder)).filter((name) => name.endsWith('.csproj'))
+    } catch {
+      return []
+    }
+  }
+
+  #fromHere(folder: string): string {
+    return relative(this.root, join(this.root, folder)).replaceAll('\\', '/')
+  }
 }
 
-const fromHere = (root: string, folder: string) => relative(root, join(root, folder)).replaceAll('\\', '/')
+const isBuildFile = /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?|[\w.-]+\.csproj)$/
+
+/** What stands below is a part of the project already, and what stands above holds it. */
+const isBeside = (folder: string) => /^(?:\.\.\/){1,3}[^.]/.test(folder)
+
+/**
+ * The folders beside a project with modules that it is built with: whoever looks at one module of a build also needs the
+ * constants and classes that it has from others. Of those that are built with it, only settings matter.
+ */
+export function modulesBeside(root: string, paths: readonly string[]): { parts: string[]; wholes: string[] } {
+  const build = new Build(root)
+  const own = paths.filter((path) => isBuildFile.test(path) && !isTestFile(path)).map(folderOf)
+  const found = new Set(own)
+  for (const folder of found) for (const one of build.needs(folder)) found.add(one)
+  const parts = [...found].filter(isBeside)
+  return { parts, wholes: build.wholes().filter((one) => isBeside(one) && !found.has(one)) }
+}

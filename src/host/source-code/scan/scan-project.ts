@@ -88,9 +88,12 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     (languageOf(path) !== undefined &&
       (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
   const { paths, isCut, beside } = await projectFiles(root, isWanted, undefined, mayCall)
-  for (const folder of modulesBeside(root)) {
-    const others = await projectFiles(join(root, folder), isWanted).catch(() => undefined)
-    for (const path of others?.paths ?? []) paths.push(within(folder, path))
+  const { parts, wholes } = modulesBeside(root, paths)
+  for (const folder of [...parts, ...wholes]) {
+    const isOwn = parts.includes(folder) ? isWanted : isSettingsFile
+    const others = await projectFiles(join(root, folder), isOwn).catch(() => undefined)
+    // What counts only at the top of a project doesn't there.
+    paths.push(...(others?.paths ?? []).map((path) => within(folder, path)).filter(isOwn))
   }
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
