@@ -105,6 +105,11 @@ export function readPermissions(
   const isToldElsewhere = !said && view && foreignBases(tracer, view).some((name) => letsIn.test(name))
   if (isToldElsewhere) contract.gaps.add('auth-unknown')
   const usual = isRest && !isToldElsewhere ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined
+  // `[AllowAny] if IS_OPEN else [IsAuthenticated]`: only the running program knows.
+  if (allOf(said ?? usual).length > 1) {
+    contract.gaps.add('auth-unknown')
+    return
+  }
   const asked = said
     ? itemsOf(said).flatMap(apart)
     : itemsOf(usual).map((rule) => classNamed(tracer, rule, module))

@@ -52,6 +52,49 @@ class Build {
     for (const file of this.#projects(folder))
       for (const path of neededInProject(this.read(folder, file) ?? ''))
         yield folderOf(resolved(folder, path))
+    yield* this.#crates(folder)
+    const about = this.read(folder, 'package.json')
+    if (about) for (const [name, own] of this.scripts) if (about.includes(`"${name}":`)) yield own
+  }
+
+  /** `core = { path = "../core" }`, or `core.workspace = true` where the workspace says it */
+  *#crates(folder: string): Generator<string> {
+    const own = this.read(folder, 'Cargo.toml')
+    if (!own) return
+    for (const [, path] of own.matchAll(/\bpath\s*=\s*"(\.\.\/[^"]+)"/g)) yield resolved(folder, path!)
+    const top = above.find((one) => this.read(one, 'Cargo.toml')?.includes('[workspace'))
+    const [, shared = ''] = (top && this.read(top, 'Cargo.toml')?.split('[workspace.dependencies]')) || []
+    for (const [, name, path] of shared.matchAll(/^([\w-]+)\s*=\s*\{[^}\n]*\bpath\s*=\s*"([^"]+)"/gm))
+      if (new RegExp(`^${name}(?:\\.workspace|\\s*=\\s*\\{[^}]*\\bworkspace)\\s*=\\s*true`, 'm').test(own))
+        yield this.#fromHere(join(top!, path!))
+  }
+
+  /** The folders of all packages of the workspace that a folder belongs to, by their names. */
+  #scripts: ReadonlyMap<string, string> | undefined
+  get scripts(): ReadonlyMap<string, string> {
+    if (this.#scripts) return this.#scripts
+    const found = new Map<string, string>()
+    const listed = (folder: string) =>
+      this.read(folder, 'pnpm-workspace.yaml')?.match(/^packages:(?:\s*\n\s*-[^\n]*)+/m)?.[0] ??
+      this.read(folder, 'package.json')?.match(/"workspaces"[^\]]*\]/)?.[0]
+    const top = above.find((folder) => listed(folder) !== undefined)
+    for (const [, place = '', all] of (top &&
+      listed(top)?.matchAll(/["' ]([\w@][\w@./-]*?)(\/\*{1,2})?["'\n]/g)) ||
+      [])
+      for (const folder of all ? this.#foldersIn(join(top!, place)) : [join(top!, place)]) {
+        const name = /"name"\s*:\s*"([^"]+)"/.exec(this.read(folder, 'package.json') ?? '')?.[1]
+        if (name) found.set(name, this.#fromHere(folder))
+      }
+    this.#scripts = found
+    return found
+  }
+
+  #foldersIn(folder: string): string[] {
+    try {
+      return readdirSync(join(this.root, folder)).map((name) => join(folder, name))
+    } catch {
+      return []
+    }
   }
 
   /** The folders of those that have this one as a part: they may say where it stands. */
@@ -81,7 +124,7 @@ class Build {
   }
 }
 
-const isBuildFile = /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?|[\w.-]+\.csproj)$/
+const isBuildFile = /(?:^|\/)(?:package\.json|Cargo\.toml|pom\.xml|build\.gradle(?:\.kts)?|[\w.-]+\.csproj)$/
 
 /** What stands below is a part of the project already, and what stands above holds it. */
 const isBeside = (folder: string) => /^(?:\.\.\/){1,3}[^.]/.test(folder)

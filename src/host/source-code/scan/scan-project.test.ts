@@ -116,6 +116,8 @@ test.each([
   // Its own address is said by the one that starts it.
   ['spring-modules.md', 'web', ['/shop/users']],
   ['aspnet-projects.md', 'src/Shop.Web', ['/api/cars', '/api/ping']],
+  ['axum-workspace.md', 'crates/server', ['/cars']],
+  ['express-workspace.md', 'apps/api', ['/v1/cars']],
 ])('of %s, %s alone has what others beside it hold for it, and no more', async (name, part, wanted) => {
   const { root } = unpack(join(programs, name), 'operations')
   const { project } = await scanProject(join(root, part), () => {})

@@ -115,7 +115,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   for (const path of sources) {
     const text = read(path) ?? ''
     for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
-    callers.read(path, text)
+    // Who calls from beside may mean a proxy that is out of sight.
+    if (!path.startsWith('../')) callers.read(path, text)
     if (mayTakeRouter(text)) handed.push(path)
     program.index(path, text)
     starts.index(path, text)
