@@ -96,7 +96,12 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
     const held = [...one.members.values()].find(
       (member) => member.is === 'outside' && member.data instanceof Router,
     )
-    return routerIn(tracer, held)
+    // `struct { http.Handler }` serves as that does.
+    return held
+      ? routerIn(tracer, held)
+      : depth < 5
+        ? routerIn(tracer, one.members.get('Handler'), depth + 1)
+        : undefined
   }
   if (one.is !== 'function' || depth > 5) return undefined
   const { code } = one

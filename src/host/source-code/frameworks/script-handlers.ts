@@ -106,6 +106,8 @@ export function followHandlers(
     const one = oneOf(handler)
     const isLast = handler === route.handlers.at(-1)
     tracer.thrown = []
+    const wasShown = contract.isShown
+    if (isLast) contract.isShown = false
     if (one.is === 'function') {
       const follow = () => tracer.call(one, args(), route.module)
       const value = isLast ? follow() : tracer.limited(guardSteps, follow)
@@ -172,7 +174,12 @@ export function followHandlers(
     const mayCheck = /^(?:POST|PUT|PATCH)$/.test(contract.method) && !isGo
     if (!isLast && !mayCheck) contract.bodyTypes.clear()
     contract.endStatus()
+    // Who stands before it answers with errors, or with what it would have said: `catch (error) { ctx.body = … }`.
+    if (!isLast) contract.replies.push(...contract.replies.splice(replies).filter((one) => !one.isUsual))
     if (isLast) {
+      // Whoever got the whole request may read what is sent with it.
+      contract.isBodyElsewhere = contract.isShown
+      contract.isShown ||= wasShown
       if (one.is === 'function') contract.isFollowed = true
     } else {
       const refuses = [
@@ -331,7 +338,7 @@ function noteGuard({ tracer, contract }: Reading, guard: Value): void {
 
 /** What a program shows itself with to another. */
 const keyHeader =
-  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^x-[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
+  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!idempotency)[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
 
 /** `?token=…` */
 const keyParameter = ({ query }: Contract): string | undefined =>

@@ -181,6 +181,8 @@ export class Contract {
   operationId: string | undefined
   tags: string[] = []
   deprecated = false
+  /** Whoever answers has handed on all of the request, and somebody may read its body there. */
+  isBodyElsewhere = false
   /** The code that answers was there to be read. */
   isFollowed = false
 
