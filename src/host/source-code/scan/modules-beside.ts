@@ -1,5 +1,7 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
+import { parse as parseJsonc } from 'jsonc-parser'
+import { listOf, recordOf } from '../../../base/record'
 import { nameInMaven, neededInGradle, neededInMaven } from '../frameworks/java-modules'
 
 type Read = (folder: string, file: string) => string | undefined
@@ -25,6 +27,41 @@ function mavenModules(read: Read): ReadonlyMap<string, string> {
   return found
 }
 
+/** The folders of the packages that one repository holds, by their names: `packages/*` of pnpm, npm and yarn. */
+function scriptPackages(root: string, read: Read): ReadonlyMap<string, string> {
+  const found = new Map<string, string>()
+  for (const top of above) {
+    const said = /^packages:\s*\n((?:[ \t]*(?:-.*|#.*)?\n?)*)/m.exec(
+      read(top, 'pnpm-workspace.yaml') ?? '',
+    )?.[1]
+    const listed = recordOf(parseJsonc(read(top, 'package.json') ?? '{}')).workspaces
+    const patterns = said
+      ? Array.from(said.matchAll(/^\s*-\s*['"]?([\w@./*-]+)/gm), ([, one = '']) => one)
+      : listOf(recordOf(listed).packages ?? listed).map(String)
+    for (const pattern of patterns) {
+      const [, folder = pattern, isMany] = /^(.*?)(\/\*+)?$/.exec(pattern) ?? []
+      const folders = isMany ? foldersIn(join(root, top, folder)).map((one) => join(folder, one)) : [folder]
+      for (const one of folders) {
+        const { name } = recordOf(parseJsonc(read(join(top, one), 'package.json') ?? '{}'))
+        if (typeof name === 'string') found.set(name, join(top, one))
+      }
+    }
+    if (patterns.length > 0) break
+  }
+  return found
+}
+
+function foldersIn(path: string): string[] {
+  try {
+    return readdirSync(path, { withFileTypes: true }).flatMap((one) => (one.isDirectory() ? one.name : []))
+  } catch {
+    return []
+  }
+}
+
+const neededInScripts = (about: string): string[] =>
+  Object.keys(recordOf(recordOf(parseJsonc(about)).dependencies))
+
 /**
  * The folders beside a project with modules that it is built with: whoever looks at one module of a build also needs the
  * constants and classes that it has from others.
@@ -40,6 +77,7 @@ export function modulesBeside(root: string): string[] {
   const maven = read('', 'pom.xml') ? mavenModules(read) : undefined
   const gradle = ['settings.gradle', 'settings.gradle.kts']
   const top = above.find((folder) => gradle.some((file) => read(folder, file) !== undefined))
+  let packages: ReadonlyMap<string, string> | undefined
   const found = new Set([''])
   for (const folder of found) {
     for (const name of neededInMaven(read(folder, 'pom.xml') ?? '')) {
@@ -47,6 +85,14 @@ export function modulesBeside(root: string): string[] {
       if (own !== undefined) found.add(fromHere(root, own))
     }
     const script = read(folder, 'build.gradle') ?? read(folder, 'build.gradle.kts')
+    const about = read(folder, 'package.json')
+    if (about) {
+      packages ??= scriptPackages(root, read)
+      for (const name of neededInScripts(about)) {
+        const own = packages.get(name)
+        if (own !== undefined) found.add(fromHere(root, own))
+      }
+    }
     if (script && top) for (const name of neededInGradle(script)) found.add(fromHere(root, join(top, name)))
   }
   // What stands below is a part of the project already, and what stands above holds it.

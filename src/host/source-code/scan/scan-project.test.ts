@@ -117,6 +117,14 @@ test('one module of a build has what others beside it hold for it, and no more',
   expect(project.operations.map(({ path }) => path)).toEqual(['/shop/users'])
 })
 
+test('a package of a repository has the types of those that it needs', async () => {
+  const { root } = unpack(join(programs, 'nest-workspace.md'), 'operations')
+  const { project } = await scanProject(join(root, 'apps/server'), () => {})
+  expect(project.operations.map(({ path, requestBody }) => [path, requestBody?.content[0]?.schema])).toEqual([
+    ['/cars', { $ref: '#/components/schemas/NewCar' }],
+  ])
+})
+
 test('a folder within a package knows itself by the name that it has there', async () => {
   const root = join(mkdtempSync(join(tmpdir(), 'scan-')), 'server')
   const files = {
