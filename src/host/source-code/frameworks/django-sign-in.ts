@@ -105,6 +105,11 @@ export function readPermissions(
   const isToldElsewhere = !said && view && foreignBases(tracer, view).some((name) => letsIn.test(name))
   if (isToldElsewhere) contract.gaps.add('auth-unknown')
   const usual = isRest && !isToldElsewhere ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined
+  // `[AllowAny] if IS_OPEN else [IsAuthenticated]`: only the running program knows.
+  if (allOf(said ?? usual).length > 1) {
+    contract.gaps.add('auth-unknown')
+    return
+  }
   const asked = said
     ? itemsOf(said).flatMap(apart)
     : itemsOf(usual).map((rule) => classNamed(tracer, rule, module))
@@ -164,6 +169,13 @@ export function readPermissions(
 /** `IsGuest & IsReadOnly` are two rules. */
 const apart = (rule: Value): Value[] =>
   rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
+
+/** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
+export function admit({ tracer, contract }: Reading, who: 'public' | 'session' | undefined): void {
+  if (who === 'session') askForSession(contract)
+  else if (who === 'public' && !isClosed(tracer)) contract.isOpen = true
+  else contract.gaps.add('auth-unknown')
+}
 
 /** `return create_order(request)`: who only hands requests on lets those in who get on there. */
 export function askBehind({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {

@@ -17,7 +17,7 @@ import {
 } from '../program/values'
 import { followView, readAction, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
-import { answering, methodsOfForeign } from './django-packages'
+import { admitted, answering, type Known, methodsOfForeign } from './django-packages'
 import {
   actionMethods,
   actionsOf,
@@ -28,7 +28,7 @@ import {
   usual,
   verbs,
 } from './django-ready'
-import { askBehind, readPermissions } from './django-sign-in'
+import { admit, askBehind, readPermissions } from './django-sign-in'
 import { lostViewSets, type ViewSets } from './django-urls'
 import { allMethods } from './marks'
 import { joinPaths, type Reading, type Router } from './routes'
@@ -140,12 +140,17 @@ export function addView(
   const foreign = view.is === 'outside' ? signInViews[view.path.split('.').at(-1)!] : undefined
   if (foreign) add('POST', view, foreign)
   else if (view.is === 'outside') {
-    const said = view.path === answering ? [view.data as string] : undefined
+    const known = view.path === answering ? (view.data as Known) : undefined
+    const who = known ? known.who : admitted(view.path)
     // `TemplateView.as_view(template_name='about.html')`
-    if (!said && usual(pageMethods, view.path)) addPages(view.path)
+    if (!known && usual(pageMethods, view.path)) addPages(view.path)
     else
-      for (const method of said ?? (view.data === undefined ? methodsOfForeign(view.path) : []))
-        add(method, view, ({ contract }) => contract.gaps.add('auth-unknown'))
+      for (const method of known
+        ? [known.method]
+        : view.data === undefined
+          ? methodsOfForeign(view.path)
+          : [])
+        add(method, view, (reading) => admit(reading, who))
   }
   if (view.is !== 'type') return
   if (actions) {
@@ -183,7 +188,11 @@ export function addView(
       // Beside methods of its own, only what surely answers several has others left.
       else if (!letIn && (own.size === 0 || methods.length > 1))
         for (const method of methods)
-          if (!own.has(method)) add(method, view, ({ contract }) => contract.gaps.add('auth-unknown'))
+          if (!own.has(method))
+            add(method, view, (reading) =>
+              // What is changed may ask for more.
+              admit(reading, admitted(base) === 'session' ? 'session' : undefined),
+            )
     }
   }
 }

@@ -268,7 +268,8 @@ export class Calls {
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isSame = to.self?.is !== 'object' || (isWorn && ![...to.self.members.values()].some(isPart))
-    const isIdle = this.tracer.isStarting && isSame && !this.#isWalk(call)
+    const isWalk = this.#isWalk(call)
+    const isIdle = this.tracer.isStarting && isSame && !isWalk
     const known = this.#results.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
@@ -281,10 +282,9 @@ export class Calls {
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
     const part = isInner ? 0.8 : call.args.some(isHanded) ? 0.5 : 0.25
-    const follow = () => this.#runThrough(to, call)
+    const follow = () => this.#runThrough(to, call, isWalk)
     // What a walk through folders finds there is what it is for.
-    const isWalk = this.#walks > 0 || this.#isWalk(call)
-    const value = isWalk ? follow() : this.tracer.aside(to.scope.module, part, follow)
+    const value = isWalk || this.#walks > 0 ? follow() : this.tracer.aside(to.scope.module, part, follow)
     const isPure =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
@@ -335,7 +335,7 @@ export class Calls {
     }
   }
 
-  #runThrough(to: Located<'function'>, call: Call): Value {
+  #runThrough(to: Located<'function'>, call: Call, isWalk: boolean): Value {
     const { code } = to
     const bound = boundBy(code, call, to.bound, to.scope.module)
     const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
@@ -344,7 +344,6 @@ export class Calls {
     const times = this.#running.filter(
       (one) => one.code === code && one.scope === to.scope && one.handed === handed,
     ).length
-    const isWalk = this.#isWalk(call)
     if (
       times > Math.min(1 + this.#walks + Number(isWalk), deepestFolder) ||
       this.#running.length > deepest ||
@@ -384,10 +383,11 @@ export class Calls {
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */
   #isWalk({ args }: Call): boolean {
-    const texts = args.flatMap((one) => [one, ...membersOf(one).values()]).map(plainTextOf)
-    return texts.some(
-      (one) => /^\/\w/.test(one ?? '') && this.tracer.program.isFolder(one!.replace(/^\/|\/$/g, '')),
-    )
+    const isFolder = (value: Value) => {
+      const one = value.is === 'object' ? undefined : plainTextOf(value)
+      return one?.[0] === '/' && /^.\w/.test(one) && this.tracer.program.isFolder(one.replace(/^\/|\/$/g, ''))
+    }
+    return args.some((one) => isFolder(one) || [...membersOf(one).values()].some(isFolder))
   }
 
   /**

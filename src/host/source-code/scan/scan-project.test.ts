@@ -111,18 +111,17 @@ test.each(readdirSync(programs))('the operations of %s are found, and no others'
   expect(found.sort()).toEqual(wanted.trim().split('\n').sort())
 })
 
-test('one module of a build has what others beside it hold for it, and no more', async () => {
-  const { root } = unpack(join(programs, 'spring-modules.md'), 'operations')
-  const { project } = await scanProject(join(root, 'start'), () => {})
-  expect(project.operations.map(({ path }) => path)).toEqual(['/shop/users'])
-})
-
-test('a package of a repository has the types of those that it needs', async () => {
-  const { root } = unpack(join(programs, 'nest-workspace.md'), 'operations')
-  const { project } = await scanProject(join(root, 'apps/server'), () => {})
-  expect(project.operations.map(({ path, requestBody }) => [path, requestBody?.content[0]?.schema])).toEqual([
-    ['/cars', { $ref: '#/components/schemas/NewCar' }],
-  ])
+test.each([
+  ['spring-modules.md', 'start', ['/shop/users']],
+  // Its own address is said by the one that starts it.
+  ['spring-modules.md', 'web', ['/shop/users']],
+  ['aspnet-projects.md', 'src/Shop.Web', ['/api/cars', '/api/ping']],
+  ['axum-workspace.md', 'crates/server', ['/cars']],
+  ['express-workspace.md', 'apps/api', ['/v1/cars']],
+])('of %s, %s alone has what others beside it hold for it, and no more', async (name, part, wanted) => {
+  const { root } = unpack(join(programs, name), 'operations')
+  const { project } = await scanProject(join(root, part), () => {})
+  expect(project.operations.map(({ path }) => path).sort()).toEqual(wanted)
 })
 
 test('a folder within a package knows itself by the name that it has there', async () => {

@@ -88,9 +88,12 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     (languageOf(path) !== undefined &&
       (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
   const { paths, isCut, beside } = await projectFiles(root, isWanted, undefined, mayCall)
-  for (const folder of modulesBeside(root)) {
-    const others = await projectFiles(join(root, folder), isWanted).catch(() => undefined)
-    for (const path of others?.paths ?? []) paths.push(within(folder, path))
+  const { parts, wholes } = modulesBeside(root, paths)
+  for (const folder of [...parts, ...wholes]) {
+    const isOwn = parts.includes(folder) ? isWanted : isSettingsFile
+    const others = await projectFiles(join(root, folder), isOwn).catch(() => undefined)
+    // What counts only at the top of a project doesn't there.
+    paths.push(...(others?.paths ?? []).map((path) => within(folder, path)).filter(isOwn))
   }
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
@@ -112,7 +115,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   for (const path of sources) {
     const text = read(path) ?? ''
     for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
-    callers.read(path, text)
+    // Who calls from beside may mean a proxy that is out of sight.
+    if (!path.startsWith('../')) callers.read(path, text)
     if (mayTakeRouter(text)) handed.push(path)
     program.index(path, text)
     starts.index(path, text)

@@ -27,8 +27,16 @@ export function rustModule(program: Program, path: string, from: Module): Module
 const declares = (program: Program, { path, inner }: Module, name: string) =>
   inner.has(name) || names(program, path, name)
 
-const names = (program: Program, path: string, name: string) =>
-  new RegExp(`\\bmod ${name}\\s*;`).test(program.excerpt(path, 1, Number.MAX_SAFE_INTEGER))
+const named = new WeakMap<Program, Map<string, ReadonlySet<string>>>()
+
+function names(program: Program, path: string, name: string): boolean {
+  const files = named.get(program) ?? new Map<string, ReadonlySet<string>>()
+  named.set(program, files)
+  const text = files.has(path) ? '' : program.excerpt(path, 1, Number.MAX_SAFE_INTEGER)
+  const all = files.get(path) ?? new Set(Array.from(text.matchAll(/\bmod (\w+)\s*;/g), ([, one]) => one!))
+  files.set(path, all)
+  return all.has(name)
+}
 
 /** Where a crate begins; `api/main.rs` is a module like others where `api.rs` says `mod main;`. */
 function isRoot(program: Program, path: string): boolean {
