@@ -78,7 +78,7 @@ export function refusersOf(
   handler: Located<'function'>,
 ): { asking: Located<'function'>[]; cookie?: string } | undefined {
   const walk = newWalk(tracer)
-  const { fails } = tracer.limited(answerSteps, () => resultOf(walk, handler, []))
+  const { fails } = aside(tracer, () => resultOf(walk, handler, []))
   if (!fails || walk.asking.size === 0) return undefined
   return { asking: [...walk.asking], ...(walk.cookie && { cookie: walk.cookie }) }
 }
@@ -86,12 +86,23 @@ export function refusersOf(
 /** Whether somebody who shows nothing gets past a guard. */
 export function letsPass(tracer: Tracing, guard: Located<'function'>): Walk['passes'] {
   const walk = newWalk(tracer)
-  tracer.limited(answerSteps, () => followed(walk, guard, []))
+  aside(tracer, () => followed(walk, guard, []))
   return walk.passes
 }
 
 const newWalk = (tracer: Tracing): Walk => ({ tracer, asking: new Set(), depth: 0, lines: 0, doubts: 0 })
 const answerSteps = 5000
+
+/** What is looked at on the way says nothing of the request that is being described. */
+function aside<Result>(tracer: Tracing, find: () => Result): Result {
+  const { contract } = tracer
+  tracer.contract = contract.anonymous()
+  try {
+    return tracer.limited(answerSteps, find)
+  } finally {
+    tracer.contract = contract
+  }
+}
 const mostLines = 5000
 const deepest = 6
 
