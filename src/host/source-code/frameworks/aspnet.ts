@@ -13,6 +13,7 @@ import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
 import { besidePage, readLonePages, readPage } from './aspnet-razor'
+import { wholeRequests } from './aspnet-requests'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
 import { lookAtMiddleware, noteSignIn, signingIn } from './aspnet-sign-in'
@@ -238,6 +239,7 @@ export const aspnet: Framework = {
     ...odata,
     ...pages,
     ...settings.calls,
+    ...wholeRequests.calls,
     ...signingIn,
     ...conventions,
     ...routeAttributes,
@@ -253,6 +255,7 @@ export const aspnet: Framework = {
   },
   members: {
     ...settings.members,
+    ...wholeRequests.members,
     ...aspnetDoors,
     ...serviceMembers,
     ...Object.fromEntries(

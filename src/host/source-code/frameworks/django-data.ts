@@ -52,13 +52,11 @@ const column =
   }
 
 /** Who leads to another model holds its key: a number, unless that says otherwise. */
-function keyOf({ tracer, args, named }: Call): JsonObject {
+function keyOf({ tracer, args, named, module }: Call): JsonObject {
   const said = named.get('to') ?? args[0]
   const name = plainTextOf(said)?.split('.').at(-1)
-  const [home] = name ? tracer.program.defining('python', name) : []
-  const to = oneOf(said)
-  const known = to.is === 'type' ? to : home?.types.get(name!)
-  return (known && ownKey(tracer, known)) ?? integer
+  const to = oneOf(name ? tracer.names.find(module, name, 'type') : said)
+  return (to.is === 'type' && ownKey(tracer, to)) || integer
 }
 
 function ownKey(tracer: Tracing, { code, module }: Located<'type'>, depth = 0): JsonObject | undefined {

@@ -102,7 +102,13 @@ const listField: Native = ({ args, named }) =>
     ),
   )
 
-const fields = (isNeeded: boolean): Record<string, Native> => ({
+/** `class PriceField(DecimalField)` takes what that does. */
+const fields = (isNeeded: boolean): Record<string, Native> => {
+  const known = ready(isNeeded)
+  return { ...known, ...Object.fromEntries(Object.entries(known).map(([name, one]) => [`${name}.new`, one])) }
+}
+
+const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
   ...each('Int Integer IntegerField', field(integer, isNeeded)),
   ...each('Float Number FloatField', field(number, isNeeded)),

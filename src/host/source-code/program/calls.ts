@@ -435,7 +435,9 @@ export class Calls {
     // `Routes(all)`, `healthz(router)`: a value of Go stays what it is.
     const isOther = module.language === 'go' && code.sort === 'alias' && value && value.is !== 'function'
     if (isOther && isKnown(value)) return value
-    if (code.sort !== 'alias' || code.type?.is !== 'function' || value?.is !== 'function') return undefined
+    // `type Guard gin.HandlerFunc`: in Go, a function can only become another type of functions.
+    const isOfFunctions = code.type?.is === 'function' || module.language === 'go'
+    if (code.sort !== 'alias' || !isOfFunctions || value?.is !== 'function') return undefined
     const converted = { ...value }
     for (const one of this.tracer.names.siblings(module)) {
       for (const [name, method] of one.methods) {
@@ -469,15 +471,24 @@ export class Calls {
     }
   }
 
+  #madeAbove(code: TypeCode, module: Module, call: Call, depth = 0): Value | undefined {
+    for (const type of code.bases) {
+      const base = this.tracer.meanings.of({ type, module })
+      const isOwn = base.is === 'defined' && base.code !== code && depth < deepest
+      const made = isOwn
+        ? this.#madeAbove(base.code, base.module, call, depth + 1)
+        : base.is === 'foreign' && this.native(`${base.name}.new`, call)
+      if (made) return made
+    }
+    return undefined
+  }
+
   #construct(to: Located<'type'>, call: Call): Value {
     const converted = this.#converted(to, call)
     if (converted) return converted
     // Some packages make something of their own of the types that build on theirs.
-    for (const type of to.code.bases) {
-      const base = this.tracer.meanings.of({ type, module: to.module })
-      const made = base.is === 'foreign' && this.native(`${base.name}.new`, { ...call, self: to })
-      if (made) return made
-    }
+    const special = this.#madeAbove(to.code, to.module, { ...call, self: to })
+    if (special) return special
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
     const isScript = to.module.language === 'javascript'
     const like = isScript ? [this.members.of(to, 'prototype', to.module)] : []
