@@ -227,7 +227,10 @@ export const httpKnowledge: Knowledge = {
     'alice.New': chained(true),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),
     ...each(`${chain}.Then ${chain}.ThenFunc`, ended),
-    ...each('http.HandlerFunc gin.WrapH gin.WrapF echo.WrapHandler adaptor.HTTPHandler', itself),
+    ...each(
+      'http.HandlerFunc gin.HandlerFunc gin.WrapH gin.WrapF echo.WrapHandler adaptor.HTTPHandler',
+      itself,
+    ),
     'any.ServeHTTP': serveWith,
     ...each('any.Execute any.ExecuteTemplate', page),
     'http.Request.URL.Path=': readdressed,

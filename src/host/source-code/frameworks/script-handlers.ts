@@ -15,6 +15,7 @@ import {
 } from '../program/values'
 import { anonymousAt, onceFor } from './anonymous-requests'
 import { isForKnown, isOpenToMost, makerOf, turnsAway } from './go-guards'
+import { letsPass, refusersOf } from './go-strangers'
 import type { Reading, Route } from './routes'
 import { statusOfError } from './status'
 
@@ -135,6 +136,18 @@ export function followHandlers(
       ) {
         letPass(reading, one, replies)
         continue
+      } else if (
+        !isLast &&
+        isGo &&
+        (refuses === '401' || readsWho(contract.header) || contract.security.size > signedIn)
+      ) {
+        const passes = onceFor(tracer, 'guards of Go for all', one, () => letsPass(tracer, one))
+        if (passes) {
+          for (const name of [...contract.security.keys()].slice(signedIn)) contract.security.delete(name)
+          if (passes === 'mostly') contract.gaps.add('auth-unknown')
+          letPass(reading, one, replies)
+          continue
+        }
       }
       const isVague = isGo
         ? !isLast ||
@@ -145,6 +158,7 @@ export function followHandlers(
             [...contract.called].slice(called),
           )
         : isForStrangers.test(nameOf(handler))
+      if (isLast && isGo && contract.security.size === 0) noteRefusers(reading, one)
       if (!isVague) noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
@@ -296,6 +310,17 @@ function looksAtPeople({ tracer }: Reading, guard: Value): boolean {
 
 /** A cookie that shows who sends a request. */
 const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
+
+/** A handler of Go that answers nobody who has not signed in. */
+function noteRefusers(reading: Reading, handler: Located<'function'>): void {
+  const { tracer, contract } = reading
+  const found = refusersOf(tracer, handler)
+  if (!found) return
+  signInAs(reading, contract.lookedAt + found.asking.map((one) => sourceOf(tracer, one)).join('\n'))
+  if (contract.security.size > 0) return
+  if (found.cookie) contract.signedInWith('cookie', found.cookie)
+  else contract.isClosed = true
+}
 
 /** Somebody has to sign in here: how, its code may say, or what was read before it. */
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {

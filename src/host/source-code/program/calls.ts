@@ -435,7 +435,9 @@ export class Calls {
     // `Routes(all)`, `healthz(router)`: a value of Go stays what it is.
     const isOther = module.language === 'go' && code.sort === 'alias' && value && value.is !== 'function'
     if (isOther && isKnown(value)) return value
-    if (code.sort !== 'alias' || code.type?.is !== 'function' || value?.is !== 'function') return undefined
+    // `type Guard gin.HandlerFunc`: in Go, a function can only become another type of functions.
+    const isOfFunctions = code.type?.is === 'function' || module.language === 'go'
+    if (code.sort !== 'alias' || !isOfFunctions || value?.is !== 'function') return undefined
     const converted = { ...value }
     for (const one of this.tracer.names.siblings(module)) {
       for (const [name, method] of one.methods) {
