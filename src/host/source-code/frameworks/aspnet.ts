@@ -124,7 +124,8 @@ function read(tracer: Tracing, module: Module): void {
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
                   if (!isAsked && !isOpen && all.some((one) => one.name.startsWith('Authorize')))
                     reading.contract.gaps.add('auth-unknown')
-                  readHandler(reading, handler)
+                  const isApi = isWebApi || isOData || says('ApiController')
+                  readHandler(reading, handler, !isApi)
                 },
               },
             })

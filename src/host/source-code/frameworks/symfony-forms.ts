@@ -1,9 +1,16 @@
 import { formType } from '../program/contract'
 import type { Native, Tracing } from '../program/natives'
 import type { Program } from '../program/program'
-import { type Located, membersOf, oneOf, plainTextOf, unknown, type Value } from '../program/values'
+import { type Located, membersOf, oneOf, outside, plainTextOf, unknown, type Value } from '../program/values'
+import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import { formFields, formOf, holdsFile, prefixOf } from './symfony-form-fields'
+
+/** A form that is known by what it was made of, whoever hands it on. */
+const made =
+  (how: string): Native =>
+  ({ args }) =>
+    outside(`${how}()`, { args, data: how })
 
 /** A page with a form takes what is sent from it at its own address. */
 const handleRequest: Native = ({ tracer, self, args }) => {
@@ -64,6 +71,8 @@ function isSearch(program: Program, form: Value | undefined): boolean {
 
 export const formCalls: Record<string, Native> = {
   ...formFields,
+  ...each('createForm AbstractController.createForm FormFactoryInterface.create', made('createForm')),
+  'FormFactoryInterface.createNamed': made('createNamed'),
   'any.handleRequest': handleRequest,
   'any.submit': submit,
 }

@@ -627,9 +627,9 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
-  // `app.all('/admin/*', notFound)`; a table may have no entry for this method alone.
+  // `app.all('/admin/*', notFound)`; a table may have no entry for this method alone. Who reads a body answers elsewhere.
   const isMissing = first.replies.length > 0 && first.replies.every(({ status }) => status === '404')
-  if (isMissing && !first.isRefused && !first.isListed) return []
+  if (isMissing && first.bodyTypes.size === 0 && !first.isRefused && !first.isListed) return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) {
     if (needsBody(first) && !first.showsForm) return [follow('POST')]
