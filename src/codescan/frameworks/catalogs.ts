@@ -1,6 +1,7 @@
 import actix from 'simple-icons/icons/actix.svg'
 import django from 'simple-icons/icons/django.svg'
 import dotnet from 'simple-icons/icons/dotnet.svg'
+import effect from 'simple-icons/icons/effect.svg'
 import express from 'simple-icons/icons/express.svg'
 import fastapi from 'simple-icons/icons/fastapi.svg'
 import fastify from 'simple-icons/icons/fastify.svg'
@@ -12,6 +13,7 @@ import javascript from 'simple-icons/icons/javascript.svg'
 import koa from 'simple-icons/icons/koa.svg'
 import laravel from 'simple-icons/icons/laravel.svg'
 import nestjs from 'simple-icons/icons/nestjs.svg'
+import nextcloud from 'simple-icons/icons/nextcloud.svg'
 import nextjs from 'simple-icons/icons/nextdotjs.svg'
 import nuxt from 'simple-icons/icons/nuxt.svg'
 import java from 'simple-icons/icons/openjdk.svg'
@@ -72,6 +74,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   sveltekit: { Icon: brandMark(svelte), color: '#ff3e00' },
   remix: { Icon: brandMark(remix), color: '#121212' },
   elysia: { Icon: ElysiaMark, color: '#7c5cff' },
+  effect: { Icon: brandMark(effect), color: '#000000' },
   fastapi: { Icon: brandMark(fastapi), color: '#009688' },
   flask: { Icon: brandMark(flask), color: '#3babc3' },
   djangorestframework: { Icon: brandMark(django), color: '#0c4b33' },
@@ -82,6 +85,8 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   gorillamux: { Icon: GorillaMark, color: '#7a5230' },
   echo: { Icon: EchoMark, color: '#00afd1' },
   fiber: { Icon: FiberMark, color: '#1f87c9' },
+  iris: { Icon: brandMark(go), color: '#4a3f8f' },
+  huma: { Icon: brandMark(go), color: '#b0417a' },
   spring: { Icon: brandMark(spring), color: '#6db33f' },
   jaxrs: { Icon: JaxRsMark, color: '#e76f00' },
   micronaut: { Icon: MicronautMark, color: '#36454f' },
@@ -93,6 +98,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   laravel: { Icon: brandMark(laravel), color: '#ff2d20' },
   symfony: { Icon: brandMark(symfony), color: '#000000' },
   slim: { Icon: SlimMark, color: '#74a045' },
+  nextcloud: { Icon: brandMark(nextcloud), color: '#0082c9' },
 }
 
 /** All that the scan understands. */

@@ -14,6 +14,7 @@ export const serverFrameworks = {
   sveltekit: { language: 'javascript', label: 'SvelteKit' },
   remix: { language: 'javascript', label: 'Remix' },
   elysia: { language: 'javascript', label: 'Elysia' },
+  effect: { language: 'javascript', label: 'Effect' },
   fastapi: { language: 'python', label: 'FastAPI' },
   flask: { language: 'python', label: 'Flask' },
   djangorestframework: { language: 'python', label: 'Django REST' },
@@ -24,6 +25,8 @@ export const serverFrameworks = {
   gorillamux: { language: 'go', label: 'Gorilla mux' },
   echo: { language: 'go', label: 'Echo' },
   fiber: { language: 'go', label: 'Fiber' },
+  iris: { language: 'go', label: 'Iris' },
+  huma: { language: 'go', label: 'Huma' },
   spring: { language: 'java', label: 'Spring', project: 'Spring Boot' },
   jaxrs: { language: 'java', label: 'JAX-RS' },
   micronaut: { language: 'java', label: 'Micronaut' },
@@ -35,6 +38,7 @@ export const serverFrameworks = {
   laravel: { language: 'php', label: 'Laravel' },
   symfony: { language: 'php', label: 'Symfony' },
   slim: { language: 'php', label: 'Slim' },
+  nextcloud: { language: 'php', label: 'Nextcloud' },
 } as const satisfies Record<string, ServerFramework>
 
 interface ServerFramework {

@@ -61,8 +61,14 @@ export function beginnings(
       if (isWhole) own.whole.add(route)
     }
   }
-  // Where most of a program is called as it says itself, a part of it is hardly elsewhere without its saying so.
-  const isCalledOtherwise = called.more.size >= 2 * called.bare.size
+  // Where most that says as much is called as it says itself, the rest is hardly elsewhere without saying so.
+  const countOf = (all: ReadonlySet<CalledRoute>, lacks: CalledRoute['lacks']) =>
+    [...all].filter((one) => one.lacks === lacks).length
+  const calledOtherwise = new Set(
+    [...new Set(routes.map(({ lacks }) => lacks))].filter(
+      (lacks) => countOf(called.more, lacks) >= 2 * countOf(called.bare, lacks),
+    ),
+  )
   const found = new Map<CalledRoute, Beginning>()
   for (const route of routes) {
     // One file alone may speak of the addresses of others, too.
@@ -71,7 +77,7 @@ export function beginnings(
       if (!said) continue
       const isBeside = path === folderOf(route.file)
       const isOwn = isBeside || said.folders.size > 2
-      const isLikeOthers = isOwn && (isCalledOtherwise || (said.count > 7 && said.isAlone))
+      const isLikeOthers = isOwn && (calledOtherwise.has(route.lacks) || (said.count > 7 && said.isAlone))
       if (said.isSure && said.fits(route) && (route.lacks === 'beginning' || isLikeOthers)) {
         found.set(route, {
           start: said.start,

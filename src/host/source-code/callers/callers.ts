@@ -17,9 +17,9 @@ const isSettingsCode = /(?:^|\/)(?:config|settings|defaults?)(?:\.\w+|\/[\w.-]+)
 const settingsOfPaths =
   /^[ \t]*["']?([\w.-]{0,40}(?:base|prefix|context|root|url|path)[\w.-]{0,40})["']?[ \t]*[:=][ \t]*(?:["']?\/?([a-z][\w-]*(?:\/[\w-]+)?)\/?["']?|\/|(["'])\/?\3),?[ \t]*(?:#.*)?$/gim
 
-/** `API_ENDPOINT = "https://shop.test/shop/api"` */
+/** `API_ENDPOINT = "https://shop.test/shop/api"`; `https://api.models.test/v1` is mostly somebody else's. */
 const settingsOfApi =
-  /^[ \t]*["']?(?:\w{0,40}_)?(?:api|backend)_?(?:endpoint|url|base|root|address)\w{0,20}["']?[ \t]*[:=][ \t]*["']?https?:\/\/[^\s/"']+((?:\/[\w-]+)+)\/?["']?[ \t]*(?:#.*)?$/gim
+  /^[ \t]*["']?(?:\w{0,40}_)?(?:api|backend)_?(?:endpoint|url|base|root|address)\w{0,20}["']?[ \t]*[:=][ \t]*["']?https?:\/\/(?!api\.)[^\s/"']+((?:\/[\w-]+)+)\/?["']?[ \t]*(?:#.*)?$/gim
 
 const ofPage = /\.(?:vue|svelte|html?|cshtml|razor|twig|dart|swift|[cm]?[jt]sx?)$/
 const triesServer = /e2e|cypress|playwright/i
@@ -35,6 +35,11 @@ const isDescription = (text: string) => {
 
 const putsArchive = /\/(?:webapps|deployments|autodeploy|dropins)\/([\w-]+)\.war\b/g
 
+const ofContainers = /(?:^|\/)(?:[\w.-]*Dockerfile[\w.-]*|(?:docker-)?compose[\w.-]*\.ya?ml)$/
+/** `ENV SERVER_SERVLET_CONTEXT_PATH=/shop`, `java -jar shop.jar --server.servlet.context-path=/shop` */
+const putsProgram =
+  /\b(?:server[._](?:servlet[._])?context[._-]?path|quarkus[._]http[._]root[._-]path|micronaut[._]server[._]context[._-]path)["']?\s*[=:]\s*["']?(\/[\w/-]+)/gi
+
 /** `BASE_URL`, `base-url` and `baseUrl` are one. */
 const nameOf = (name: string) => name.toLowerCase().replace(/[_-]/g, '')
 
@@ -46,6 +51,8 @@ export class Callers {
   readonly takenAway = new Set<string>()
   /** `COPY target/shop.war /usr/local/tomcat/webapps/ROOT.war` */
   readonly deployed = new Set<string>()
+  /** Below which paths containers have their programs. */
+  readonly contexts = new Set<string>()
   readonly #found = new Map<string, { address: Address; files: string[] }>()
   readonly #settings = new Map<string, Set<string>>()
   /** What only code says of them. */
@@ -71,6 +78,8 @@ export class Callers {
     if (!isTest && isSettingsCode.test(path)) this.readSettings(text, this.#coded)
     for (const part of isTest ? [] : takenAway(text)) this.takenAway.add(part)
     for (const [, name] of text.matchAll(putsArchive)) this.deployed.add(name!)
+    for (const [, start] of ofContainers.test(path) ? text.matchAll(putsProgram) : [])
+      this.contexts.add(start!)
     for (const address of addressesIn(text, isTest)) {
       const { parts, after, base = '', name } = address
       const others = name ? (this.#named.get(nameOf(name)) ?? []) : []

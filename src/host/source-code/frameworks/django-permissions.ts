@@ -34,9 +34,10 @@ const ofFramework =
 /** `hasattr(view, 'is_private')`: whether a view of the program says that of itself. */
 export const hasAttribute: Native = ({ args: [view = unknown, said], tracer, module }) => {
   const name = textOf(said)
-  if (view.is !== 'object' || !view.type || !name) return undefined
-  const found = tracer.member(view, name, module)
-  if (found.is !== 'outside' || !found.self) return decided(true)
+  if (view.is !== 'object' || !name) return undefined
+  // A function that became a view says nothing of itself.
+  const found = view.type && tracer.member(view, name, module)
+  if (found && (found.is !== 'outside' || !found.self)) return decided(true)
   return ofFramework.test(name) ? undefined : decided(false)
 }
 
@@ -73,6 +74,12 @@ export function letsStrangersIn(
   if (first === 'all' && then) return asked(then) ?? 'some'
   const isMore = isAboutOne && foreignBases(tracer, rule).some((name) => !sameForAll.test(name))
   return first && isMore ? 'some' : first
+}
+
+/** Whether a function that is asked about a request says yes to everybody. */
+export function letsAllIn(tracer: Tracing, asked: Located<'function'>): boolean {
+  const { value } = surely(tracer, asked, [])
+  return value?.is === 'constant' && value.value === true && value.isSure === true
 }
 
 /** What `get_permissions` gives, or puts into the place of the others; nothing where only the running program knows. */

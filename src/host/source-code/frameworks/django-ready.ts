@@ -96,6 +96,32 @@ export const actions: Record<string, string[]> = {
   DestroyModelMixin: ['destroy'],
 }
 
+/** Sets of views of packages may say what they do by their names alone: `ReadAndDeleteOnlyViewSet`. */
+export function actionsOf(name: string): string[] {
+  const known = usual(actions, name)
+  if (known || !name.endsWith('ViewSet')) return known ?? []
+  const words = name.split(/(?=[A-Z])/)
+  return [...new Set(words.flatMap((word) => byWord[word] ?? []))]
+}
+
+const byWord: Record<string, string[]> = {
+  Read: ['list', 'retrieve'],
+  List: ['list'],
+  Retrieve: ['retrieve'],
+  Create: ['create'],
+  Update: ['update', 'partial_update'],
+  Delete: ['destroy'],
+  Destroy: ['destroy'],
+}
+
+/** What routers for many things at once let do with all of a list. */
+export const bulkMethods: Record<string, [method: string, isDetail: boolean]> = {
+  bulk_update: ['PUT', false],
+  bulk_partial_update: ['PATCH', false],
+  partial_bulk_update: ['PATCH', false],
+  bulk_destroy: ['DELETE', false],
+}
+
 export const actionMethods: Record<string, [method: string, isDetail: boolean]> = {
   list: ['GET', false],
   create: ['POST', false],

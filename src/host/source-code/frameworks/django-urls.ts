@@ -1,9 +1,11 @@
 import type { Call, Native, Tracing } from '../program/natives'
 import {
   allOf,
+  isTrue,
   itemsOf,
   list,
   type Module,
+  membersOf,
   oneOf,
   outside,
   pathIn,
@@ -67,9 +69,9 @@ const include: Native = ({ tracer, args, module, line }) => {
   }
   // `include(djoser.urls)`
   const known = pathsOfPackage(name ?? (one.is === 'outside' ? one.path : ''))
-  const paths = known.map(({ method, path }) =>
+  const paths = known.map((one) =>
     outside('django.path', {
-      data: { path, handler: outside(answering, { data: method }), line, module } satisfies Listed,
+      data: { path: one.path, handler: outside(answering, { data: one }), line, module } satisfies Listed,
     }),
   )
   return withNames(paths.length > 0 ? list(paths) : one)
@@ -106,6 +108,43 @@ export interface ViewSets {
   before: string
   /** What stands at the end of each address. */
   end: string
+  /** Those of a class that says itself where things stand. */
+  routes?: OwnRoute[]
+  /** Its lists take changes of many things at once. */
+  isBulk?: boolean
+}
+
+/** `Route(url=r'^{prefix}{trailing_slash}$', mapping={'get': 'retrieve'}, detail=True)` */
+export interface OwnRoute {
+  url: string
+  /** Actions by their methods; without any it is the place of those that views add. */
+  actions?: ReadonlyMap<string, Value>
+  isDetail: boolean
+}
+
+const ownRoute = 'django.ownRoute'
+
+const routeOf: Native = ({ args, named }) => {
+  const actions = named.get('mapping')
+  return outside(ownRoute, {
+    data: {
+      url: (textOf(named.get('url') ?? args[0]) ?? '').replace(/^\^|\{trailing_slash\}|\$$/g, ''),
+      isDetail: isTrue(named.get('detail')),
+      ...(actions && { actions: membersOf(actions) }),
+    } satisfies OwnRoute,
+  })
+}
+
+/** What the class of a router says of all that is registered with it. */
+function noteClass(tracer: Tracing, self: Value | undefined, found: ViewSets, module: Module): void {
+  const one = oneOf(self)
+  const type = one.is === 'object' ? one.type?.type : undefined
+  found.isBulk ||= /Bulk/.test(type?.is === 'named' ? type.name : one.is === 'outside' ? one.path : '')
+  const own = type ? itemsOf(tracer.member(one, 'routes', module)) : []
+  const routes = own.flatMap((each) =>
+    each.is === 'outside' && each.path === ownRoute ? (each.data as OwnRoute) : [],
+  )
+  if (routes.length > 0) found.routes ??= routes
 }
 
 /** What was registered with routers of other packages, which are used like those of the framework. */
@@ -144,9 +183,10 @@ const nested: Native = (call) => {
   return router(call, `${viewSetsOf(args[0])?.before ?? ''}${pathIn(args[1])}/<${lookup}_pk>/`)
 }
 
-const register: Native = ({ self, args, named, line, module }) => {
+const register: Native = ({ tracer, self, args, named, line, module }) => {
   const found = viewSetsOf(self)
   if (!found) return unknown
+  noteClass(tracer, self, found, module)
   const own = pathIn(args[0] ?? named.get('prefix'))
   const views = args[1] ?? named.get('viewset') ?? unknown
   // Some routers give back what others can be registered below.
@@ -189,4 +229,5 @@ export const urlCalls: Record<string, Native> = {
     nested,
   ),
   ...each('django.router.register any.register', register),
+  ...each('rest_framework.routers.Route rest_framework.routers.DynamicRoute', routeOf),
 }

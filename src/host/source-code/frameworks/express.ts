@@ -23,6 +23,7 @@ import { beginningCut } from './cut-addresses'
 import { decoratedCalls, readDecorated } from './decorated'
 import { describedControllers } from './described-controllers'
 import { pathsBelow } from './described-paths'
+import { feathersCalls } from './feathers'
 import { filePlaces, readFileRoutes } from './file-routes'
 import type { Framework } from './framework'
 import { readOwnRouters } from './own-routers'
@@ -326,12 +327,13 @@ const routers = [
   'express.Router',
   'express.IRouter',
   'express.core.Express',
+  'feathers.Application',
 ]
 
 export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
-  uses: /\bWebApp\.handlers\.|['"](?:express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest|@zodios\/express|swagger-express-mw|swagger-node-runner|oas3-tools|@oas-tools\/core)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route|Configuration)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  uses: /\bWebApp\.handlers\.|['"](?:express|@feathersjs\/express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest|@zodios\/express|swagger-express-mw|swagger-node-runner|oas3-tools|@oas-tools\/core)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route|Configuration)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
   places: filePlaces,
   readAll: (tracer, modules) => {
     readDecorated(style)(tracer, modules)
@@ -386,6 +388,7 @@ export const express: Framework = {
       ...each('param enable disable engine on', ({ self }: Call) => self),
       set: keep,
     }),
+    ...feathersCalls(style, use),
     ...methodsOf(['express.Route'], eachMethod(chained)),
     ...methodsOf(['express.Response'], reply),
     ...methodsOf(['express.Request'], {
@@ -406,7 +409,11 @@ export const express: Framework = {
       headers: (_, { contract }) => ({ is: 'input', input: contract.header }),
       method: (_, { contract }) => contract.methodAsked,
       session: (_, tracer) => sessionAsked(tracer),
-      user: (_, tracer) => personAsked(tracer),
+      // Where guards of most programs put whom they have found.
+      ...each(
+        'user currentUser authUser loggedInUser userId auth account',
+        (_: Value, tracer: Call['tracer']) => personAsked(tracer),
+      ),
       originalUrl: (_, { contract }) => contract.addressSeen('whole'),
       ...each('path url', (_: Value, { contract }: Call['tracer']) => contract.addressSeen('below')),
       cookies: (_, { contract }) => ({ is: 'input', input: contract.cookie }),

@@ -192,7 +192,10 @@ const loading = ({ found }: Call['tracer']): Router[] => {
 
 const register: Native = (call) => {
   const { tracer, args, module } = call
-  const [plugin = unknown, options] = args
+  const [plugin = unknown, settings] = args
+  // `(parent) => ({ prefix: '/users' })`
+  const options =
+    settings?.is === 'function' ? tracer.call(settings, [call.self ?? unknown], module) : settings
   const said = membersOf(options)
   const one = oneOf(plugin)
   if (one.is === 'outside' && /autoload/i.test(one.path)) {
@@ -224,6 +227,8 @@ const register: Native = (call) => {
 function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Value>): void {
   const prefix = pathIn(membersOf(said.get('options')).get('prefix'))
   const hasVariables = isTrue(said.get('routeParams'))
+  const named = said.get('dirNameRoutePrefix')
+  const isFlat = named?.is === 'constant' && named.value === false
   const folder = textOf(said.get('dir'))
     ?.replace(/^\/+/, '')
     .replace(/\/\.\//g, '/')
@@ -234,7 +239,7 @@ function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Va
     const plugin = other && tracer.names.exported(other, 'default', 'value')
     if (!other || !plugin) continue
     const router = Routers.of(tracer).make(style)
-    const named = (name: string) =>
+    const given = (name: string) =>
       textOf(tracer.names.exported(other, name, 'value') ?? tracer.member(plugin, name, other))
     const folders = path
       .slice(folder.length + 1)
@@ -244,7 +249,7 @@ function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Va
       .join('/')
     routerOf({ tracer, self }).add({
       is: 'router',
-      path: named('prefixOverride') ?? joinPaths(prefix, named('autoPrefix') ?? folders),
+      path: given('prefixOverride') ?? joinPaths(prefix, given('autoPrefix') ?? (isFlat ? '' : folders)),
       router,
     })
     tracer.call(plugin, [routerValue(instance, router), unknown], module)

@@ -20,7 +20,14 @@ export interface Framework extends Knowledge {
   readAll?(tracer: Tracing, modules: readonly Module[]): void
   /**
    * Where whoever runs the program of a file usually puts it; nothing that the program does depends on it.
-   * @param deployed what archives are called where somebody puts them into a server
    */
-  standsAt?(tracer: Tracing, module: Module, deployed: ReadonlySet<string>): string | undefined
+  standsAt?(tracer: Tracing, module: Module, told: Deployment): string | undefined
+}
+
+/** What files beside the code tell whoever runs the program. */
+export interface Deployment {
+  /** What archives are called where somebody puts them into a server. */
+  deployed: ReadonlySet<string>
+  /** Below which paths containers have their programs. */
+  contexts: ReadonlySet<string>
 }

@@ -5,6 +5,7 @@ import { axum } from './axum'
 import { chi } from './chi'
 import { djangoRest } from './django'
 import { echo } from './echo'
+import { effect } from './effect'
 import { elysia } from './elysia'
 import { express } from './express'
 import { fastapi } from './fastapi'
@@ -16,12 +17,15 @@ import type { Framework } from './framework'
 import { gin } from './gin'
 import { gorillamux } from './gorillamux'
 import { hono } from './hono'
+import { huma } from './huma'
+import { iris } from './iris'
 import { jaxrs } from './jaxrs'
 import { koa } from './koa'
 import { laravel } from './laravel'
 import { micronaut } from './micronaut'
 import { nest } from './nest'
 import { nethttp } from './nethttp'
+import { nextcloud } from './nextcloud'
 import { nextjs } from './nextjs'
 import { nuxt } from './nuxt'
 import { remix } from './remix'
@@ -44,6 +48,7 @@ export const frameworks: Record<FrameworkId, Framework> = {
   sveltekit,
   remix,
   elysia,
+  effect,
   fastapi,
   flask,
   djangorestframework: djangoRest,
@@ -54,6 +59,8 @@ export const frameworks: Record<FrameworkId, Framework> = {
   gorillamux,
   echo,
   fiber,
+  iris,
+  huma,
   spring,
   jaxrs,
   micronaut,
@@ -65,4 +72,5 @@ export const frameworks: Record<FrameworkId, Framework> = {
   laravel,
   symfony,
   slim,
+  nextcloud,
 }

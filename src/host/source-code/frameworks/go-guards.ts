@@ -19,8 +19,25 @@ export function makerOf({ code, scope: { module } }: Located<'function'>): strin
 export const turnsAway = new RegExp(`${sendsAway.source}|\\.Abort\\w*\\(`, 'i')
 
 /** `if token == "" { c.Next(); return }`: this one only looks who is there, or only some programs ask for it. */
-export const letsStrangersPass =
+const letsStrangersPass =
   /(?:==\s*(?:""|0|nil)|!\w*(?:must|enabled?|require|private)\w*)\s*\{\s*(?:return\s+)?(?:\w+\.Next\(\)|next\.ServeHTTP\([^)]*\)|next\(\w+\))/i
+
+/** `if err == nil {`, `if user != nil {`, `if userID > 0 && isGone {`: what follows is about people who said who they are. */
+const isSomebody =
+  /\bif [^{\n]*(?:\berr\w* == nil|\b(?:user|token|session|claims|account)\w* (?:!= (?:nil|""|0)|> 0)(?: &&[^{|\n]*)?) \{/g
+
+/** Whether a guard refuses nobody but those who said who they are. */
+export function isForKnown(words: string): boolean {
+  if (letsStrangersPass.test(words)) return true
+  let left = words
+  for (const { 0: test, index } of words.matchAll(isSomebody)) {
+    let [end, depth] = [index + test.length, 1]
+    for (; depth > 0 && end < words.length; end++)
+      depth += words[end] === '{' ? 1 : words[end] === '}' ? -1 : 0
+    left = left.replace(words.slice(index, end), '')
+  }
+  return left !== words && !turnsAway.test(left)
+}
 
 /** Handlers of Go may look who is there, and answer the others as well; whoever signs people in refuses some, too. */
 export function isOpenToMost(

@@ -71,6 +71,14 @@ const mount: Native = (call) => {
   return call.self
 }
 
+/** `app.mount('/old', other.fetch)` */
+const mountAnswer: Native = (call) => {
+  const [path = unknown, answer] = call.args
+  const one = oneOf(answer)
+  const other = one.is === 'outside' && one.self ? one.self : unknown
+  return mount({ ...call, args: [path, other] })
+}
+
 const make: Native = ({ tracer }) => {
   // Any of them may be served; one that stands in another is reached through it.
   const router = Routers.of(tracer).make(style, true)
@@ -207,6 +215,19 @@ const described: Native = (call) => {
   return call.self
 }
 
+/** `url.pathname = url.pathname.replace('/api', '')`, `url.pathname.replace(/^\/api/, '')`, `url.pathname.slice('/api'.length)` */
+const takenOff =
+  /\bpathname\s*\.\s*(?:replace\(\s*(?:\/\^\\\/|['"`]\/)([\w-]+)[^,()\n]{0,20},\s*['"`]\/?['"`]\s*\)|(?:slice|substring)\(\s*['"`]\/([\w-]+)['"`]\.length\s*\))/
+
+/** Who hands requests on to an app may have taken the beginning off their addresses. */
+const handOn: Native = (call) => {
+  const { tracer, module, line } = call
+  const [, replaced, cut] = takenOff.exec(tracer.program.excerpt(module.path, line - 10, line)) ?? []
+  const beginning = replaced ?? cut
+  if (beginning) routerOf(call).root = `/${beginning}`
+  return unknown
+}
+
 /** What runs a program is known by how its first file hands over the app. */
 const runtime: Native = ({ tracer: { found, program } }) => {
   const started = found.get('started') as Module | undefined
@@ -249,7 +270,9 @@ export const hono: Framework = {
         return call.self
       },
       use,
+      fetch: handOn,
       route: mount,
+      mount: mountAnswer,
       basePath: (call) => {
         const router = Routers.of(call.tracer).make(style, true)
         router.prefix = joinPaths(routerOf(call).prefix, pathIn(call.args[0]))

@@ -2,6 +2,7 @@ import { foldersAbove, within } from '../program/links/paths'
 import type { Tracing } from '../program/natives'
 import type { Program } from '../program/program'
 import { hasHole, type Module } from '../program/values'
+import type { Deployment } from './framework'
 import { buildModules, moduleAround, neededBy } from './java-modules'
 import { rootsIn } from './java-roots'
 import { contextPath } from './java-servlets'
@@ -90,10 +91,12 @@ function archivesIn(program: Program): readonly Archive[] {
 export function archivePlace(
   tracer: Tracing,
   module: Module,
-  deployed: ReadonlySet<string>,
+  { deployed, contexts }: Deployment,
 ): string | undefined {
   const archives = archivesIn(tracer.program)
-  if (archives.length === 0 || contextPath(tracer, module) !== undefined) return undefined
+  if (contextPath(tracer, module) !== undefined) return undefined
+  // Where there are several programs, nobody says which of them is meant.
+  if (archives.length === 0) return contexts.size === 1 ? [...contexts][0] : undefined
   const own = moduleAround(tracer.program, module.path)
   const isFirst = ({ folders: [first] }: Archive) => first === own
   const start = (archives.find(isFirst) ?? archives.find(({ folders }) => folders.has(own)))?.start

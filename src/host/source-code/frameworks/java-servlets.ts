@@ -18,6 +18,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { servletsOfBeans } from './java-jetty-beans'
 import { moduleAround, neededBy, standsAlone } from './java-modules'
 import { rootsIn } from './java-roots'
 import { settingsNamed, withSettings } from './java-settings'
@@ -78,7 +79,10 @@ function servletsIn(file: string, text: string): Servlet[] {
 export const servletsOf = (tracer: Tracing, kind: RegExp): readonly Servlet[] =>
   [
     ...saidOf(tracer).servlets,
-    ...[...tracer.program.settings].flatMap(([file, text]) => servletsIn(file, text)),
+    ...[...tracer.program.settings].flatMap(([file, text]) => [
+      ...servletsIn(file, text),
+      ...servletsOfBeans(text).map((one) => ({ file, ...one })),
+    ]),
   ].filter(({ about }) => kind.test(about))
 
 const contextNames = ['server.servlet.context-path', 'server.context-path', 'quarkus.http.root-path']
@@ -205,9 +209,26 @@ const addMapping: Native = (call) => {
   return call.self
 }
 
+const mappedLater = 'java servlets by name'
+
+/** `Tomcat.addServlet(context, "api", servlet)`, and then `context.addServletMappingDecoded("/api/*", "api")` */
+function addNamed({ tracer, args: [, name, servlet] }: Call): Value {
+  const named = (tracer.found.get(mappedLater) as Map<string, Value> | undefined) ?? new Map()
+  tracer.found.set(mappedLater, named.set(textOf(name) ?? '', servlet))
+  return outside('ServletRegistration', { args: servlet ? [servlet] : [] })
+}
+
+const mapNamed: Native = (call) => {
+  const named = call.tracer.found.get(mappedLater) as Map<string, Value> | undefined
+  const [pattern, name] = call.args
+  if (pattern) note(call, named?.get(textOf(name) ?? ''), [pattern])
+  return unknown
+}
+
 /** `context.addServlet(holder, "/api/*")`, or `context.addServlet("name", servlet)`, which gets its place afterwards. */
 const addServlet: Native = (call) => {
-  const [first, second] = call.args
+  const [first, second, third] = call.args
+  if (third && textOf(second) !== undefined) return addNamed(call)
   const isNamed = textOf(first) !== undefined
   if (!isNamed && second) note(call, first, [second])
   return outside('ServletRegistration', { args: isNamed && second ? [second] : first ? [first] : [] })
@@ -301,6 +322,14 @@ export const javaServlets: Knowledge['calls'] = {
   'any.setContextPath': setContext,
   ServletContextHandler: makeContext('ServletContextHandler'),
   WebAppContext: makeContext('WebAppContext'),
+  // `tomcat.addContext("/shop", "/var/shop")`: the other one is a folder.
+  ...methodsOf(
+    ['Tomcat'],
+    each('addContext addWebapp', (call) =>
+      makeContext('tomcat.Context')({ ...call, args: call.args.slice(0, 1) }),
+    ),
+  ),
+  ...each('any.addServletMappingDecoded any.addServletMapping', mapNamed),
   ...each('any.setDefaultProperties System.setProperty SpringApplicationBuilder.properties', setProperties),
   [context]: () => outside(context, { data: [] }),
   ...methodsOf([context], each('register scan', addSpaces)),

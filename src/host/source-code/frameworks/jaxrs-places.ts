@@ -1,7 +1,7 @@
 import type { TypeCode } from '../code'
 import type { Tracing } from '../program/natives'
 import { hole, type Module, plainTextOf } from '../program/values'
-import { noteFilters } from './java-filters'
+import { addressChanges, noteFilters } from './java-filters'
 import { moduleAround } from './java-modules'
 import { contextPath, nearestOf, servletsOf } from './java-servlets'
 import { settingNamed, withSettings } from './java-settings'
@@ -84,6 +84,22 @@ function placeMovedTo(tracer: Tracing): string | undefined {
   return `/${only && others.length === 0 ? only : hole('basePath')}`
 }
 
+/**
+ * Where a filter takes a part out of addresses, what describes the program to its callers says which one they write:
+ * `servers: [{ url: /api/{tenant}/ }]`.
+ */
+function pathForCallers(tracer: Tracing): string | undefined {
+  if (addressChanges(tracer).length === 0) return undefined
+  const said = serverUrls(tracer)
+  return new Set(said).size === 1 ? said[0] : undefined
+}
+
+const serverUrls = ({ program }: Tracing): string[] =>
+  [...program.settings.values()].flatMap((text) =>
+    /^openapi:/im.test(text) ? (serverUrl.exec(text)?.[1] ?? []) : [],
+  )
+const serverUrl = /^[ \t]*servers:\s*-\s*url:\s*['"]?(?:https?:\/\/[^\s/]+)?(\/[\w/{}-]*[\w}])\/?['"]?\s*$/m
+
 const settingsOfPath = [
   'quarkus.rest.path',
   'quarkus.resteasy-reactive.path',
@@ -100,7 +116,10 @@ export const hasServletAt = (tracer: Tracing, start: string): boolean =>
   start !== '' && servletsOf(tracer, isOfResources).some((one) => one.start === start)
 
 /** What stands before the resources of each file. */
-export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module: Module) => string {
+export function rootPaths(
+  tracer: Tracing,
+  modules: readonly Module[],
+): (module: Module, below?: string) => string {
   const { program } = tracer
   for (const { path } of modules) {
     const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
@@ -129,15 +148,22 @@ export function rootPaths(tracer: Tracing, modules: readonly Module[]): (module:
   ]
   const setting = (names: readonly string[], { path }: Module) =>
     names.map((name) => settingNamed(program, name, path)).find((one) => one !== undefined)
+  const forCallers = pathForCallers(tracer)
+  const urls = servlets.length > 1 ? serverUrls(tracer) : []
   const isPlaced = places.length === 0 && placesServer(tracer, modules)
   const startFor = nearestOf(places, modules)
-  return (module) => {
-    const start = listing(module)?.start ?? startFor(module) ?? setting(settingsOfPath, module)
+  return (module, below) => {
+    // Several servlets may answer for all: people are told one of them.
+    const told = below && servlets.find(({ start }) => urls.some((one) => one.endsWith(start + below)))
+    const start = told
+      ? told.start
+      : (listing(module)?.start ?? startFor(module) ?? setting(settingsOfPath, module))
     const context = contextPath(tracer, module)
     if (start === undefined && !context && isPlaced) return `/${hole('basePath')}`
-    return joinPaths(
+    const whole = joinPaths(
       withSettings(program, context ?? '', module.path),
       withSettings(program, start ?? '', module.path),
     )
+    return forCallers?.startsWith(`${whole}/`) ? forCallers : whole
   }
 }

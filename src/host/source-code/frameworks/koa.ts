@@ -2,6 +2,7 @@ import { sessionAsked } from '../libraries/script-sessions'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import {
   isPath,
+  itemsOf,
   membersOf,
   oneOf,
   outside,
@@ -136,6 +137,13 @@ export const koa: Framework = {
       ),
       del: route('DELETE'),
       all: route('*'),
+      // `router.register('/users', ['get', 'post'], answer)`
+      register: (call) => {
+        const [path = unknown, methods, ...handlers] = call.args
+        for (const one of itemsOf(methods))
+          route(plainTextOf(one)?.toUpperCase() ?? 'GET')({ ...call, args: [path, ...handlers] })
+        return call.self
+      },
       use,
       prefix: (call) => {
         routerOf(call).prefix = pathIn(call.args[0])

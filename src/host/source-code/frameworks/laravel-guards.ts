@@ -189,9 +189,9 @@ function ofController(tracer: Tracing, handler: Located<'function'>): string[] {
 const namesIn = (source: string): string[] =>
   Array.from(source.matchAll(/['"]([^'"]+)['"]|(\w+)::class/g), ([, name, type]) => name ?? type!)
 
-/** `->only('store')`, `except: ['index']` */
+/** `->only('store')`, `except: ['index']`, `['except' => ['index']]` */
 function holdsFor(limits: string, { name }: FunctionCode): boolean {
-  const [, how, names = ''] = /\b(only|except)\b([^;]*)/.exec(limits) ?? []
+  const [, how, names = ''] = /\b(only|except)\b['"]?([^;]*)/.exec(limits) ?? []
   return !how || namesIn(names).includes(name) === (how === 'only')
 }
 

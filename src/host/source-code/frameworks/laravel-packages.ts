@@ -1,5 +1,6 @@
 import type { Call, Native } from '../program/natives'
-import { membersOf, text, unknown, type Value } from '../program/values'
+import { membersOf, outside, plainTextOf, text, unknown, type Value } from '../program/values'
+import { joinPaths } from './routes'
 
 // Packages add routes of their own where a program asks for them with one call.
 
@@ -37,6 +38,15 @@ export function packageCalls(add: (call: Call, method: string, path: Value) => v
           .map((name) => signIn[name])
           .join('|'),
       )
+    },
+    // `Route::feeds()`: the settings name them.
+    'Route.feeds': (call) => {
+      const said = call.tracer.invoke(outside('config'), { ...call, args: [text('feed.feeds')] })
+      for (const one of membersOf(said).values()) {
+        const url = plainTextOf(membersOf(one).get('url'))
+        if (url) add(call, 'GET', text(joinPaths(plainTextOf(call.args[0]) ?? '', url)))
+      }
+      return unknown
     },
     'Passport.routes': (call) => addAll(call, tokens),
   }

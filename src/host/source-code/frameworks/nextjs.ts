@@ -52,7 +52,7 @@ function read(tracer: Tracing, module: Module): void {
     router.prefix = basePathOf(tracer, module)
     router.add(
       { is: 'guards', guards: middlewareBefore(tracer, root, `/${path}`) },
-      { is: 'route', route: { method, path, module, line, handlers, read: follow } },
+      { is: 'route', route: { method, path: `/${path}`, module, line, handlers, read: follow } },
     )
   }
   if (app !== undefined) {

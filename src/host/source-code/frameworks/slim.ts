@@ -15,14 +15,30 @@ import type { Framework } from './framework'
 import { methodIn } from './laravel-routes'
 import { listOfTexts } from './laravel-rules'
 import { brackets } from './path-styles'
-import { type Reading, Routers, routerValue } from './routes'
+import { type Reading, type Router, Routers, routerValue } from './routes'
 import { followHandlers } from './script-handlers'
 import { signInBy, signInIn, signInWithCookie } from './sign-ins'
 import { openFirst, readTables, startOf } from './slim-tables'
 import { statusOf } from './status'
 
-const apps = ['App', 'RouteCollectorProxy', 'RouteCollectorProxyInterface', 'Group', 'slim.App']
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, brackets)
+const apps = ['App', 'Slim', 'RouteCollectorProxy', 'RouteCollectorProxyInterface', 'Group', 'slim.App']
+
+/** Before version 4, what was added to the application while a group was filled belonged to that. */
+const filled = new WeakMap<Router, Router>()
+const routerOf = ({ tracer, self }: Call) => {
+  const router = Routers.of(tracer).behind(self, brackets)
+  return filled.get(router) ?? router
+}
+
+/** Version 2 wrote `/users/:id(/:page)` and `/files/:path+`. */
+function addressIn(value: Value | undefined): string {
+  const path = pathIn(value)
+  if (path.includes('{') || !/:\w/.test(path)) return path
+  return path
+    .replace(/:(\w+)\+?/g, '{$1}')
+    .replaceAll('(', '[')
+    .replaceAll(')', ']')
+}
 
 /** A response is never changed: each call gives another one. What is written goes into the one body of all. */
 interface Made {
@@ -74,9 +90,16 @@ function read(reading: Reading): void {
   if (guards.length < reading.guards.length) contract.gaps.add('auth-unknown')
   for (const guard of [...guards, ...reading.route.handlers.slice(0, -1)]) noteGuard(reading, guard)
   const args: Value = { is: 'input', input: contract.path }
+  // Others are handed the variables of the address, each by itself.
+  const own = oneOf(reading.route.handlers.at(-1))
+  const names = own.is === 'function' ? own.code.parameters.map(({ name }) => name) : []
+  const isPlain = names.length > 0 && names.every((name) => reading.path.includes(`{${name}}`))
   followHandlers(
     { ...reading, guards },
-    () => [outside('slim.Request'), response({ body: {} }), args],
+    () =>
+      isPlain
+        ? names.map((name) => ({ is: 'input', input: contract.path.get(name) }))
+        : [outside('slim.Request'), response({ body: {} }), args],
     (value) => {
       if (value.is !== 'outside' || value.path !== 'slim.Response') return
       const { status = '200', mediaType, body } = value.data as Made
@@ -111,17 +134,35 @@ function handlerOf(call: Call, value: Value | undefined): Value {
   )
 }
 
-const add = (call: Call, methods: readonly string[], [path, handler]: readonly Value[]): Value => {
-  const { module, line } = call
-  const guards: Value[] = []
-  for (const method of methods)
-    routerOf(call).add({
-      is: 'route',
-      route: { method, path: pathIn(path), module, line, handlers: guards, read },
-    })
-  guards.push(handlerOf(call, handler))
-  return outside('slim.Route', { data: guards })
+/** What a program can go on with after it has added a route. */
+interface Added {
+  handlers: Value[]
+  /** Lets it answer other methods, too. */
+  answer(methods: readonly string[]): void
 }
+
+/** Guards of version 2 stand between the address and what answers. */
+const add = (call: Call, methods: readonly string[], [path, ...handlers]: readonly Value[]): Value => {
+  const { module, line } = call
+  const router = routerOf(call)
+  const own = handlers.map((one, at) =>
+    at < handlers.length - 1 ? guardOf(call, one) : handlerOf(call, one),
+  )
+  const known = new Set<string>()
+  const answer = (asked: readonly string[]) => {
+    for (const method of asked) {
+      if (known.has(method)) continue
+      known.add(method)
+      const route = { method, path: addressIn(path), module, line, handlers: own, read }
+      router.add({ is: 'route', route })
+    }
+  }
+  answer(methods)
+  return outside('slim.Route', { data: { handlers: own, answer } satisfies Added })
+}
+
+const addedIn = ({ self }: Call) => (self as Outside).data as Added
+const inCapitals = (names: readonly string[]) => names.map((one) => one.toUpperCase())
 
 const route =
   (method: string): Native =>
@@ -130,7 +171,8 @@ const route =
 
 export const slim: Framework = {
   style: brackets,
-  uses: /\bSlim\\(?:App|Factory|Routing|Interfaces)\b/,
+  // Packages build on it, and have an application of another name.
+  uses: /\bSlim\\(?:App|Factory|Routing|Interfaces|Slim)\b|\$app->group\(\s*['"]/,
   prepare: openFirst,
   readAll: (tracer, modules) => {
     const named = (name: string, module: Module): Value => {
@@ -141,9 +183,8 @@ export const slim: Framework = {
     readTables(tracer, modules, named, read)
   },
   calls: {
-    ...each(
-      'AppFactory.create AppFactory.createFromContainer Bridge.create App \\Slim\\App',
-      ({ tracer }: Call) => routerValue('slim.App', Routers.of(tracer).make(brackets, true)),
+    ...each('AppFactory.create AppFactory.createFromContainer Bridge.create App Slim', ({ tracer }: Call) =>
+      routerValue('slim.App', Routers.of(tracer).make(brackets, true)),
     ),
     ...methodsOf(apps, {
       ...Object.fromEntries(
@@ -151,26 +192,37 @@ export const slim: Framework = {
       ),
       any: route('*'),
       redirect: ({ self, tracer, args, module, line }) => {
+        // In version 2, it sent away who was asking.
+        if (args.length < 2 || oneOf(args[1]).is === 'constant') return unknown
         const status = statusOf(args[2]) ?? '302'
         const read = ({ contract }: Reading) => contract.reply({ status })
         const found = { method: 'GET', path: pathIn(args[0]), module, line, handlers: [], read }
         Routers.of(tracer).behind(self, brackets).add({ is: 'route', route: found })
         return unknown
       },
-      map: (call) =>
-        add(
-          call,
-          listOfTexts(call.args[0]).map((one) => one.toUpperCase()),
-          call.args.slice(1),
-        ),
+      // Version 2 said the methods afterwards: `map('/users', …)->via('GET', 'POST')`.
+      map: (call) => {
+        const methods = listOfTexts(call.args[0])
+        return oneOf(call.args[0]).is === 'text'
+          ? add(call, [], call.args)
+          : add(call, inCapitals(methods), call.args.slice(1))
+      },
       group: (call) => {
         const router = Routers.of(call.tracer).make(brackets)
-        routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+        const [path, ...rest] = call.args
+        const outer = routerOf(call)
+        outer.add({ is: 'router', path: addressIn(path), router })
+        if (rest.length > 1) router.guard(rest.slice(0, -1).map((one) => guardOf(call, one)))
         const value = routerValue('slim.App', router)
-        // Before version 4, `$this` was the group there.
-        const fill = handlerOf(call, call.args[1])
-        const isBound = fill.is === 'function' && fill.code.parameters.length === 0
-        call.tracer.call(isBound ? { ...fill, self: value } : fill, [value], call.module)
+        const fill = handlerOf(call, rest.at(-1))
+        if (fill.is === 'function' && fill.code.parameters.length === 0) {
+          // Before version 4, `$this` was the group there, and so was the application.
+          const app = Routers.of(call.tracer).behind(call.self, brackets)
+          filled.set(app, router)
+          call.tracer.call({ ...fill, self: value }, [value], call.module)
+          if (outer === app) filled.delete(app)
+          else filled.set(app, outer)
+        } else call.tracer.call(fill, [value], call.module)
         return outside('slim.Group', { data: router })
       },
       setBasePath: (call) => {
@@ -191,11 +243,18 @@ export const slim: Framework = {
     },
     // A guard of one route runs before its handler.
     'slim.Route.add': (call) => {
-      ;((call.self as Outside).data as Value[]).unshift(...call.args.map((one) => guardOf(call, one)))
+      addedIn(call).handlers.unshift(...call.args.map((one) => guardOf(call, one)))
+      return call.self
+    },
+    'slim.Route.via': (call) => {
+      addedIn(call).answer(inCapitals(call.args.flatMap((one) => plainTextOf(one) ?? [])))
       return call.self
     },
     // Names of methods mean the same in small letters.
-    ...each('slim.Route.setName slim.Route.setname slim.Route.setArgument', ({ self }: Call) => self),
+    ...each(
+      'slim.Route.setName slim.Route.setname slim.Route.setArgument slim.Route.name slim.Route.conditions',
+      ({ self }: Call) => self,
+    ),
     ...methodsOf(['slim.Request'], {
       getQueryParams: ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),
       getParsedBody: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),

@@ -33,6 +33,7 @@ import { accessAt, accessFor, noteSignIn } from './symfony-access'
 import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
+import { doorFor } from './symfony-doors'
 import { routeFiles } from './symfony-files'
 import { formCalls } from './symfony-forms'
 import { withParameters } from './symfony-parameters'
@@ -163,7 +164,9 @@ function read(tracer: Tracing, module: Module): void {
       )
       const methods = verb ? [verb] : said
       const start = outer ? (marks.paths(outer, 'path')[0] ?? '') : ''
-      const places = at.paths(mark, 'path').map((one) => joinPaths(start, one))
+      const name = plainTextOf(at.named(mark, 'name'))
+      const door = doorFor(tracer, name)
+      const places = at.paths(mark, 'path').map((one) => joinPaths(door, joinPaths(start, one)))
       for (const path of prefixes.flatMap((prefix) => places.map((one) => joinPaths(prefix, one)))) {
         for (const one of methods.length > 0 ? methods : ['*']) {
           router.add({
@@ -177,7 +180,7 @@ function read(tracer: Tracing, module: Module): void {
               module: handler.scope.module,
               line: handler.code.line,
               handlers: [handler],
-              read: (reading) => readMethod(reading, at, code, handler, plainTextOf(at.named(mark, 'name'))),
+              read: (reading) => readMethod(reading, at, code, handler, name),
             },
           })
         }

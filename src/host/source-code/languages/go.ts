@@ -225,13 +225,21 @@ function statement(node: Syntax, doc?: string): Statement[] {
   }
 }
 
-/** `for i := 0; i < len(paths); i++` goes through them one by one. */
+/** No type has such a name. */
+const isPlace = /^(?:[a-z]|idx|index|pos|key)$/
+
+/** `for i := 0; i < len(paths); i++` goes through them one by one, and `for i := len(guards) - 1; i >= 0; i--`, too. */
 function counted(node: Syntax): Statement | undefined {
   const clause = node.first('for_clause')
   const test = clause?.get('condition')
-  const [index, most] = [test?.get('left'), test?.get('right')]
+  const isBack = test?.get('operator')?.text === '>=' && test.get('right')?.text === '0'
+  const last = isBack ? partsOf(clause?.get('initializer')?.get('right'))[0]?.get('left') : undefined
+  const [index, most] = [test?.get('left'), last ?? test?.get('right')]
   const over = most?.get('function')?.text === 'len' ? most.get('arguments')?.children[0] : undefined
-  const isEach = test?.get('operator')?.text === '<' && clause?.get('update')?.text === `${index?.text}++`
+  const step = clause?.get('update')?.text
+  const isEach = isBack
+    ? step === `${index?.text}--`
+    : test?.get('operator')?.text === '<' && step === `${index?.text}++`
   return over && index && isEach
     ? { is: 'each', to: '', key: index.text, over: expression(over), body: block(node.get('body')) }
     : undefined
@@ -292,16 +300,19 @@ function expression(node: Syntax | undefined): Expression {
       if (to?.type === 'generic_type') {
         const called = (to.get('type')?.text ?? '').split('.')
         const [first = '', ...rest] = called
-        return {
-          is: 'call',
-          to: rest.reduce<Expression>((of, name) => ({ is: 'member', of, name }), {
-            is: 'name',
-            name: first,
-          }),
-          args: [{ value: expression(node.get('operand')) }],
-          types: to.get('type_arguments')?.children.map(type) ?? [],
-          line: node.line,
+        const of = rest.reduce<Expression>((of, name) => ({ is: 'member', of, name }), {
+          is: 'name',
+          name: first,
+        })
+        const args = [{ value: expression(node.get('operand')) }]
+        // `guards[i](next)` does, too.
+        const given = to.get('type_arguments')?.children ?? []
+        const place = given.length === 1 && isPlace.test(given[0]!.text) ? given[0]!.text : undefined
+        if (place) {
+          const at: Expression = { is: 'name', name: place }
+          return { is: 'call', to: { is: 'item', of, at }, args, line: node.line }
         }
+        return { is: 'call', to: of, args, types: given.map(type), line: node.line }
       }
       return { is: 'typed', of: expression(node.get('operand')), type: type(to) }
     }
@@ -311,12 +322,12 @@ function expression(node: Syntax | undefined): Expression {
       return literal(node.get('body'), type(node.get('type')))
     case 'func_literal':
       return { is: 'function', code: functionCode(node) }
-    case 'binary_expression':
-      return binary(
-        node.get('operator')?.text ?? '',
-        expression(node.get('left')),
-        expression(node.get('right')),
-      )
+    case 'binary_expression': {
+      const [operator, right] = [node.get('operator')?.text ?? '', node.get('right')]
+      // `len(token) > 0` asks whether there is one.
+      const isCount = operator === '>' && right?.text === '0'
+      return binary(isCount ? '!=' : operator, expression(node.get('left')), expression(right))
+    }
     case 'unary_expression': {
       const operator = node.get('operator')?.text ?? ''
       const inner = expression(node.get('operand'))

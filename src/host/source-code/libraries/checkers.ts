@@ -226,7 +226,7 @@ function makers({ isOptional }: Checker): Record<string, Native> {
       ]),
     ),
     ...each(
-      'object strictObject looseObject interface Object Cookie Form',
+      'object strictObject looseObject interface Object Struct Cookie Form',
       make(({ args }) => objectShape(membersOf(args[0]))),
     ),
     ...each(
@@ -247,12 +247,17 @@ function makers({ isOptional }: Checker): Record<string, Native> {
       }),
     ),
     ...each('literal Literal', ({ args }) => {
+      // `Schema.Literal('open', 'closed')`
+      if (args.length > 1 && args.every((one) => plainTextOf(one) !== undefined))
+        return give(new Shape(choice(args.map(plainTextOf)), isOptional))
       const one = oneOf(args[0])
       return give(new Shape({ const: one.is === 'constant' ? one.value : (textOf(one) ?? null) }, isOptional))
     }),
     ...each(
       'union discriminatedUnion alternatives Union xor',
-      make(({ args }) => anyOf(args.flatMap((one) => (one.is === 'list' ? one.items : [])).map(inner))),
+      make(({ args }) =>
+        anyOf(args.flatMap((one) => (one.is === 'list' ? one.items : Shape.in(one) ? [one] : [])).map(inner)),
+      ),
     ),
     ...each('intersection Intersect Composite', ({ args }) => {
       const [first, ...rest] = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
@@ -260,7 +265,9 @@ function makers({ isOptional }: Checker): Record<string, Native> {
       return shape ? give(extended(shape, rest)) : unknown
     }),
     ...each('optional Optional', ({ args }) => give(new Shape(inner(args[0]), true))),
-    ...each('nullable Nullable Nullish', ({ args }) => give(new Shape(orNull(inner(args[0])), isOptional))),
+    ...each('nullable Nullable Nullish NullOr', ({ args }) =>
+      give(new Shape(orNull(inner(args[0])), isOptional)),
+    ),
     // `Type.Omit(user, ['id'])`
     ...each('Omit', (call: Call) => kept(false)(firstAsSelf(call))),
     ...each('Pick', (call: Call) => kept(true)(firstAsSelf(call))),
@@ -287,6 +294,19 @@ function makers({ isOptional }: Checker): Record<string, Native> {
   }
 }
 
+const effectSchemas = ['effect.Schema', 'effect/Schema', '@effect/schema.Schema', '@effect/schema/Schema']
+/** `Schema.Number` is no function, but a schema. */
+const effectBasics: Record<string, JsonObject> = {
+  ...each('String NonEmptyString Trim', { type: 'string' }),
+  ...each('Number NumberFromString Finite Positive NonNegative', { type: 'number' }),
+  Int: { type: 'integer' },
+  ...each('Boolean BooleanFromString', { type: 'boolean' }),
+  ...each('Date DateFromString DateTimeUtc', { type: 'string', format: 'date-time' }),
+  UUID: { type: 'string', format: 'uuid' },
+  URL: { type: 'string', format: 'uri' },
+  Null: { type: 'null' },
+}
+
 const checkers: readonly Checker[] = [
   {
     names: [
@@ -303,6 +323,7 @@ const checkers: readonly Checker[] = [
     isOptional: false,
   },
   { names: ['@sinclair/typebox.Type', 'typebox.Type', 'typebox', 'elysia.t'], isOptional: false },
+  { names: effectSchemas, isOptional: false },
   // What a program is told when it starts.
   { names: ['envalid'], isOptional: false },
   { names: ['joi', 'joi.default', '@hapi/joi', 'celebrate.Joi', 'yup'], isOptional: true },
@@ -313,6 +334,12 @@ export const checkerLibrary: Knowledge = {
     ...Object.assign({}, ...checkers.map((one) => methodsOf(one.names, makers(one)))),
     ...methodsOf([path], methods),
   },
+  members: methodsOf(
+    effectSchemas,
+    Object.fromEntries(
+      Object.entries(effectBasics).map(([name, schema]) => [name, () => give(new Shape(schema))]),
+    ),
+  ),
 }
 
 /** A schema that is written out as JSON Schema, or built by one of these libraries. */

@@ -31,12 +31,17 @@ const usualPath: Given = ({ args }) => {
   return value?.is === 'text' && value.value.startsWith('/') ? text(value.value) : undefined
 }
 
+/** `flag.String("prefix", "/api", "where it stands")` */
+const flagged: Native = ({ args: [, usual] }) => (plainTextOf(usual)?.startsWith('/') ? usual : undefined)
+
 export const goSettings: Knowledge = {
   given: { envDefault: usualPath, default: usualPath, 'env-default': usualPath },
   calls: {
     ...Object.fromEntries(
       ['viper.New', 'viper.GetViper'].map((name) => [name, () => outside('viper.Viper')]),
     ),
+    'flag.String': flagged,
+    'pflag.String': flagged,
     ...methodsOf(['viper', 'viper.Viper'], { SetDefault: setUsual, GetString: setting }),
   },
 }

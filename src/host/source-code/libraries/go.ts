@@ -39,10 +39,17 @@ const decoded =
   (call) => {
     const from = oneOf(source(call))
     const into = call.args.at(-1)
+    readBody(call, from)
     if (from.is === 'input' && into) readInto(from, into)
     if (from.is === 'text' && into) fillFrom(from.text, oneOf(into))
     return unknown
   }
+
+/** What was kept aside until now is read as JSON, unless somebody has said what else it is. */
+function readBody({ tracer: { contract } }: Call, from: Value): void {
+  const isBody = from.is === 'input' && from.input === contract.body
+  if (isBody && contract.bodyTypes.size === 0) contract.bodyAs('application/json')
+}
 
 /** `key, _ := json.Marshal(route)`: keys of tables may be whole values, which others read from there again. */
 function fillFrom(written: string, into: Value): void {
@@ -181,6 +188,7 @@ export const goLibrary: Knowledge = {
     ...goInjection,
     ...each('cobra.Command cli.Command cli.App', command),
     ...each('path.Join filepath.Join', joinedPath),
+    'url.JoinPath': (call) => list([joinedPath(call) ?? unknown, unknown]),
     ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
     'strconv.ParseFloat': converted(number),
     'strconv.ParseBool': converted(boolean),
@@ -208,8 +216,10 @@ export const goLibrary: Knowledge = {
       const one = oneOf(first)
       if (one.is !== 'list') return list(more, true)
       // `var routes []Route` is empty at first: what it may hold says nothing beside what it does.
-      const isNew = one.open && one.items.length === 1 && oneOf(one.items[0]).is === 'instance'
-      const isTold = !tracer.contract.isAnswering && more.some((item) => oneOf(item).is === 'object')
+      const isNew =
+        one.open && one.items.length === 1 && /^(?:instance|unknown)$/.test(oneOf(one.items[0]).is)
+      const isTold =
+        !tracer.contract.isAnswering && more.some((item) => /^(?:object|function)$/.test(oneOf(item).is))
       return list([...(isNew && isTold ? [] : one.items), ...more], one.open)
     },
     string: asText,
@@ -223,9 +233,16 @@ export const goLibrary: Knowledge = {
       outside('json.Decoder', { data: args[0] })) as Native),
     'json.Decoder.Decode': decoded(({ self }) => (self?.is === 'outside' ? (self.data as Value) : undefined)),
     ...each('json.Decoder.DisallowUnknownFields json.Decoder.UseNumber', () => unknown),
-    ...each('io.ReadAll ioutil.ReadAll io.LimitReader http.MaxBytesReader', (({ args }) => {
-      const body = args.find((one) => one.is === 'input')
+    ...each('io.ReadAll ioutil.ReadAll', ((call) => {
+      const body = call.args.find((one) => one.is === 'input')
+      if (body) readBody(call, body)
       return body ? list([body, unknown]) : unknown
+    }) as Native),
+    // The same with an end: nobody has read it yet.
+    ...each('io.LimitReader io.NopCloser http.MaxBytesReader', (({ tracer: { contract }, args }) => {
+      const body = args.find((one) => one.is === 'input')
+      if (body?.input === contract.body && !contract.body.typed) contract.bodyTypes.delete('application/json')
+      return body ?? unknown
     }) as Native),
     ...methodsOf(['input'], {
       ...each('Get FormValue', ({ self, args }: Call) => {

@@ -15,6 +15,7 @@ import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
+import { rustSettings } from './rust-settings'
 import { containerLibrary } from './script-containers'
 import { fileLibrary } from './script-files'
 import { loaderLibrary } from './script-loaders'
@@ -38,7 +39,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
   go: [goLibrary, goSettings],
   java: [javaLibrary],
   csharp: [csharpLibrary],
-  rust: [rustLibrary],
+  rust: [rustLibrary, rustSettings],
   php: [phpLibrary],
 }
 

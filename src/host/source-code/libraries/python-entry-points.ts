@@ -31,7 +31,7 @@ interface EntryPoint {
 
 const single = 'python.entry-point'
 
-function entryPoints(tracer: Tracing): readonly EntryPoint[] {
+export function entryPoints(tracer: Tracing): readonly EntryPoint[] {
   const known = tracer.found.get('python entry points') as EntryPoint[] | undefined
   if (known) return known
   const { program } = tracer
@@ -97,7 +97,11 @@ const selected: Native = (call) => (call.named.has('group') ? asked(call) : unkn
 
 const loaded: Native = ({ tracer, self, module }: Call) => {
   const point = pointIn(self)
-  if (!point) return unknown
+  return point ? offeredBy(tracer, point, module) : unknown
+}
+
+/** What stands behind an entry point, as somebody gets it who loads that. */
+export function offeredBy(tracer: Tracing, point: EntryPoint, module: Module): Value {
   const [home = '', name] = point.value.split(':')
   const near: Module = { ...module, path: within(point.folder, 'setup.py') }
   const other = tracer.names.moduleAt(home, near) ?? tracer.names.moduleAt(home, module)

@@ -23,6 +23,7 @@ import {
 } from '../program/values'
 import { isExampleOfSettings } from '../settings-files'
 import { each } from '../types/basics'
+import { schemaIn } from './checkers'
 
 // Where a program begins may be a setting. What it is unless somebody says another stands in the code, or beside it.
 
@@ -138,6 +139,14 @@ const told: Native = ({ args }) => {
   return shaped(objectShape(new Map(parts.length > 0 ? parts : said)))
 }
 
+/** `envSchema({ schema: Type.Object({ PREFIX: Type.String({ default: '/api' }) }) })` */
+const described: Native = ({ args }) => {
+  const schema = schemaIn(membersOf(args[0]).get('schema'))
+  return schema ? shaped(schema) : unknown
+}
+
+const variable = 'env-var.Variable'
+
 export const settingsLibrary: Knowledge = {
   calls: {
     convict: ({ args }) => outside('convict.Config', { args }),
@@ -159,7 +168,18 @@ export const settingsLibrary: Knowledge = {
     [registered]: ({ tracer, data, module }) => tracer.call(data as Value, [], module),
     ...methodsOf(['@nestjs/config.ConfigService'], each('get getOrThrow', asked)),
     // `cleanEnv(process.env, { PREFIX: str({ default: '/api' }) })`
-    ...each('envalid.cleanEnv @t3-oss/env-core.createEnv @t3-oss/env-nextjs.createEnv', told),
+    ...each('envalid.cleanEnv @t3-oss/env-core.createEnv @t3-oss/env-nextjs.createEnv znv.parseEnv', told),
+    ...each('env-schema env-schema.default env-schema.envSchema', described),
+    // `env.get('PREFIX').default('/api').asString()`
+    'env-var.get': () => outside(variable),
+    ...methodsOf([variable], {
+      default: ({ args }) => outside(variable, { data: args[0] }),
+      ...each('required example', ({ self }: Call) => self),
+      ...each('asString asUrlString', (({ self }) => {
+        const one = oneOf(self)
+        return (one.is === 'outside' && (one.data as Value | undefined)) || unknown
+      }) as Native),
+    }),
   },
   members: {
     // `app.get(settings.KEY)` is handed what they give.

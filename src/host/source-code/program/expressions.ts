@@ -1,4 +1,5 @@
 import { type Argument, type Expression, type Field, named, type Type } from '../code'
+import type { LanguageId } from '../languages/languages'
 import { isMethod } from './contract'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
@@ -36,6 +37,15 @@ import {
   type Value,
 } from './values'
 
+/** How a method calls what its type builds on. */
+const above: Partial<Record<LanguageId, string>> = {
+  javascript: 'super',
+  python: 'super',
+  java: 'super',
+  csharp: 'base',
+  php: 'parent',
+}
+
 /** What expressions come to. */
 export class Expressions {
   constructor(
@@ -68,13 +78,16 @@ export class Expressions {
         const owner = oneOf(of)
         const name = textOf(at) ?? (owner.is === 'object' && owner.keys ? keyOf(at) : undefined)
         if (owner.is === 'list') {
-          const index = isLast(one.at) ? owner.items.length - 1 : owner.open ? 0 : Number(name)
+          const place = owner.open && !owner.items[Number(name)] ? 0 : Number(name)
+          const index = isLast(one.at) ? owner.items.length - 1 : place
           // `name.split('.')[-1]`
           return (
             owner.items[index < 0 ? owner.items.length + index : index] ??
             (name ? unknown : (owner.items[0] ?? unknown))
           )
         }
+        // `register[userBody](api)` is called like `register(api)`.
+        if (owner.is === 'function' && scope.module.language === 'go') return owner
         // `Page[User]` is a type, too.
         if (owner.is === 'type' && owner.code.parameters.length > 0) return partsGiven(owner, at)
         if (owner.is === 'outside') {
@@ -85,6 +98,8 @@ export class Expressions {
           if (called) return called
         }
         if (owner.is === 'input' && name !== undefined) {
+          const { contract } = this.tracer
+          if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked
           const input = owner.input.get(name)
           // There it fails without one, unless the code has asked before.
           if (scope.module.language === 'python') input.required ??= true
@@ -380,7 +395,7 @@ export class Expressions {
     if (local) return (isVariable && this.tracer.names.find(scope.module, name, 'value')) || local
     const { module } = scope
     const self = scope.object
-    if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })
+    if (self && name === above[module.language]) return outside('super', { self })
     if (self && /^(?:this|self|static)$/.test(name)) return self
     if (self?.is === 'type' && name === 'Self') return self
     // A method calls the others of its object without saying whose they are.

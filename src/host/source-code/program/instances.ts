@@ -92,6 +92,8 @@ export class Instances {
       if (!(one.is === 'constant' && one.value === null)) return value
     }
     if (isVague(typed.type)) return value ?? unknown
+    // `prefix: string` says less than what that is for whoever sets nothing.
+    if (one.is === 'shaped' && Object.hasOwn(one.schema, 'default')) return one
     const made = this.of(typed)
     // `Optional<?>` says less than what is there.
     if (value && isKnown(value) && !isKnown(made)) return value

@@ -11,6 +11,7 @@ import {
   object,
   oneOf,
   outside,
+  plainTextOf,
   Scope,
   shaped,
   type Typed,
@@ -244,7 +245,8 @@ export class Members {
     const method = this.method(meaning, name, false)
     if (method) {
       const isOpen = method.code.body.length === 0 && self.is !== 'type'
-      return (isOpen && this.#implemented(meaning, name)) || { ...method, self }
+      const scope = self.is === 'type' && self.code === code && self.scope
+      return (isOpen && this.#implemented(meaning, name)) || { ...method, ...(scope && { scope }), self }
     }
     const field = code.fields.find((one) => one.name === name)
     // Scripts use the value of a choice, others the choice itself.
@@ -273,15 +275,28 @@ export class Members {
         const found = this.#defined(of, self, name, module, [...seen, code])
         if (found) return found
       }
+      const made = self.is === 'type' ? this.#madeBase(of, base) : undefined
+      const known = made && this.tracer.member(made, name, module)
+      if (isKnown(known)) return known
       // What a package's type does is known by that type's name.
       if (of.is !== 'foreign') continue
-      const known = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer, name)
-      if (known) return known
+      const property = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer, name)
+      if (property) return property
       if (this.calls.has(`${of.name}.${name}`)) {
         return outside(`${of.name}.${name}`, { self, types: of.of })
       }
     }
     return undefined
+  }
+
+  /** `class Api extends make('shop') {}`: what a function has made for this class alone, its class can do, too. */
+  #madeBase(of: Meaning, { type, module }: Typed): Value | undefined {
+    if (of.is === 'form') {
+      return of.type.is === 'of-value' ? this.tracer.evaluate(of.type.value, module.scope) : undefined
+    }
+    if (module.language !== 'javascript' || type.is !== 'named') return undefined
+    const value = oneOf(this.tracer.names.find(module, type.name, 'value'))
+    return value.is === 'type' && value.scope ? value : undefined
   }
 
   /** What the only type that builds on this one does under that name. */
@@ -346,7 +361,7 @@ export class Members {
       self.statics.set(field.name, value)
       return value
     }
-    const given = this.tracer.given(field.marks, module)
+    const given = this.tracer.given(field.marks, module) ?? this.#usual(field, self, module)
     if (given) return given
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })
@@ -355,6 +370,22 @@ export class Members {
     const kept = this.#functions.get(field)
     if (kept && kept.size <= mostKept) return eitherOf([...kept.values()])
     return field.value ? this.tracer.evaluate(field.value, new Scope(module, module.scope, self)) : unknown
+  }
+
+  /** `impl Default for Settings` in Rust says where a program stands for whoever sets nothing. */
+  #usual(field: Field, self: Value, module: Module): Value | undefined {
+    if (module.language !== 'rust' || self.is !== 'instance') return undefined
+    const meaning = this.tracer.meanings.of(self.typed)
+    const maker = meaning.is === 'defined' ? this.method(meaning, 'default') : undefined
+    if (!maker) return undefined
+    this.#computed.add(field)
+    try {
+      const made = oneOf(this.tracer.call(maker, [], module))
+      const value = made.is === 'object' ? made.members.get(field.name) : undefined
+      return plainTextOf(value)?.startsWith('/') ? value : undefined
+    } finally {
+      this.#computed.delete(field)
+    }
   }
 
   method(

@@ -8,7 +8,7 @@ import { pythonModule } from './links/python'
 import { otherCrate, rustModule } from './links/rust'
 import type { Program } from './program'
 import type { Module } from './values'
-import { type Located, outside, type Typed, unknown, type Value } from './values'
+import { isKnown, type Located, outside, type Typed, unknown, type Value } from './values'
 
 /** Values and types have names of their own. */
 type Kind = 'value' | 'type'
@@ -178,7 +178,11 @@ export class Names {
           return (isWhole ? data : data.members.get(imported)) ?? unknown
         }
         if (!other) return outside(/^(?:\*|default)$/.test(imported) ? name : `${name}.${imported}`)
-        if (imported === '*') return { is: 'module', modules: [other] }
+        if (imported === '*') {
+          // `import create = require('./app')`: a file may give a single thing, and no names.
+          const whole = other.code.exports?.length === 0 ? this.exported(other, '*', kind) : undefined
+          return whole && whole.is !== 'object' && isKnown(whole) ? whole : { is: 'module', modules: [other] }
+        }
         return this.exported(other, imported, kind) ?? outside(`${from}.${imported}`)
       }
       case 'python': {
@@ -415,6 +419,13 @@ export class Names {
     for (const owner of [type, 'T']) {
       for (const other of this.program.defining('rust', owner)) {
         const code = other.path.startsWith(crate) ? other.methods.get(`${owner}.${name}`) : undefined
+        if (code) return { is: 'function', code, scope: other.scope }
+      }
+    }
+    // What a trait does for all that have it stands with that.
+    for (const trait of this.program.traitsOf(type)) {
+      for (const other of this.program.defining('rust', `trait ${trait}`)) {
+        const code = other.methods.get(`${trait}.${name}`)
         if (code) return { is: 'function', code, scope: other.scope }
       }
     }

@@ -20,6 +20,11 @@ const definitions: Partial<Record<LanguageId, RegExp>> = {
   rust: /^[ \t]*impl\b(?:<[^{;]{0,300}?>)?\s+(?:[^{;]{0,300}?\sfor\s+)?(?:\w+::)*(\w+)/gm,
 }
 
+/** `impl Api for Server`, `pub trait Api` */
+const traitOf =
+  /^[ \t]*impl\b(?:<[^{;]{0,300}?>)?\s+(?:\w+::)*(\w+)(?:<[^{;]{0,300}?>)?\s+for\s+(?:\w+::)*(\w+)/gm
+const traits = /^[ \t]*(?:pub(?:\([^)]*\))?\s+)?(?:unsafe\s+)?trait\s+(\w+)/gm
+
 const brackets = /\b(?:class|interface|struct|record)\s+(\w+)(?:<([^<>{]*)>)?/g
 
 /** What a type builds on stands between its name and its members. */
@@ -39,6 +44,7 @@ export class Program {
   #above: ReadonlySet<string> | undefined
   /** Which files define a name, in languages that import by name and not by file. */
   readonly #defined = new Map<string, string[]>()
+  readonly #traits = new Map<string, Set<string>>()
   readonly #brackets = new Map<string, Set<number>>()
   readonly #definers = new Map<string, readonly Module[]>()
   readonly #macros = new RustMacros((name, from) => this.macro(name, from))
@@ -50,9 +56,13 @@ export class Program {
   /** Files that could not be read as source code, and why. */
   readonly unread = new Map<string, string>()
 
+  /** @param folder what the folder is called that holds all of them */
   constructor(
     readonly paths: string[],
     private readonly read: (path: string) => string | undefined,
+    readonly folder = '',
+    /** Files of other kinds, such as pages. */
+    readonly others: readonly string[] = [],
   ) {
     this.#files = new Set(paths)
   }
@@ -93,6 +103,9 @@ export class Program {
       for (const place of foldersAdded(source)) this.lookedIn.push({ file: path, place })
     if (language === 'rust') {
       for (const [, name] of source.matchAll(/\bmacro_rules!\s*(\w+)/g)) this.#note(`rust ${name}!`, path)
+      for (const [, name] of source.matchAll(traits)) this.#note(`rust trait ${name}`, path)
+      for (const [, trait = '', type = ''] of source.matchAll(traitOf))
+        this.#traits.set(type, (this.#traits.get(type) ?? new Set()).add(trait))
     }
     if (language === 'csharp') {
       for (const [, name = '', given] of source.matchAll(brackets)) {
@@ -136,6 +149,11 @@ export class Program {
     const found = (this.#defined.get(key) ?? []).flatMap((path) => this.module(path) ?? [])
     this.#definers.set(key, found)
     return found
+  }
+
+  /** The traits of Rust that types of this name have. */
+  traitsOf(type: string): Iterable<string> {
+    return this.#traits.get(type) ?? []
   }
 
   /** The files with types that may build on one of this name. */

@@ -89,6 +89,7 @@ export class Statements {
           if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
           return true
         }
+        if (this.tracer.contract.isThrown) return true
       } catch (error) {
         // What nobody here thought of costs one line, never the scan.
         this.tracer.fail(scope.module, error)
@@ -166,6 +167,8 @@ export class Statements {
       if (value.is === 'text' && value.text && !hasHole(value.text)) return true
       if (value.is === 'list' && value.items.length > 0 && !value.open) return true
     }
+    // `if route.IsPublic`, where a table says that of some routes only
+    if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
@@ -202,10 +205,14 @@ export class Statements {
         return false
       case 'throw':
         if (one.value) this.tracer.thrown.push(this.tracer.evaluate(one.value, scope))
+        this.tracer.contract.isThrown ||=
+          this.tracer.contract.isAnonymous && this.doubts === 0 && scope.module.language === 'javascript'
         return true
       case 'block': {
         const inner = new Scope(scope.module, scope)
         const isOver = this.execute(one.body, inner, frame)
+        // Here somebody may catch it.
+        this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
         return isOver && !one.maybe
       }
@@ -223,13 +230,15 @@ export class Statements {
           isMap && language === 'javascript' ? entriesOf(said) : isNames ? list(keysOf(said)) : said
         // One of any number may be another than the one that we know.
         const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
+        // `h = guards[i](h)`: who counts looks at each by its place.
+        const isCounted = isWhole || (over.is === 'list' && one.to === '')
         const members = one.key === undefined ? [] : [...membersOf(over)]
         const items =
           members.length > 0
             ? members.map(([name, item]) => [text(name), item] as const)
             : this.tracer
                 .itemsOf(over)
-                .map((item, index) => [isWhole ? constant(index) : unknown, item] as const)
+                .map((item, index) => [isCounted ? constant(index) : unknown, item] as const)
         const known = new Set(scope.names.keys())
         for (const [key, item] of items.slice(0, mostRounds)) {
           // What one round has named says nothing of the next.
@@ -262,7 +271,7 @@ export class Statements {
       case 'type':
         if (scope.parent) {
           const code = scope.module.language === 'javascript' ? this.#marked(one.code, scope) : one.code
-          const type = { is: 'type' as const, code, module: scope.module, statics: new Map() }
+          const type = { is: 'type' as const, code, module: scope.module, statics: new Map(), scope }
           scope.names.set(one.code.name, type)
           if (!scope.module.types.has(one.code.name)) scope.module.types.set(one.code.name, type)
         }

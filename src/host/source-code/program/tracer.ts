@@ -18,6 +18,7 @@ import {
   type Located,
   list,
   type Module,
+  membersOf,
   object,
   oneOf,
   outside,
@@ -277,6 +278,10 @@ export class Tracer implements Following {
     // `return function (App $app) { … }`: whoever loads the file calls it.
     const given = oneOf(module.result)
     if (given.is === 'function' && isNew(given.code)) follow(given)
+    // `export default { fetch(request) { … } }`: what runs a worker hands it each request.
+    const worker = module.language === 'javascript' && this.names.exported(module, 'default', 'value')
+    const answer = worker ? oneOf(membersOf(worker).get('fetch')) : given
+    if (answer.is === 'function' && isNew(answer.code)) follow(answer)
     for (const [name, code] of module.methods) {
       if (!isNew(code) || !this.#addsRoutes(module, code)) continue
       const self = this.instance({ type: named(name.split('.')[0]!), module })

@@ -138,7 +138,8 @@ export type Value =
       /** What the parameters of its type stand for. */
       bound?: ReadonlyMap<string, Typed>
     }
-  | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value> }
+  /** One that a function makes sees the names of that. */
+  | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value>; scope?: Scope }
   /** Of an enumeration it may be known which, and of a text the `field` that holds it. */
   | { is: 'instance'; typed: Typed; variant?: string; field?: string }
   /** All that is known of it is its schema. */

@@ -111,6 +111,36 @@ test.each(readdirSync(programs))('the operations of %s are found, and no others'
   expect(found.sort()).toEqual(wanted.trim().split('\n').sort())
 })
 
+test.each([
+  ['spring-modules.md', 'start', ['/shop/users']],
+  // Its own address is said by the one that starts it.
+  ['spring-modules.md', 'web', ['/shop/users']],
+  ['aspnet-projects.md', 'src/Shop.Web', ['/api/cars', '/api/ping']],
+  ['axum-workspace.md', 'crates/server', ['/cars']],
+  ['express-workspace.md', 'apps/api', ['/v1/cars']],
+])('of %s, %s alone has what others beside it hold for it, and no more', async (name, part, wanted) => {
+  const { root } = unpack(join(programs, name), 'operations')
+  const { project } = await scanProject(join(root, part), () => {})
+  expect(project.operations.map(({ path }) => path).sort()).toEqual(wanted)
+})
+
+test('a folder within a package knows itself by the name that it has there', async () => {
+  const root = join(mkdtempSync(join(tmpdir(), 'scan-')), 'server')
+  const files = {
+    '__init__.py': '',
+    'main.py':
+      'from fastapi import FastAPI\nfrom shop.server.routes.users import router\napp = FastAPI()\napp.include_router(router, prefix="/api")',
+    'routes/users.py':
+      'from fastapi import APIRouter\nrouter = APIRouter(prefix="/users")\n@router.get("/")\ndef all(): return []',
+  }
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ method, path }) => `${method} ${path}`)).toEqual(['GET /api/users/'])
+})
+
 const express = (code: string) =>
   `import express from 'express'\nconst app = express()\n${code}\napp.get('/last', (req, res) => res.json({ ok: true }))`
 
@@ -969,6 +999,15 @@ test.each([
     ['/cars'],
   ],
   [
+    'what its container says',
+    {
+      ...cars('rest'),
+      'rest/pom.xml': '<project><artifactId>rest</artifactId></project>',
+      'docker/Dockerfile': 'ENV SERVER_SERVLET_CONTEXT_PATH=/shop\nCMD java -jar /rest.jar',
+    },
+    ['/shop/cars'],
+  ],
+  [
     'what starts it for developers',
     {
       'rest/pom.xml': archive,
@@ -1000,6 +1039,15 @@ test.each([
       'main.py': `from fastapi import FastAPI\napp = FastAPI(root_path="/api")\n@app.get("/cars")\ndef cars(): return []\ninner = FastAPI(root_path="/api/inner")\n@inner.get("/runs")\ndef runs(): return []\napp.mount("/inner", inner)`,
     },
     ['/api/cars', '/api/inner/runs'],
+  ],
+  [
+    'what its worker takes off before the app sees an address',
+    {
+      'package.json': '{"name":"cars","type":"module"}',
+      'index.js': `import app from './app'\nexport default { async fetch(request, env) {\n  const url = new URL(request.url)\n  if (url.pathname.startsWith('/api/')) {\n    url.pathname = url.pathname.replace('/api', '')\n    return app.fetch(new Request(url.toString(), request), env)\n  }\n  return env.assets.fetch(request)\n} }`,
+      'app.js': `import { Hono } from 'hono'\nconst app = new Hono()\napp.get('/cars', (c) => c.json([]))\nexport default app`,
+    },
+    ['/api/cars'],
   ],
 ])('a program stands below %s, which whoever runs it may change', async (_, files, wanted) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
