@@ -286,6 +286,9 @@ export const pythonLibrary: Knowledge = {
   calls: {
     'functools.partial': partial,
     [partly]: partially,
+    // It only hands on what a function is called.
+    'functools.wraps': () => outside('functools.wraps()'),
+    'functools.wraps()': ({ args }) => args[0],
     ...methodsOf(
       ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
       each('model_validate parse_obj model_construct', validated),
