@@ -365,6 +365,11 @@ export class Scope {
     this.#given.add(name)
   }
 
+  /** Whatever is put there stays. */
+  keep(name: string): void {
+    this.#given.add(name)
+  }
+
   /** Whether a name surely holds here what we know of it: nobody has put anything else there. */
   isGiven(name: string): boolean {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
