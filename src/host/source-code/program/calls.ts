@@ -314,15 +314,14 @@ export class Calls {
 
   /** Notes who is called on the way to an answer. */
   #tellCalled(to: Located<'function'>): void {
-    const names = [
-      `${ownerOf(to)}.${to.name ?? to.code.name}`,
-      ...to.code.marks.map(({ name }) => `@${name}`),
-    ]
+    const names = [`${ownerOf(to)}.${to.name ?? to.code.name}`]
+    for (const { name } of to.code.marks) names.push(`@${name}`)
     if (this.#running.length < near) for (const name of names) this.tracer.contract.called.add(name)
     const { running } = this
     if (!running) return
-    const inner = this.#inner.get(running) ?? new Map<FunctionCode, readonly string[]>()
-    this.#inner.set(running, inner.set(to.code, names))
+    const inner = this.#inner.get(running)
+    if (inner) inner.set(to.code, names)
+    else this.#inner.set(running, new Map([[to.code, names]]))
   }
 
   /** What is not followed again still calls the same. */
@@ -384,9 +383,19 @@ export class Calls {
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */
   #isWalk({ args }: Call): boolean {
-    const texts = args.flatMap((one) => [one, ...membersOf(one).values()]).map(plainTextOf)
-    return texts.some(
-      (one) => /^\/\w/.test(one ?? '') && this.tracer.program.isFolder(one!.replace(/^\/|\/$/g, '')),
+    for (const arg of args) {
+      if (this.#isFolder(arg)) return true
+      for (const member of membersOf(arg).values()) if (this.#isFolder(member)) return true
+    }
+    return false
+  }
+
+  #isFolder(value: Value): boolean {
+    const path = plainTextOf(value)
+    return (
+      path?.startsWith('/') === true &&
+      /^\/\w/.test(path) &&
+      this.tracer.program.isFolder(path.replace(/^\/|\/$/g, ''))
     )
   }
 
