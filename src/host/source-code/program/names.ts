@@ -500,8 +500,7 @@ export class Names {
         const isOwn = /^(?:crate|super|self::)$/.test(name)
         const found = isOwn
           ? rustModule(this.program, name.replace('::', ''), module)
-          : (module.inner.get(name) ??
-            once(this.#crates, name, () => otherCrate(this.program, name)))
+          : (module.inner.get(name) ?? once(this.#crates, name, () => otherCrate(this.program, name)))
         return found && { is: 'module', modules: [found] }
       }
       default:
