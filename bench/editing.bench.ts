@@ -42,7 +42,10 @@ async function edit(program?: string) {
   await page.evaluate(() => {
     location.hash = '#/spec'
   })
-  await page.locator('::-p-aria([name="Endpoints"])').click()
+  // A version that begins with the tree has no way to it.
+  const way = '::-p-aria([name="Endpoints"][role="button"])'
+  await page.waitForSelector(`.kr-explorer, ${way}`)
+  await (await page.$(way))?.click()
   const folder = await page.waitForSelector('.kr-explorer [role="treeitem"][aria-label$="actions"]')
   await pause(3000)
 

@@ -3,7 +3,7 @@ import { createAiChatClient } from '../ai/create-chat-client'
 import { resolveReplyLocale } from '../ai/reply-languages'
 import { newId } from '../base/id'
 import { recordOf } from '../base/record'
-import { inSteps } from '../base/steps'
+import { inQuiet } from '../base/steps'
 import { replyLanguage } from '../chat/composer/assistant-preferences'
 import type { Conversation } from '../chat/conversation/conversation'
 import { hasBegun, isRunning } from '../chat/conversation/conversation-state'
@@ -29,7 +29,7 @@ export function createMenu(conversation: Conversation) {
   const readDocument = async () => {
     const document = await readText(documentText(conversation)).catch(() => null)
     // The menu counts what is in there.
-    await inSteps(apiInventory(document))
+    await inQuiet(apiInventory(document))
     return document
   }
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({

@@ -42,6 +42,11 @@ class JoinedText implements ReadableText {
     return text
   }
 
+  /** The piece in which a place lies, and where that begins: for who looks at every character. */
+  pieceAt(at: number): { piece: string; start: number } | undefined {
+    return this.#turnTo(at) ? { piece: this.#piece, start: this.#start } : undefined
+  }
+
   /** False for a place outside of the text. */
   #turnTo(at: number): boolean {
     if (at < 0 || at >= this.length) return false
@@ -79,9 +84,13 @@ export function* joinText(pieces: string[], maxCopied = quicklyCopied): Steps<st
   return text
 }
 
+const known = (text: string) => shared.joinedTexts?.find((joined) => joined.text === text)?.reader
+
 /** For who only reads parts of a text that may just have arrived. */
-export const readerOf = (text: string): ReadableText =>
-  shared.joinedTexts?.find((joined) => joined.text === text)?.reader ?? text
+export const readerOf = (text: string): ReadableText => known(text) ?? text
+
+/** For who reads all of it. */
+export const inPieces = (text: string): JoinedText => known(text) ?? new JoinedText([text])
 
 /** For texts that nobody reads any more, or that somebody edits: those are put together anyway. */
 export function forgetPieces(isGone: (text: string) => boolean) {

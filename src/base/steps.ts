@@ -37,6 +37,31 @@ export async function inSteps<Result>(work: Steps<Result>): Promise<Result> {
   }
 }
 
+/**
+ * For what nobody waits for: takes the turns that all other work leaves over, and ends early, with nothing, once it is
+ * not wanted any more.
+ */
+export async function inQuiet<Result>(
+  work: Steps<Result>,
+  isWanted = () => true,
+): Promise<Result | undefined> {
+  for (;;) {
+    await quietTurn()
+    const end = Date.now() + stepMs
+    while (Date.now() < end) {
+      if (!isWanted()) return undefined
+      const { done, value } = work.next()
+      if (done) return value
+    }
+  }
+}
+
+/** Only newer browsers know what can wait. */
+const { scheduler } = globalThis as {
+  scheduler?: { postTask(run: () => void, options: { priority: 'background' }): Promise<void> }
+}
+const quietTurn = () => scheduler?.postTask(() => {}, { priority: 'background' }) ?? nextTurn()
+
 /** No timer: while a page is hidden its timers run once a second. */
 const nextTurn = () =>
   new Promise<void>((resolve) => {

@@ -4,7 +4,9 @@ export const pointerTo = (keys: readonly string[]): string =>
   keys.map((key) => `/${key.replaceAll('~', '~0').replaceAll('/', '~1')}`).join('')
 
 const segmentsOf = (pointer: string): string[] => pointer.split('/').slice(1)
-const unescaped = (segment: string): string => segment.replaceAll('~1', '/').replaceAll('~0', '~')
+const unescaped = (segment: string): string =>
+  // A large document has tens of thousands of references, and few of them need it.
+  segment.includes('~') ? segment.replaceAll('~1', '/').replaceAll('~0', '~') : segment
 
 export const pointerKeys = (pointer: string): string[] => segmentsOf(pointer).map(unescaped)
 

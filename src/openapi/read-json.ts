@@ -1,4 +1,4 @@
-import { readerOf } from '../base/joined-text'
+import { inPieces } from '../base/joined-text'
 import type { Steps } from '../base/steps'
 
 /** Operations and schemas stand three levels deep, and each is read in one go. */
@@ -11,7 +11,7 @@ const [openBrace, closeBrace, openBracket, closeBracket] = ['{', '}', '[', ']'].
 
 /** What `JSON.parse` makes of a text, for texts that would keep it busy for long. */
 export function* readJson(json: string, maxDepth = Number.POSITIVE_INFINITY): Steps<unknown> {
-  const text = readerOf(json)
+  const text = inPieces(json)
   let at = 0
   const fail = (): never => {
     throw new SyntaxError(`Unexpected token in JSON at position ${at}`)
@@ -40,21 +40,41 @@ export function* readJson(json: string, maxDepth = Number.POSITIVE_INFINITY): St
   /** Only its end is looked for; `JSON.parse` judges the rest. */
   function readWhole(level: number): unknown {
     const start = at
-    for (let depth = level; at < text.length; ) {
-      const code = text.charCodeAt(at)
-      if (code === quote) {
-        skipString()
-        if (depth === level) break
-        continue
-      }
-      const closes = code === closeBrace || code === closeBracket
-      if (depth === level && (closes || code === comma)) break
-      at++
-      if (code === openBrace || code === openBracket) {
-        if (++depth > maxDepth) throw new Error(`The document is nested over ${maxDepth} levels deep.`)
-      } else if (closes && --depth === level) break
-    }
+    skipValue(level)
     return JSON.parse(text.slice(start, at))
+  }
+
+  /** Looks at every character, so it reads the pieces themselves. */
+  function skipValue(level: number): void {
+    for (let depth = level; at < text.length; ) {
+      const { piece, start } = text.pieceAt(at)!
+      let here = at - start
+      while (here < piece.length) {
+        const code = piece.charCodeAt(here)
+        if (code === quote) {
+          const end = piece.indexOf('"', here + 1)
+          if (end > 0 && piece.charCodeAt(end - 1) !== backslash) here = end + 1
+          else {
+            at = start + here
+            skipString()
+            here = at - start
+          }
+          if (depth > level) continue
+          at = start + here
+          return
+        }
+        const closes = code === closeBrace || code === closeBracket
+        const isAfter = depth === level && (closes || code === comma)
+        if (!isAfter) here++
+        if (code === openBrace || code === openBracket) {
+          if (++depth > maxDepth) throw new Error(`The document is nested over ${maxDepth} levels deep.`)
+        } else if (isAfter || (closes && --depth === level)) {
+          at = start + here
+          return
+        }
+      }
+      at = start + here
+    }
   }
 
   function readName(): string {

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
-import { inSteps } from '../base/steps'
+import { inQuiet, inSteps } from '../base/steps'
 import { loadReferenceDocument } from './load-document'
 import { type ApiReference, loadApiReference } from './model/load-api-reference'
-import { type ViewerNavigation, viewerNavigation } from './model/navigation'
+import { findFields, type ViewerNavigation, viewerNavigation } from './model/navigation'
 
 const patience = 300
 const nothing: ViewerNavigation = { tree: [], operations: [], operationOf: () => undefined }
@@ -52,6 +52,15 @@ export function useReferenceDocument(input: unknown, autoUpgrade: boolean) {
       clearTimeout(waiting)
     }
   }, [input, autoUpgrade, isGiven])
+
+  // The first search need not wait for them then.
+  useEffect(() => {
+    let isShown = loaded !== undefined
+    if (loaded) void inQuiet(findFields(loaded.navigation), () => isShown)
+    return () => {
+      isShown = false
+    }
+  }, [loaded])
 
   return {
     reference: isGiven ? loaded?.reference : undefined,

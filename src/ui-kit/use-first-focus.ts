@@ -1,6 +1,6 @@
 import { usePresenceContext } from '@ark-ui/react/presence'
 import { type RefObject, useEffect, useEffectEvent, useInsertionEffect, useLayoutEffect, useRef } from 'react'
-import { lastingOpener, openers } from './lasting-opener'
+import { lastingOpener, noteOpener } from './lasting-opener'
 
 type Find = () => HTMLElement | null
 
@@ -45,7 +45,7 @@ export function useEnterLayer(open: boolean, { layer, opener, initial, finalFocu
   const isOpen = open && present
   const enter = useEffectEvent(() => {
     const panel = layer.current!
-    openers.set(panel, opener.current)
+    noteOpener(panel, opener.current)
     const first = initial?.() ?? [...panel.querySelectorAll<HTMLElement>(controls)].find(takesFocus) ?? panel
     const isStranger = [...document.querySelectorAll(openDialogs)].some((other) => !other.contains(panel))
     // The others learn a frame later that this one is above them, and would fetch the focus back, or close.

@@ -1,6 +1,6 @@
 import { usePresenceContext } from '@ark-ui/react/presence'
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { openers } from './lasting-opener'
+import { noteOpener } from './lasting-opener'
 
 /**
  * Moves the focus into a menu or list as it opens, and back as it closes. By themselves they do so a frame later, and
@@ -19,7 +19,7 @@ export function useLayerFocus(
     const focused = document.activeElement as HTMLElement | null
     if (isOpen) {
       opener.current = focused
-      openers.set(layer.current!, focused)
+      noteOpener(layer.current!, focused)
       layer.current!.focus({ preventScroll: true })
       reportFocus()
     } else if (layer.current?.contains(focused)) {

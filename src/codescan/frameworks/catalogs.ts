@@ -86,6 +86,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   echo: { Icon: EchoMark, color: '#00afd1' },
   fiber: { Icon: FiberMark, color: '#1f87c9' },
   iris: { Icon: brandMark(go), color: '#4a3f8f' },
+  huma: { Icon: brandMark(go), color: '#b0417a' },
   spring: { Icon: brandMark(spring), color: '#6db33f' },
   jaxrs: { Icon: JaxRsMark, color: '#e76f00' },
   micronaut: { Icon: MicronautMark, color: '#36454f' },

@@ -26,6 +26,7 @@ export const serverFrameworks = {
   echo: { language: 'go', label: 'Echo' },
   fiber: { language: 'go', label: 'Fiber' },
   iris: { language: 'go', label: 'Iris' },
+  huma: { language: 'go', label: 'Huma' },
   spring: { language: 'java', label: 'Spring', project: 'Spring Boot' },
   jaxrs: { language: 'java', label: 'JAX-RS' },
   micronaut: { language: 'java', label: 'Micronaut' },

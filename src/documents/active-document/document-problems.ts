@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { inSteps, type Steps } from '../../base/steps'
+import { inQuiet } from '../../base/steps'
 import type { TextPlace } from '../../editor'
 import type { Position } from '../../editor/engine/text-range'
 import {
@@ -39,7 +39,7 @@ follow(getActiveSpec())
 
 async function look(document: NonNullable<ActiveSpec['document']>) {
   const isCurrent = () => getActiveSpec().document === document
-  const all = await inSteps(until(documentProblems(document), isCurrent))
+  const all = await inQuiet(documentProblems(document), isCurrent)
   const found = all && (await withoutFoundFiles(all))
   if (!found || !isCurrent()) return
   const { problems } = store.getState()
@@ -56,15 +56,6 @@ async function withoutFoundFiles(problems: DocumentProblem[]): Promise<DocumentP
   if (outside.length === 0 || !documentId) return problems
   const { references } = await readFilesBeside(documentId, outside)
   return problems.filter(({ outside }) => !outside || (references[outside] ?? outside) === outside)
-}
-
-function* until<Result>(work: Steps<Result>, isWanted: () => boolean): Steps<Result | undefined> {
-  for (;;) {
-    const { done, value } = work.next()
-    if (done) return value
-    if (!isWanted()) return undefined
-    yield
-  }
 }
 
 /** Leads to a place in the text of the document: that of a problem, say. */

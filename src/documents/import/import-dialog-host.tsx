@@ -32,10 +32,10 @@ export function ImportDialogHost() {
   /** The first way in, or the address. */
   const first = () => body.current?.querySelector<HTMLElement>('input, .kr-import-file') ?? null
   useLayoutEffect(() => {
-    // What is switched off meanwhile loses the focus.
-    if (isBusy || document.activeElement !== document.body) return
+    // What is switched off meanwhile loses the focus, and so does the address when the other ways in take its place.
+    if (isBusy || mode === 'closed' || document.activeElement !== document.body) return
     first()?.focus()
-  }, [isBusy])
+  }, [isBusy, mode])
 
   const show = (next: 'sources' | 'url') => {
     if (!isBusy) {
@@ -49,11 +49,14 @@ export function ImportDialogHost() {
     return true
   })
   useShortcut('file.openFromUrl', () => show('url'))
+  const begin = useEffectEvent(() => {
+    setError(null)
+    setMode('sources')
+    // A dialog that was only just closed may simply stay, with the focus on what closed it.
+    first()?.focus()
+  })
   useEffect(() => {
-    const open = () => {
-      setError(null)
-      setMode('sources')
-    }
+    const open = () => begin()
     window.addEventListener(openImportEvent, open)
     return () => window.removeEventListener(openImportEvent, open)
   }, [])

@@ -1,6 +1,7 @@
 import type { Import, SourceCode, Statement } from './code'
 import { grammarsFor, type LanguageId, languageOf } from './languages/languages'
 import type { RustMacros } from './languages/rust-macros'
+import { withoutTests } from './languages/rust-tests'
 import { type Outline, outlineOf } from './outline'
 import { loadGrammars, parse } from './syntax'
 
@@ -25,9 +26,12 @@ export function readCode(
 ): (SourceCode & { language: LanguageId }) | undefined {
   const language = languageOf(path)
   if (!language) return undefined
+  if (language.id === 'rust' && macros) {
+    const root = parse(language.grammar, withoutTests(text))
+    return { ...language.read(macros.expanded(root, path)), language: language.id }
+  }
   const root = parse(language.grammar, language.prepare?.(text) ?? text)
-  const whole = language.id === 'rust' && macros ? macros.expanded(root, path) : root
-  return { ...language.read(whole), language: language.id }
+  return { ...language.read(root), language: language.id }
 }
 
 /**

@@ -26,6 +26,7 @@ export const isReference = (value: unknown): value is JsonObject & { $ref: strin
 
 /** What stands beside a `$ref` and counts: nothing before version 3.1. */
 export function besideReference({ $ref, ...members }: JsonObject, document: unknown): JsonObject {
+  if (Object.keys(members).length === 0) return members
   const version = detectVersion(document)
   return version === '2.0' || version === '3.0' ? {} : members
 }
@@ -60,16 +61,18 @@ const joined = new WeakMap<object, WeakMap<object, JsonObject>>()
  */
 export function follow(value: unknown, document: unknown): unknown {
   if (!isRecord(value) || !Object.hasOwn(value, '$ref')) return value
-  const known = isRecord(document) ? (joined.get(document) ?? new WeakMap<object, JsonObject>()) : undefined
-  if (known?.has(value)) return known.get(value)
+  const known = isRecord(document) && joined.get(document)?.get(value)
+  if (known) return known
   const resolution = resolveReference(value.$ref, document)
   if ('issue' in resolution) return undefined
   const { target } = resolution
   const beside = together(resolution.beside, besideReference(value, document))
   if (!isRecord(target) || Object.keys(beside).length === 0) return target
   const whole = together(target, beside)
-  known?.set(value, whole)
-  if (known) joined.set(document as object, known)
+  if (isRecord(document)) {
+    const all = joined.get(document) ?? new WeakMap<object, JsonObject>()
+    joined.set(document, all.set(value, whole))
+  }
   return whole
 }
 

@@ -1,6 +1,6 @@
 import { recordOf } from '../../base/record'
 import type { Steps } from '../../base/steps'
-import { type TreeNode, walkTree } from '../../base/tree'
+import { type TreeMetadata, type TreeNode, walkTree } from '../../base/tree'
 import { ownMember } from '../../openapi/document'
 import { localKeys } from '../../openapi/references/local-reference'
 import { isReference } from '../../openapi/references/resolve-reference'
@@ -22,10 +22,29 @@ export function* viewerNavigation(reference: ApiReference): Steps<ViewerNavigati
   yield
   for (const { node } of walkTree(tree)) {
     const operation = node.metadata?.kind === 'operation' ? operationOf(node) : undefined
-    if (operation) node.metadata = { ...node.metadata, fields: fieldNames(operation, reference.document) }
+    if (operation) node.metadata = withFields(node.metadata, () => fieldNames(operation, reference.document))
     yield
   }
   return { tree, operations: navigationOrder(tree, reference.operations, operationOf), operationOf }
+}
+
+/** Only a search reads them, and those of a large document take longer than the rest of it. */
+function withFields(metadata: TreeMetadata | undefined, find: () => string): TreeMetadata {
+  let found: string | undefined
+  return {
+    ...metadata,
+    get fields() {
+      found ??= find()
+      return found
+    },
+  }
+}
+
+export function* findFields({ tree }: ViewerNavigation): Steps<void> {
+  for (const { node } of walkTree(tree)) {
+    void node.metadata?.fields
+    yield
+  }
 }
 
 /** Of parameters and bodies, as far as a reader sees them without opening one, and what the bodies are called. */

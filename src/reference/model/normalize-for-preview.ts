@@ -1,20 +1,24 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Steps } from '../../base/steps'
-import type { MediaType, OpenApiDocument, Operation, PathItem } from '../../openapi/document'
+import {
+  type MediaType,
+  type OpenApiDocument,
+  type Operation,
+  type Parameter,
+  type PathItem,
+  setMember,
+} from '../../openapi/document'
 import { listOperations, withOperation } from '../../openapi/path-item'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 
 /**
  * A document in progress as the viewer can draw it: without what the debugger keeps in operations, and with a schema
- * wherever one may be missing. Unchanged operations keep their objects from one version of the document to the next.
+ * wherever one may be missing. What needs no change stays the same object, as most of a document does.
  */
 export const normalizeSpecForPreview = remembered((document: OpenApiDocument): OpenApiDocument => {
   const { info, paths } = document
-  return {
-    ...document,
-    info: isRecord(info) ? info : {},
-    ...(isRecord(paths) && { paths: mapValues(paths, normalPathItem) }),
-  }
+  const withInfo = isRecord(info) ? document : { ...document, info: {} }
+  return isRecord(paths) ? withMember(withInfo, 'paths', mapValues(paths, normalPathItem)) : withInfo
 })
 
 /** Does most of it ahead: of a large document it takes too long for one go. */
@@ -26,42 +30,62 @@ export function* preparePreview({ paths }: OpenApiDocument): Steps<void> {
 }
 
 const normalPathItem = remembered((item: PathItem) =>
-  listOperations(item).reduce(
-    (normal, [method, operation]) => withOperation(normal, method, normalOperation(operation)),
-    item,
-  ),
+  listOperations(item).reduce((whole, [method, operation]) => {
+    const normal = normalOperation(operation)
+    return normal === operation ? whole : withOperation(whole, method, normal)
+  }, item),
 )
 
 function normalOperation(operation: Operation): Operation {
-  const normal = stripDebugRequest(operation)
-  const { parameters, requestBody, responses } = normal
-  if (Array.isArray(parameters)) {
-    normal.parameters = parameters.map((parameter) =>
-      // OpenAPI 2.0 puts the type beside the name, and allows no schema there.
-      isRecord(parameter) && !['schema', 'content', '$ref', 'type'].some((name) => parameter[name])
-        ? { ...parameter, schema: { type: 'string' } }
-        : parameter,
+  const { parameters, requestBody, responses } = operation
+  const hasNotes = 'x-korrindal-request' in operation || 'externalUrl' in operation
+  let normal = hasNotes ? stripDebugRequest(operation) : operation
+  if (Array.isArray(parameters) && parameters.some(lacksSchema)) {
+    const whole = parameters.map((each) =>
+      lacksSchema(each) ? { ...each, schema: { type: 'string' } } : each,
     )
+    normal = { ...normal, parameters: whole }
   }
-  if (requestBody) normal.requestBody = withSchemas(requestBody)
-  if (isRecord(responses)) normal.responses = mapValues(responses, withSchemas)
-  return normal
+  if (requestBody) normal = withMember(normal, 'requestBody', withSchemas(requestBody))
+  return isRecord(responses) ? withMember(normal, 'responses', mapValues(responses, withSchemas)) : normal
 }
+
+/** OpenAPI 2.0 puts the type beside the name, and allows no schema there. */
+const lacksSchema = (parameter: Parameter) =>
+  isRecord(parameter) && !(parameter.schema || parameter.content || parameter.$ref || parameter.type)
 
 const withSchemas = <Body extends { content?: Record<string, MediaType> }>(body: Body): Body =>
   isRecord(body) && isRecord(body.content)
-    ? {
-        ...body,
-        content: mapValues(body.content as Record<string, MediaType>, (media) =>
+    ? withMember(
+        body,
+        'content',
+        mapValues(body.content as Record<string, MediaType>, (media) =>
           isRecord(media) && !media.schema && !media.itemSchema && !media.$ref
             ? { ...media, schema: {} }
             : media,
         ),
-      }
+      )
     : body
 
-const mapValues = <Value>(record: Record<string, Value>, change: (value: Value) => Value) =>
-  Object.fromEntries(Object.entries(record).map(([name, value]) => [name, change(value)]))
+const withMember = <Holder extends object, Name extends keyof Holder>(
+  holder: Holder,
+  name: Name,
+  value: Holder[Name],
+): Holder => (holder[name] === value ? holder : { ...holder, [name]: value })
+
+function mapValues<Value>(
+  record: Record<string, Value>,
+  change: (value: Value) => Value,
+): Record<string, Value> {
+  let changed = record
+  for (const [name, value] of Object.entries(record)) {
+    const next = change(value)
+    if (next === value) continue
+    if (changed === record) changed = { ...record }
+    setMember(changed, name, next)
+  }
+  return changed
+}
 
 /** Works out each object's result once, for as long as the object lives. */
 function remembered<Value extends JsonObject>(work: (value: Value) => Value): (value: Value) => Value {

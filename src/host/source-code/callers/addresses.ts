@@ -55,7 +55,8 @@ function startOf(text: string, at: number, run: string): Start | undefined {
     const name = isServer && named.exec(start.replace(/\w+:$/, ''))?.[1]
     return isServer ? { path: run.slice(end), after: 'server', ...(name && { name }) } : undefined
   }
-  const base = based.exec(start)?.[1]
+  const mayBeBased = /["'`}]/.test(before) || start.includes('$')
+  const base = mayBeBased ? based.exec(start)?.[1] : undefined
   if (base) return { path: run, after: before === '}' ? 'unknown' : 'nothing', base }
   if (/["'`=]/.test(before)) {
     const name = named.exec(start)?.[1]

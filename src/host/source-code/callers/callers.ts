@@ -17,9 +17,9 @@ const isSettingsCode = /(?:^|\/)(?:config|settings|defaults?)(?:\.\w+|\/[\w.-]+)
 const settingsOfPaths =
   /^[ \t]*["']?([\w.-]{0,40}(?:base|prefix|context|root|url|path)[\w.-]{0,40})["']?[ \t]*[:=][ \t]*(?:["']?\/?([a-z][\w-]*(?:\/[\w-]+)?)\/?["']?|\/|(["'])\/?\3),?[ \t]*(?:#.*)?$/gim
 
-/** `API_ENDPOINT = "https://shop.test/shop/api"` */
+/** `API_ENDPOINT = "https://shop.test/shop/api"`; `https://api.models.test/v1` is mostly somebody else's. */
 const settingsOfApi =
-  /^[ \t]*["']?(?:\w{0,40}_)?(?:api|backend)_?(?:endpoint|url|base|root|address)\w{0,20}["']?[ \t]*[:=][ \t]*["']?https?:\/\/[^\s/"']+((?:\/[\w-]+)+)\/?["']?[ \t]*(?:#.*)?$/gim
+  /^[ \t]*["']?(?:\w{0,40}_)?(?:api|backend)_?(?:endpoint|url|base|root|address)\w{0,20}["']?[ \t]*[:=][ \t]*["']?https?:\/\/(?!api\.)[^\s/"']+((?:\/[\w-]+)+)\/?["']?[ \t]*(?:#.*)?$/gim
 
 const ofPage = /\.(?:vue|svelte|html?|cshtml|razor|twig|dart|swift|[cm]?[jt]sx?)$/
 const triesServer = /e2e|cypress|playwright/i

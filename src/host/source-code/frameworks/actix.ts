@@ -138,10 +138,10 @@ const common: Record<string, Native> = {
     call.tracer.call(call.args[0] ?? unknown, [call.self ?? unknown], call.module)
     return call.self
   },
-  wrap: (call) => {
+  ...each('wrap wrap_fn', ((call) => {
     routerOf(call).entries.unshift({ is: 'guards', guards: call.args })
     return call.self
-  },
+  }) as Native),
   ...each('app_data data default_service guard external_resource name', ({ self }: Call) => self),
 }
 

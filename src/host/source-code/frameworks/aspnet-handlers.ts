@@ -1,6 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Parameter, Type, TypeCode } from '../code'
-import type { Contract } from '../program/contract'
+import { type Contract, formType } from '../program/contract'
 import type { Call, Native } from '../program/natives'
 import { isVague } from '../program/vague'
 import {
@@ -202,11 +202,14 @@ function argumentFor(
   marks: Marks,
   parameter: Parameter,
   { scope: { module }, bound }: Located<'function'>,
+  isPage: boolean,
 ): Value {
   const { contract, tracer, route } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
   const schema = typed ? schemasOf(reading).ofType(typed) : {}
-  const { place, name = parameter.name } = placeOf(parameter, marks, reading, schema, module)
+  const { place: said, name = parameter.name } = placeOf(parameter, marks, reading, schema, module)
+  const isSent = said === 'body' && isPage && !parameter.marks.some((one) => one.name === 'FromBody')
+  const place = isSent ? 'form' : said
   const isOptional = parameter.optional || parameter.type?.is === 'nullable'
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
@@ -228,7 +231,9 @@ function argumentFor(
       return instance
     case 'form': {
       const isFile = JSON.stringify(schema).includes('"format":"binary"')
-      if (schema.$ref && typed) contract.bodyAs('multipart/form-data').typed = typed
+      const fields = JSON.stringify(schemasOf(reading).resolved(schema))
+      const isPlain = isPage && !fields.includes('"format":"binary"')
+      if (schema.$ref && typed) contract.bodyAs(isPlain ? formType : 'multipart/form-data').typed = typed
       else {
         // One file makes the whole form one with parts.
         const hasParts = isFile || contract.bodyTypes.has('multipart/form-data')
@@ -305,7 +310,8 @@ const unwrap = (type: Type | undefined): Type | undefined =>
     ? unwrap(type.of[0])
     : type
 
-export function readHandler(reading: Reading, handler: Located<'function'>, usual = '200'): void {
+/** @param isPage what it takes without saying from where is sent by a form */
+export function readHandler(reading: Reading, handler: Located<'function'>, isPage = false): void {
   const { tracer, contract } = reading
   const { code } = handler
   const {
@@ -313,7 +319,7 @@ export function readHandler(reading: Reading, handler: Located<'function'>, usua
     bound,
   } = handler
   const marks = new Marks(tracer, module)
-  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler))
+  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler, isPage))
   const said = notePromises(reading, marks, code)
   tracer.thrown = []
   const value = tracer.call(handler, args, module)
@@ -349,9 +355,9 @@ export function readHandler(reading: Reading, handler: Located<'function'>, usua
   const isNothing = inner?.is === 'named' && /^(?:void|Task|ValueTask)$/.test(inner.name)
   const isText = inner?.is === 'named' && inner.name === 'string'
   const rest = allOf(value).filter((one) => !resultIn(one))
-  if (isNothing) add(usual, {})
-  else if (typed) add(usual, { typed, mediaType: isText ? 'text/plain' : 'application/json' })
-  else for (const one of rest) if (!(one.is === 'constant' && one.value === null)) add(usual, { value: one })
+  if (isNothing) add('200', {})
+  else if (typed) add('200', { typed, mediaType: isText ? 'text/plain' : 'application/json' })
+  else for (const one of rest) if (!(one.is === 'constant' && one.value === null)) add('200', { value: one })
 }
 
 /** `[ProducesResponseType(typeof(User), 200)]` */

@@ -12,7 +12,8 @@ import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } 
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
-import { besidePage, readPage } from './aspnet-razor'
+import { besidePage, readLonePages, readPage } from './aspnet-razor'
+import { wholeRequests } from './aspnet-requests'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
 import { lookAtMiddleware, noteSignIn, signingIn } from './aspnet-sign-in'
@@ -67,13 +68,16 @@ function read(tracer: Tracing, module: Module): void {
       const answered = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
       const unnamed = isOData && answered.length === 0 ? odataRoute(tracer, name, method) : undefined
       if (unnamed) answered.push({ verb: unnamed.verb, paths: [unnamed.path] })
+      // `[Route("search")] public Car[] Search()` may answer with anything.
+      const isPlacedItself = said.length > 0 && method.exported === true && !method.fixed
+      const action = marks.text(marks.find(method, 'ActionName')) ?? method.name.replace(/Async$/, '')
       // It answers any method, and mostly shows a page.
       const byConvention = usualRoute(tracer)
       const isPlacedByName = isWebApi && beside.length === 0 && !marks.find({ marks: ownMarks }, 'Route')
       const named = isPlacedByName ? webApiPath(tracer, method, handlers) : undefined
       if (answered.length === 0 && isWebApi && (named ?? beside[0]) !== undefined && isWebApiAction(method))
         answered.push({ verb: verbOfName(method), paths: [] })
-      if (answered.length === 0 && isAction(method) && (beside.length > 0 || byConvention))
+      if (answered.length === 0 && (isAction(method) ? beside.length > 0 || byConvention : isPlacedItself))
         answered.push({ verb: takesBody(method) ? 'POST' : 'GET', paths: [] })
       const versioned = (path: string) =>
         withVersions(path, () => versionsOf(tracer, marks, module, method, around))
@@ -83,7 +87,7 @@ function read(tracer: Tracing, module: Module): void {
           path
             .replace(/\[controller\]|\{controller\b[^}]*\}/gi, written(name))
             .replace(/\[area\]|\{area\b[^}]*\}/gi, area)
-            .replace(/\[action\]|\{action\b[^}]*\}/gi, written(method.name.replace(/Async$/, '')))
+            .replace(/\[action\]|\{action\b[^}]*\}/gi, written(action))
             .replace(/(?<!\[)\[(\w+)\](?!\])/g, (_, token) => tokens.get(token) ?? hole(token))
         // Pages that say no address stand where the framework puts them.
         const isApi = around.some((one) => one.name === 'ApiController') && !byConvention
@@ -91,8 +95,10 @@ function read(tracer: Tracing, module: Module): void {
         const above = area ? `${area}/` : (byConvention?.start ?? '')
         const rest = byConvention ? usualRest(byConvention, method) : ''
         const usual = isPlaced ? [''] : [`${above}[controller]/[action]${rest}`]
-        // Nobody has to name the first page.
-        if (!isPlaced && !area && byConvention?.first === `${name}/${method.name}`) usual.push(above)
+        // Nobody has to name the first page, nor the first of a controller.
+        const [home, first] = byConvention?.first.split('/') ?? []
+        if (!isPlaced && first === action) usual.push(`${above}[controller]`)
+        if (!isPlaced && !area && first === action && home === name) usual.push(above)
         const heads = named !== undefined && own.length === 0 ? [named] : starts.length > 0 ? starts : usual
         for (const start of heads.map(filled).flatMap(versioned)) {
           for (const path of (own.length > 0 ? own : ['']).map(filled).flatMap(versioned)) {
@@ -118,7 +124,8 @@ function read(tracer: Tracing, module: Module): void {
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
                   if (!isAsked && !isOpen && all.some((one) => one.name.startsWith('Authorize')))
                     reading.contract.gaps.add('auth-unknown')
-                  readHandler(reading, handler)
+                  const isApi = isWebApi || isOData || says('ApiController')
+                  readHandler(reading, handler, !isApi)
                 },
               },
             })
@@ -214,6 +221,7 @@ export const aspnet: Framework = {
     readPage(tracer, module)
     read(tracer, module)
   },
+  readAll: readLonePages,
   standsAt: pathBase,
   calls: {
     'any.UsePathBase': usePathBase,
@@ -232,6 +240,7 @@ export const aspnet: Framework = {
     ...odata,
     ...pages,
     ...settings.calls,
+    ...wholeRequests.calls,
     ...signingIn,
     ...conventions,
     ...routeAttributes,
@@ -247,6 +256,7 @@ export const aspnet: Framework = {
   },
   members: {
     ...settings.members,
+    ...wholeRequests.members,
     ...aspnetDoors,
     ...serviceMembers,
     ...Object.fromEntries(

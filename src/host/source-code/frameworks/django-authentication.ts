@@ -53,8 +53,8 @@ export function signInOfClass(tracer: Tracing, value: Value): SignIn | undefined
 const sourceOf = ({ program }: Tracing, { path }: Module, code: { line: number; lastLine: number }): string =>
   program.excerpt(path, code.line, code.lastLine).replace(wordsAside, '')
 
-/** `if token:`, where somebody has shown something. */
-const hasShown = /^\s*(?:el)?if\s+\w*(?:token|key|header|auth|cookie|credential|session)\w*\s*(?::|and\b)/i
+/** `if token:`, `if key == wanted:`, where somebody has shown something. */
+const hasShown = /^\s*(?:el)?if\s+\w*(?:token|key|header|auth|cookie|credential|session)\w*\s*(?::|and\b|==)/i
 /** `if not token:`, `if header is None:`, `except KeyError:` */
 const isForStrangers = /^\s*(?:(?:el)?if\b.*(?:\bnot\b|\bNone\b|!=|<|\bFalse\b|== ?0)|except\b|else\b)/
 const isAboutAddress = /\b(?:path|method|url|settings|DEBUG)\b/

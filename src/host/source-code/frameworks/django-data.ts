@@ -1,9 +1,27 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { choicesIn, modelSerializer } from '../libraries/python'
-import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
 import { isVague } from '../program/vague'
-import { isTrue, list, oneOf, outside, plainTextOf, shaped, type Value } from '../program/values'
+import {
+  allOf,
+  isTrue,
+  type Located,
+  list,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull, type Schemas } from '../types/schemas'
 import { methodOf } from './marks'
@@ -33,6 +51,30 @@ const column =
     return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
   }
 
+/** Who leads to another model holds its key: a number, unless that says otherwise. */
+function keyOf({ tracer, args, named, module }: Call): JsonObject {
+  const said = named.get('to') ?? args[0]
+  const name = plainTextOf(said)?.split('.').at(-1)
+  const to = oneOf(name ? tracer.names.find(module, name, 'type') : said)
+  return (to.is === 'type' && ownKey(tracer, to)) || integer
+}
+
+function ownKey(tracer: Tracing, { code, module }: Located<'type'>, depth = 0): JsonObject | undefined {
+  const key = code.fields.find(({ value }) => JSON.stringify(value ?? '').includes('"primary_key"'))
+  const shape = key?.value && Shape.in(tracer.evaluate(key.value, module.scope))
+  if (shape)
+    return Object.fromEntries(Object.entries(shape.schema).filter(([name]) => /^(?:type|format)$/.test(name)))
+  for (const type of depth < 8 ? code.bases : []) {
+    const base = tracer.meanings.of({ type, module })
+    const found =
+      base.is === 'defined' &&
+      base.code !== code &&
+      ownKey(tracer, { ...base, is: 'type', statics: new Map() }, depth + 1)
+    if (found) return found
+  }
+  return undefined
+}
+
 const fields: Record<string, Native> = {
   ...each('CharField TextField SlugField GenericIPAddressField', column(string)),
   ...each(
@@ -40,7 +82,7 @@ const fields: Record<string, Native> = {
     column(integer),
   ),
   ...each('AutoField BigAutoField', column({ ...integer, readOnly: true })),
-  ...each('ForeignKey OneToOneField', column(integer)),
+  ...each('ForeignKey OneToOneField', ((call) => column(keyOf(call))(call)) as Native),
   FloatField: column(number),
   DecimalField: column(format('decimal')),
   BooleanField: column(boolean),
@@ -82,6 +124,15 @@ const serializer: Native = ({ tracer, self, named, args }) => {
   return shapeValue('django.serializer', shape)
 }
 
+/** `OrderForm(request.POST)` reads what a page has sent. */
+const form: Native = ({ tracer, self, named, args }) => {
+  const schema = schemasOf(tracer.found).ofValue(self)
+  const sent = allOf(named.get('data') ?? args[0] ?? unknown).find((one) => one.is === 'input')
+  if (sent && isKnownForm(schemasOf(tracer.found).resolved(schema))) sent.input.schema = schema
+  return shapeValue('django.form', new Shape(schema))
+}
+const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properties)).length > 0
+
 /** `User.objects.filter(…)` */
 const entity = ({ self }: Call): Value => {
   const one = self?.is === 'outside' ? (self.data as Value | undefined) : undefined
@@ -117,14 +168,18 @@ export const djangoData: Knowledge = {
       'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
       (type, own, tracer) => modelSerializer(type, withMethods(type, own, tracer), tracer),
     ),
+    'drf_writable_nested.WritableNestedModelSerializer': (type, own, tracer) =>
+      modelSerializer(type, withMethods(type, own, tracer), tracer),
     'rest_framework.serializers.Serializer': withMethods,
+    'django.forms.ModelForm': modelSerializer,
   },
   calls: {
     ...methodsOf(['django.db.models'], fields),
     ...each(
-      'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new',
+      'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new drf_writable_nested.WritableNestedModelSerializer.new',
       serializer,
     ),
+    ...each('django.forms.Form.new django.forms.ModelForm.new', form),
     ...methodsOf(['django.objects'], {
       ...each('get first last create earliest latest', entity),
       ...each('all filter exclude order_by select_related prefetch_related', ((call) =>

@@ -1,5 +1,6 @@
 import type { Expression, Parameter } from '../code'
-import { type Call, methodsOf, type Native } from '../program/natives'
+import type { SignIn } from '../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
   itemsOf,
@@ -14,11 +15,15 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { meetsStrangers } from './django-authentication'
+import { attribute, foreignBases, methodNamed, typeOf } from './django-classes'
+import { letsAllIn } from './django-permissions'
 import { style } from './django-urls'
 import { read } from './fastapi'
 import { Marks, methodOf } from './marks'
+import { signInOf } from './python-guards'
 import { type Reading, Router, Routers, routerIn, routerValue } from './routes'
-import { signInAs } from './script-handlers'
+import { signInBy, signInWithCookie, strongest } from './sign-ins'
 
 // Routers of functions with types, which are placed among Django's paths.
 
@@ -85,7 +90,7 @@ function readTyped(reading: Reading, named: Named): void {
   const own = named.get('auth') ?? guards.findLast((one) => one.is === 'outside' && one.path === asking)
   const auth = oneOf(own?.is === 'outside' && own.path === asking ? (own.data as Value) : own)
   if (auth.is === 'constant') contract.isOpen = true
-  else if (own) signInAs(reading, auth.is === 'type' ? JSON.stringify(auth.code.bases) : nameOf(auth))
+  else if (own) noteWays(reading, auth.is === 'list' ? auth.items : [auth])
   const handler = oneOf(route.handlers[0])
   if (handler.is !== 'function') return
   // The request itself comes first.
@@ -103,11 +108,35 @@ function readTyped(reading: Reading, named: Named): void {
   read({ ...reading, guards: [], route: { ...route, handlers: [typed] } }, all)
 }
 
-const nameOf = (value: Value): string => {
-  if (value.is === 'outside') return value.path
-  if (value.is === 'list') return value.items.map(nameOf).join(' ')
-  const type = value.is === 'object' ? value.type?.type : undefined
-  return type?.is === 'named' ? type.name : ''
+/** Somebody has to fit one of these ways. */
+function noteWays(reading: Reading, ways: readonly Value[]): void {
+  const { tracer, contract } = reading
+  const found = ways.map((way) => wayOf(tracer, oneOf(way)))
+  const known = found.flatMap((one) => (typeof one === 'object' ? one : []))
+  if (found.includes('open')) contract.isOpen = true
+  else if (found.includes(undefined)) contract.gaps.add('auth-unknown')
+  else contract.signedInBy(strongest(known)!)
+}
+
+/** How somebody signs in by this; or that it lets everybody in. */
+function wayOf(tracer: Tracing, value: Value): SignIn | 'open' | undefined {
+  if (value.is === 'function') return letsAllIn(tracer, value) ? 'open' : signInOf(tracer, value)
+  const type = typeOf(tracer, value)
+  const names = type.is === 'type' ? foreignBases(tracer, type) : [value.is === 'outside' ? value.path : '']
+  const name = names.find((one) => /ninja\w*\./.test(one))?.replace(/\(\)$/, '') ?? ''
+  const own = type.is === 'type' ? type : undefined
+  // A class that changes how it is asked may let others in.
+  if (own && methodNamed(tracer, own, '__call__')) return undefined
+  if (/Bearer$|JWT\w*Auth$/.test(name)) return signInBy('bearerAuth')
+  if (/HttpBasicAuth$/.test(name)) return signInBy('basicAuth')
+  if (/\.django_auth\w*$|\.SessionAuth\w*$/.test(name)) return signInWithCookie('sessionid')
+  const place = /\.APIKey(Header|Query|Cookie)$/.exec(name)?.[1]?.toLowerCase()
+  // These are asked about nothing, too.
+  if (!place || !own || !meetsStrangers(tracer, own)) return undefined
+  const key = plainTextOf(attribute(tracer, own, 'param_name')) ?? (place === 'cookie' ? 'sessionid' : 'key')
+  return place === 'cookie'
+    ? signInWithCookie(key)
+    : { name: 'apiKey', scheme: { type: 'apiKey', in: place, name: key } }
 }
 
 const decorator =

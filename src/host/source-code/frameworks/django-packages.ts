@@ -1,17 +1,20 @@
 /** Something of a package answers this method. */
 export const answering = 'django.answering'
 
-/** What packages answer whose lists of addresses a program includes. */
+/**
+ * What packages answer whose lists of addresses a program includes: to everybody, or to those who have signed in on
+ * their pages. Of others, the settings of the package decide it.
+ */
 const packages: Record<string, string> = {
   'django.contrib.auth.urls': `
-    GET,POST login/
-    POST logout/
-    GET,POST password_change/
-    GET password_change/done/
-    GET,POST password_reset/
-    GET password_reset/done/
-    GET,POST reset/<uidb64>/<token>/
-    GET reset/done/`,
+    GET,POST login/ public
+    POST logout/ public
+    GET,POST password_change/ session
+    GET password_change/done/ session
+    GET,POST password_reset/ public
+    GET password_reset/done/ public
+    GET,POST reset/<uidb64>/<token>/ public
+    GET reset/done/ public`,
   'dj_rest_auth.urls': `
     POST password/reset/
     POST password/reset/confirm/
@@ -47,20 +50,20 @@ const packages: Record<string, string> = {
     POST token/login/
     POST token/logout/`,
   'allauth.urls': `
-    GET,POST signup/
-    GET,POST login/
+    GET,POST signup/ public
+    GET,POST login/ public
     GET,POST logout/
-    GET,POST reauthenticate/
-    GET,POST password/change/
-    GET,POST password/set/
-    GET inactive/
-    GET,POST email/
-    GET confirm-email/
-    GET,POST confirm-email/<key>/
-    GET,POST password/reset/
-    GET password/reset/done/
-    GET,POST password/reset/key/<uidb36>-<key>/
-    GET password/reset/key/done/`,
+    GET,POST reauthenticate/ session
+    GET,POST password/change/ session
+    GET,POST password/set/ session
+    GET inactive/ public
+    GET,POST email/ session
+    GET confirm-email/ public
+    GET,POST confirm-email/<key>/ public
+    GET,POST password/reset/ public
+    GET password/reset/done/ public
+    GET,POST password/reset/key/<uidb36>-<key>/ public
+    GET password/reset/key/done/ public`,
   'allauth.headless.urls': `
     GET <client>/v1/config
     POST <client>/v1/auth/login
@@ -98,43 +101,52 @@ const packages: Record<string, string> = {
     POST identity/o/api/device/code
     GET identity/o/api/userinfo`,
   'oauth2_provider.urls': `
-    GET,POST authorize/
+    GET,POST authorize/ session
     POST token/
     POST revoke_token/
     POST introspect/
-    GET applications/
-    GET,POST applications/register/
-    GET applications/<pk>/
-    GET,POST applications/<pk>/delete/
-    GET,POST applications/<pk>/update/
-    GET authorized_tokens/
-    GET,POST authorized_tokens/<pk>/delete/`,
+    GET applications/ session
+    GET,POST applications/register/ session
+    GET applications/<pk>/ session
+    GET,POST applications/<pk>/delete/ session
+    GET,POST applications/<pk>/update/ session
+    GET authorized_tokens/ session
+    GET,POST authorized_tokens/<pk>/delete/ session`,
   'social_django.urls': `
-    GET login/<backend>/
-    GET,POST complete/<backend>/
-    POST disconnect/<backend>/
-    POST disconnect/<backend>/<association_id>/`,
+    GET login/<backend>/ public
+    GET,POST complete/<backend>/ public
+    POST disconnect/<backend>/ session
+    POST disconnect/<backend>/<association_id>/ session`,
   'django_prometheus.urls': 'GET metrics',
   'health_check.urls': 'GET',
-  'django.conf.urls.i18n': 'POST setlang/',
+  'django.conf.urls.i18n': 'POST setlang/ public',
 }
 packages['rest_auth.urls'] = packages['dj_rest_auth.urls']!
 packages['rest_auth.registration.urls'] = packages['dj_rest_auth.registration.urls']!
 
-interface Known {
+export interface Known {
   method: string
   path: string
+  who?: 'public' | 'session'
 }
 
 export const pathsOfPackage = (name: string): Known[] =>
   (packages[name]?.trim().split('\n') ?? []).flatMap((line) => {
-    const [methods = '', path = ''] = line.trim().split(' ')
+    const [methods = '', path = '', who] = line.trim().split(' ')
     // Browsers and apps have addresses of their own.
     const paths = /<client>/.test(path)
       ? ['browser', 'app'].map((one) => path.replace('<client>', one))
       : [path]
-    return paths.flatMap((one) => methods.split(',').map((method) => ({ method, path: one })))
+    return paths.flatMap((one) =>
+      methods.split(',').map((method) => ({ method, path: one, ...(who && { who: who as Known['who'] }) })),
+    )
   })
+
+/** Whom views of the framework itself let in. */
+export function admitted(name: string): Known['who'] {
+  if (!name.startsWith('django.contrib.auth.')) return undefined
+  return /PasswordChange/.test(name) ? 'session' : 'public'
+}
 
 /** What a view of a package takes, by its name: those that let somebody in or out want a body, others show something. */
 export function methodsOfForeign(name: string): string[] {
@@ -153,7 +165,7 @@ export function methodsOfForeign(name: string): string[] {
       : ['GET']
   }
   if (/\.LogoutView$/.test(name)) return ['POST']
-  return /(?:Login|Sign[uU]p|Password(?:Change|Reset|ResetConfirm))View$/.test(name)
+  return /(?:Login|Sign[uU]p|Register|Registration|Password(?:Change|Reset|ResetConfirm))View$/.test(name)
     ? ['GET', 'POST']
     : ['GET']
 }

@@ -76,6 +76,12 @@ export function letsStrangersIn(
   return first && isMore ? 'some' : first
 }
 
+/** Whether a function that is asked about a request says yes to everybody. */
+export function letsAllIn(tracer: Tracing, asked: Located<'function'>): boolean {
+  const { value } = surely(tracer, asked, [])
+  return value?.is === 'constant' && value.value === true && value.isSure === true
+}
+
 /** What `get_permissions` gives, or puts into the place of the others; nothing where only the running program knows. */
 export function chosenRules(tracer: Tracing, method: Located<'function'>): Value | undefined {
   const { value, names } = surely(tracer, method, [])

@@ -1,7 +1,18 @@
 import type { FunctionCode } from '../code'
+import { bothRules } from '../libraries/python-texts'
 import type { Contract, SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { allOf, itemsOf, list, type Module, membersOf, object, oneOf, type Value } from '../program/values'
+import {
+  allOf,
+  itemsOf,
+  type Located,
+  list,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  type Value,
+} from '../program/values'
 import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
 import {
   attribute,
@@ -94,23 +105,36 @@ export function readPermissions(
   const isToldElsewhere = !said && view && foreignBases(tracer, view).some((name) => letsIn.test(name))
   if (isToldElsewhere) contract.gaps.add('auth-unknown')
   const usual = isRest && !isToldElsewhere ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined
-  const rules = said ?? (usual && list(itemsOf(usual).map((rule) => classNamed(tracer, rule, module))))
+  // `[AllowAny] if IS_OPEN else [IsAuthenticated]`: only the running program knows.
+  if (allOf(said ?? usual).length > 1) {
+    contract.gaps.add('auth-unknown')
+    return
+  }
+  const asked = said
+    ? itemsOf(said).flatMap(apart)
+    : itemsOf(usual).map((rule) => classNamed(tracer, rule, module))
+  const rules = list(asked)
   const names = namesIn(rules)
   const permissions = names.join()
   if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
     contract.gaps.add('auth-unknown')
   if (view && basesOf(tracer, view).some((name) => /^(?:Access|UserPassesTest)Mixin$/.test(name)))
     contract.gaps.add('auth-unknown')
-  // One of several rules that are joined is not all that is asked.
-  const isJoined = permissions.includes('&') || (names.length > 0 && !permissions)
-  // All of them have to let somebody in.
-  const letting = itemsOf(rules).map((rule, index) => {
-    const name = names[index]!
+  // Nobody can tell what is asked here.
+  const isJoined = names.length > 0 && !permissions
+  const lets = (rule: Value) => {
+    const name = nameOf(rule)
     const opens =
       /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
-    if (opens && !asksItself(tracer, oneOf(rule))) return 'all'
-    const asked = view ? viewAt(contract, view, action) : object([])
-    return letsStrangersIn(tracer, oneOf(rule), contract.method, route.path.includes('<'), asked)
+    if (opens && !asksItself(tracer, rule)) return 'all'
+    const about = view ? viewAt(contract, view, action) : object([])
+    return letsStrangersIn(tracer, rule, contract.method, route.path.includes('<'), about)
+  }
+  // All of them have to let somebody in. Of one or another, `IsOwner | IsShared`, either may be what counts.
+  const letting = asked.map((rule) => {
+    const ways = allOf(rule)
+    if (ways.length === 1) return lets(rule)
+    return ways.some((way) => apart(way).every((one) => !nameOf(one) || lets(one))) ? 'some' : undefined
   })
   const isOpen = !permissions || letting.every(Boolean)
   if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
@@ -140,6 +164,36 @@ export function readPermissions(
     if (own) contract.signedInBy(own)
     else contract.gaps.add('auth-unknown')
   }
+}
+
+/** `IsGuest & IsReadOnly` are two rules. */
+const apart = (rule: Value): Value[] =>
+  rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
+
+/** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
+export function admit({ tracer, contract }: Reading, who: 'public' | 'session' | undefined): void {
+  if (who === 'session') askForSession(contract)
+  else if (who === 'public' && !isClosed(tracer)) contract.isOpen = true
+  else contract.gaps.add('auth-unknown')
+}
+
+/** `return create_order(request)`: who only hands requests on lets those in who get on there. */
+export function askBehind({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {
+  if (contract.security.size > 0) return
+  const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  const handed = [...source.matchAll(/^\s*return (\w+)\(request\b/gm)].map(([, name]) => name!)
+  if (handed.length !== source.match(/\breturn\b/g)?.length) return
+  const ways = handed
+    .filter((name) => [...contract.called].some((one) => one.endsWith(`.${name}`)))
+    .map((name) => {
+      const next = oneOf(tracer.names.find(scope.module, name, 'value'))
+      return next.is === 'function'
+        ? signInOfMarks(tracer, next.code.marks, next.scope.module, 'sessionid')
+        : undefined
+    })
+  if (!ways[0] || ways.includes(undefined)) return
+  contract.signedInBy(ways[0])
+  contract.gaps.delete('auth-unknown')
 }
 
 /** A rule of the program's own, whatever it is called, may ask for more than its name says. */
@@ -191,7 +245,7 @@ function isOfFramework(tracer: Tracing, code: FunctionCode | undefined, view: Vi
   const bases = basesOf(tracer, view)
   return !bases.some((name) => name === 'View' || Object.hasOwn(pageMethods, name) || handsOut.test(name))
 }
-const handsOut = /^Token(?:Obtain|Refresh|Verify|View)\w*$/
+const handsOut = /^(?:Token(?:Obtain|Refresh|Verify|View)\w*|Obtain(?:AuthToken|JSONWebToken)\w*)$/
 
 /** What a view does with a request before it reaches its method. */
 const first =

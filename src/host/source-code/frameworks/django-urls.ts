@@ -69,9 +69,9 @@ const include: Native = ({ tracer, args, module, line }) => {
   }
   // `include(djoser.urls)`
   const known = pathsOfPackage(name ?? (one.is === 'outside' ? one.path : ''))
-  const paths = known.map(({ method, path }) =>
+  const paths = known.map((one) =>
     outside('django.path', {
-      data: { path, handler: outside(answering, { data: method }), line, module } satisfies Listed,
+      data: { path: one.path, handler: outside(answering, { data: one }), line, module } satisfies Listed,
     }),
   )
   return withNames(paths.length > 0 ? list(paths) : one)

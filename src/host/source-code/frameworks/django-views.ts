@@ -1,4 +1,6 @@
-import type { Tracing } from '../program/natives'
+import { partly } from '../libraries/python'
+import { isMethod } from '../program/contract'
+import type { Call, Tracing } from '../program/natives'
 import {
   isTrue,
   itemsOf,
@@ -7,13 +9,15 @@ import {
   membersOf,
   object,
   oneOf,
+  outside,
   plainTextOf,
   sure,
+  unknown,
   type Value,
 } from '../program/values'
 import { followView, readAction, readOwn } from './django-actions'
-import { attribute, basesOf, foreignBases, methodNamed } from './django-classes'
-import { answering, methodsOfForeign } from './django-packages'
+import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
+import { admitted, answering, type Known, methodsOfForeign } from './django-packages'
 import {
   actionMethods,
   actionsOf,
@@ -24,7 +28,7 @@ import {
   usual,
   verbs,
 } from './django-ready'
-import { readPermissions } from './django-sign-in'
+import { admit, askBehind, readPermissions } from './django-sign-in'
 import { lostViewSets, type ViewSets } from './django-urls'
 import { allMethods } from './marks'
 import { joinPaths, type Reading, type Router } from './routes'
@@ -32,15 +36,26 @@ import { demandsSomebody } from './script-handlers'
 
 // The routes of one view, and those of a set of them.
 
+/** `@only('POST')`, where a decorator of the program's own asks for the method. */
+function looksAtMethod(tracer: Tracing, name: string, module: Module): boolean {
+  const own = oneOf(tracer.names.find(module, name, 'value'))
+  if (own.is !== 'function') return false
+  const { code, scope } = own
+  return /\brequest\.method\b/.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine))
+}
+
 /** `@api_view(['GET'])`, `@require_POST`, `@require_http_methods(['GET', 'PUT'])`; others take all. */
 function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>): string[] {
   for (const { name, args } of code.marks) {
     const only = /(?:^|\.)require_(GET|POST|safe)$/.exec(name)?.[1]
     if (only) return [only === 'safe' ? 'GET' : only]
-    if (!/(?:^|\.)(?:api_view|require_http_methods)$/.test(name)) continue
-    const said = args[0] && tracer.evaluate(args[0].value, scope.module.scope)
-    const methods = itemsOf(said).flatMap((one) => plainTextOf(one) ?? [])
-    return methods.length > 0 ? methods : ['GET']
+    const isOfFramework = /(?:^|\.)(?:api_view|require_http_methods)$/.test(name)
+    if (!isOfFramework && !looksAtMethod(tracer, name, scope.module)) continue
+    const said = args.map(({ value }) => tracer.evaluate(value, scope.module.scope))
+    const methods = said.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(plainTextOf)
+    const known = methods.flatMap((one) => (one && isMethod(one) ? one.toUpperCase() : []))
+    if (isOfFramework) return known.length > 0 ? known : ['GET']
+    if (known.length > 0 && known.length === methods.length) return known
   }
   return ['*']
 }
@@ -74,6 +89,16 @@ function inPlaceOf(tracer: Tracing, given: Value): Value {
   return opened(inner).view.is === 'type' ? inner : given
 }
 
+/** `path('news', NewsFeed())`: an object answers as one of its methods does; so does a function that has got a part of what it takes. */
+function calledIn(tracer: Tracing, value: Value): Value {
+  if (value.is === 'outside' && value.path === partly) return oneOf((value.data as Call).args[0])
+  const type = value.is === 'object' || value.is === 'instance' ? typeOf(tracer, value) : unknown
+  if (type.is !== 'type') return value
+  const own = methodNamed(tracer, type, '__call__')
+  const feed = foreignBases(tracer, type).find((name) => name.endsWith('.Feed'))
+  return own ? { ...own, self: value } : feed ? outside(feed) : value
+}
+
 export function addView(
   tracer: Tracing,
   router: Router,
@@ -83,7 +108,8 @@ export function addView(
   module: Module,
   only?: string,
 ): void {
-  const { view, around, actions } = opened(inPlaceOf(tracer, given))
+  const { view: said, around, actions } = opened(inPlaceOf(tracer, given))
+  const view = calledIn(tracer, said)
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
     if (!isAllowed(tracer, view, method)) return
     const read = (reading: Reading) => {
@@ -107,18 +133,24 @@ export function addView(
       add(method, view, (reading) => {
         readPermissions(reading, view.code, undefined)
         followView(reading)
+        askBehind(reading, view)
       })
     }
   }
   const foreign = view.is === 'outside' ? signInViews[view.path.split('.').at(-1)!] : undefined
   if (foreign) add('POST', view, foreign)
   else if (view.is === 'outside') {
-    const said = view.path === answering ? [view.data as string] : undefined
+    const known = view.path === answering ? (view.data as Known) : undefined
+    const who = known ? known.who : admitted(view.path)
     // `TemplateView.as_view(template_name='about.html')`
-    if (!said && usual(pageMethods, view.path)) addPages(view.path)
+    if (!known && usual(pageMethods, view.path)) addPages(view.path)
     else
-      for (const method of said ?? (view.data === undefined ? methodsOfForeign(view.path) : []))
-        add(method, view, ({ contract }) => contract.gaps.add('auth-unknown'))
+      for (const method of known
+        ? [known.method]
+        : view.data === undefined
+          ? methodsOfForeign(view.path)
+          : [])
+        add(method, view, (reading) => admit(reading, who))
   }
   if (view.is !== 'type') return
   if (actions) {
@@ -145,16 +177,22 @@ export function addView(
     }
     addPages(base)
   }
-  if (own.size === 0) addInherited()
+  addInherited()
 
   /** `class Login(TokenObtainPairView)` only changes how a view of a package answers. */
   function addInherited(): void {
     for (const base of foreignBases(tracer, view as Located<'type'>)) {
       const letIn = signInViews[base.split('.').at(-1)!]
-      if (letIn) add('POST', view, letIn)
-      else if (isWhole(base))
-        for (const method of methodsOfForeign(base))
-          add(method, view, ({ contract }) => contract.gaps.add('auth-unknown'))
+      const methods = isWhole(base) ? methodsOfForeign(base) : []
+      if (letIn && own.size === 0) add('POST', view, letIn)
+      // Beside methods of its own, only what surely answers several has others left.
+      else if (!letIn && (own.size === 0 || methods.length > 1))
+        for (const method of methods)
+          if (!own.has(method))
+            add(method, view, (reading) =>
+              // What is changed may ask for more.
+              admit(reading, admitted(base) === 'session' ? 'session' : undefined),
+            )
     }
   }
 }

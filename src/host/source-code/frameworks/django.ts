@@ -1,5 +1,5 @@
 import { recordOf } from '../../../base/record'
-import { bytesOfBody } from '../libraries/python-bodies'
+import { plainBody } from '../libraries/python-bodies'
 import { contains } from '../program/builtins'
 import type { Contract } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
@@ -167,7 +167,7 @@ export const djangoRest: Framework = {
     'django.conf.settings.*': (_, tracer, name) => settingNamed(tracer, name),
     ...methodsOf(['django.Request', 'self.request'], {
       data: body,
-      body: bytesOfBody,
+      body: plainBody,
       ...each('query_params GET', part('query')),
       headers: part('header'),
       META: (_: Value, { contract }: Call['tracer']) => ({
@@ -181,6 +181,7 @@ export const djangoRest: Framework = {
       }),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
     }),
+    'django.form.cleaned_data': (self) => Shape.in(self)?.value,
     'django.serializer.data': (self) => Shape.in(self)?.value,
     'django.serializer.errors': () => ({ is: 'shaped', schema: { type: 'object' } }),
     'django.serializer.validated_data': (self) => Shape.in(self)?.value,

@@ -409,7 +409,11 @@ export const express: Framework = {
       headers: (_, { contract }) => ({ is: 'input', input: contract.header }),
       method: (_, { contract }) => contract.methodAsked,
       session: (_, tracer) => sessionAsked(tracer),
-      user: (_, tracer) => personAsked(tracer),
+      // Where guards of most programs put whom they have found.
+      ...each(
+        'user currentUser authUser loggedInUser userId auth account',
+        (_: Value, tracer: Call['tracer']) => personAsked(tracer),
+      ),
       originalUrl: (_, { contract }) => contract.addressSeen('whole'),
       ...each('path url', (_: Value, { contract }: Call['tracer']) => contract.addressSeen('below')),
       cookies: (_, { contract }) => ({ is: 'input', input: contract.cookie }),

@@ -22,7 +22,7 @@ import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import type { Framework } from './framework'
 import { angles } from './path-styles'
-import { asksForToken, signInOf, signInOfMarks } from './python-guards'
+import { asksForToken, signInOf, signInOfGuard, signInOfMarks } from './python-guards'
 import { type MadeResponse, responseIn } from './python-responses'
 import { classRefuses, marksRefuse, mayRefuse } from './refusing'
 import { type Reading, type Router, Routers, routerIn, routerValue } from './routes'
@@ -138,9 +138,12 @@ function noteSignIn(reading: Reading, owner?: Value): void {
     ),
     ...before.map(nameOf),
   ]
-  const own = marked.flatMap((one) =>
-    one.is === 'function' ? (signInOfMarks(tracer, one.code.marks, one.scope.module, 'session') ?? []) : [],
-  )[0]
+  const own = [
+    ...marked.map((one) =>
+      one.is === 'function' ? signInOfMarks(tracer, one.code.marks, one.scope.module, 'session') : undefined,
+    ),
+    ...before.map((one) => signInOfGuard(tracer, one, 'session')),
+  ].find(Boolean)
   if (marks.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
   else if (own) contract.signedInBy(own)
   else if (marks.some((name) => /^auth\.login_required$|basic_auth/.test(name)))

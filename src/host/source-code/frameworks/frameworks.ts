@@ -17,6 +17,7 @@ import type { Framework } from './framework'
 import { gin } from './gin'
 import { gorillamux } from './gorillamux'
 import { hono } from './hono'
+import { huma } from './huma'
 import { iris } from './iris'
 import { jaxrs } from './jaxrs'
 import { koa } from './koa'
@@ -59,6 +60,7 @@ export const frameworks: Record<FrameworkId, Framework> = {
   echo,
   fiber,
   iris,
+  huma,
   spring,
   jaxrs,
   micronaut,

@@ -22,9 +22,9 @@ export const turnsAway = new RegExp(`${sendsAway.source}|\\.Abort\\w*\\(`, 'i')
 const letsStrangersPass =
   /(?:==\s*(?:""|0|nil)|!\w*(?:must|enabled?|require|private)\w*)\s*\{\s*(?:return\s+)?(?:\w+\.Next\(\)|next\.ServeHTTP\([^)]*\)|next\(\w+\))/i
 
-/** `if err == nil {`, `if user != nil {`: what follows is about people who said who they are. */
+/** `if err == nil {`, `if user != nil {`, `if userID > 0 && isGone {`: what follows is about people who said who they are. */
 const isSomebody =
-  /\bif [^{\n]*(?:\berr\w* == nil|\b(?:user|token|session|claims|account)\w* != (?:nil|"")) \{/g
+  /\bif [^{\n]*(?:\berr\w* == nil|\b(?:user|token|session|claims|account)\w* (?:!= (?:nil|""|0)|> 0)(?: &&[^{|\n]*)?) \{/g
 
 /** Whether a guard refuses nobody but those who said who they are. */
 export function isForKnown(words: string): boolean {

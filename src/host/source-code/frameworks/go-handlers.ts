@@ -1,4 +1,4 @@
-import type { Contract } from '../program/contract'
+import { type Contract, formType } from '../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
   allOf,
@@ -85,6 +85,17 @@ export const formValue: Native = ({ tracer, args }) => {
       .bodyAs(isMultipart ? 'multipart/form-data' : 'application/x-www-form-urlencoded')
       .get(name),
   }
+}
+
+const takesForm = ({ method }: Contract) => /^(?:POST|PUT|PATCH)$/.test(method)
+
+/** `r.Form` has what the address says, too: without a body that is all. */
+const form = (value: Value, tracer: Call['tracer']) => {
+  const { contract } = tracer
+  if (!takesForm(contract)) return part('query')(value, tracer)
+  const isMultipart = contract.bodyTypes.has('multipart/form-data')
+  const input = contract.bodyAs(isMultipart ? 'multipart/form-data' : formType)
+  return { is: 'input' as const, input }
 }
 
 export const formFile: Native = ({ tracer, args }) => {
@@ -216,7 +227,10 @@ export const httpKnowledge: Knowledge = {
     'alice.New': chained(true),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),
     ...each(`${chain}.Then ${chain}.ThenFunc`, ended),
-    ...each('http.HandlerFunc gin.WrapH gin.WrapF echo.WrapHandler adaptor.HTTPHandler', itself),
+    ...each(
+      'http.HandlerFunc gin.HandlerFunc gin.WrapH gin.WrapF echo.WrapHandler adaptor.HTTPHandler',
+      itself,
+    ),
     'any.ServeHTTP': serveWith,
     ...each('any.Execute any.ExecuteTemplate', page),
     'http.Request.URL.Path=': readdressed,
@@ -236,7 +250,12 @@ export const httpKnowledge: Knowledge = {
         tracer.contract.bodyAs('multipart/form-data')
         return list([unknown, unknown])
       },
-      ...each('ParseForm ParseMultipartForm', () => unknown),
+      ParseForm: () => unknown,
+      ParseMultipartForm: ({ tracer: { contract } }) => {
+        contract.bodyTypes.delete(formType)
+        if (takesForm(contract)) contract.bodyAs('multipart/form-data')
+        return unknown
+      },
       PathValue: partNamed('path'),
       Cookie: (call) => list([partNamed('cookie')(call) ?? unknown, unknown]),
       BasicAuth: ({ tracer }) => {
@@ -260,7 +279,8 @@ export const httpKnowledge: Knowledge = {
       }),
       Method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
       ...each('URL.Path RequestURI', (_: Value, { contract }: Call['tracer']) => contract.addressAsked),
-      Form: part('query'),
+      Form: form,
+      PostForm: form,
     }),
   },
 }

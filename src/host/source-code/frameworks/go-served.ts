@@ -2,6 +2,7 @@ import { named } from '../code'
 import { Contract } from '../program/contract'
 import type { Call, Native, Tracing } from '../program/natives'
 import {
+  allOf,
   hole,
   type Located,
   type Module,
@@ -26,14 +27,37 @@ export const request = 'http.Request'
 export const httpStyle = braces(true)
 
 /** `func(next http.Handler) http.Handler` makes what stands before the others. */
-export function guardMade({ tracer, route }: Reading, guard: Value): Value {
+export function guardMade(reading: Reading, guard: Value): Value {
+  const { tracer, route } = reading
   const one = oneOf(guard)
+  // `middleware.Maybe(signedIn, isPrivate)`
+  if (one.is === 'outside' && one.path === 'middleware.Maybe()' && one.args?.length === 2) {
+    const isMeant = holdsFor(reading, one.args[1]!)
+    if (isMeant === undefined) return guard
+    return isMeant ? guardMade(reading, one.args[0]!) : outside('middleware.Maybe', { data: false })
+  }
   const returns = one.is === 'function' ? JSON.stringify(one.code.returns ?? '') : ''
   const [, next] = /"((?:http|echo)\.Handler(?:Func)?)"/.exec(returns) ?? []
   const made = next ? oneOf(tracer.call(one, [outside(next)], route.module)) : one
   // What it makes has no name of its own.
   const name = one.is === 'function' ? madeOf(one).code.name : undefined
   return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
+}
+
+/** What a function says of a request for this address, if that is sure. */
+function holdsFor({ tracer, route, path }: Reading, test: Value): boolean | undefined {
+  const { contract, thrown } = tracer
+  const whole = path.replace(/\{(\w*)[^}]*\}/g, (_, name: string) => hole(name))
+  tracer.contract = new Contract(contract.method)
+  Object.assign(tracer.contract, { isAnswering: true, address: whole, seen: { whole, below: whole } })
+  try {
+    const value = tracer.limited(2000, () => tracer.call(test, [outside(request)], route.module))
+    const said = allOf(value).find((one) => one.is === 'constant' && one.isSure)
+    return said?.is === 'constant' ? said.value === true : undefined
+  } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
 }
 
 /** `guard(signedIn).handler` is a method of the function `signedIn`. */
@@ -72,7 +96,12 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
     const held = [...one.members.values()].find(
       (member) => member.is === 'outside' && member.data instanceof Router,
     )
-    return routerIn(tracer, held)
+    // `struct { http.Handler }` serves as that does.
+    return held
+      ? routerIn(tracer, held)
+      : depth < 5
+        ? routerIn(tracer, one.members.get('Handler'), depth + 1)
+        : undefined
   }
   if (one.is !== 'function' || depth > 5) return undefined
   const { code } = one

@@ -1,6 +1,7 @@
 import type { CodePlace } from '../../../codescan/model/records'
-import type { Mark, Parameter } from '../code'
+import type { Expression, Mark, Parameter } from '../code'
 import type { Tracing } from '../program/natives'
+import { type Module, plainTextOf } from '../program/values'
 import { isTestFile } from '../test-files'
 import { opensToAll } from './java-marks'
 
@@ -40,12 +41,28 @@ const configurers = ['WebMvcConfigurer', 'WebMvcConfigurationSupport', 'WebMvcCo
 const putsGuard = /\baddInterceptor\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|permission|\bSa[A-Z])/i
 
 /** The files with classes that build on one of these. */
-function* sources({ program }: Tracing, names: readonly string[]): Generator<string> {
+function* sources(tracer: Tracing, names: readonly string[]): Generator<string> {
   for (const name of names) {
-    for (const { path } of program.building('java', name))
-      if (!/(?:^|\/)tests?\//i.test(path)) yield program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    for (const module of tracer.program.building('java', name))
+      if (!/(?:^|\/)tests?\//i.test(module.path)) yield sourceWithNames(tracer, module)
   }
 }
+
+/** The code of a file, with the names of the headers that it asks for: `request.getHeader(Shop.KEY_HEADER)`. */
+function sourceWithNames(tracer: Tracing, module: Module): string {
+  const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+  return source.replace(asksHeader, (asked, getter, name: string) => {
+    const [first = '', ...rest] = name.split('.')
+    const own = new RegExp(`\\b${rest.at(-1) ?? first}\\s*=\\s*"([^"]*)"`).exec(source)?.[1]
+    const value = rest.reduce<Expression>((of, name) => ({ is: 'member', of, name }), {
+      is: 'name',
+      name: first,
+    })
+    const said = own ?? plainTextOf(tracer.evaluate(value, module.scope))
+    return said === undefined ? asked : `${getter}("${said}")`
+  })
+}
+const asksHeader = /\b(getHeader(?:String)?)\(\s*((?:\w+\.)*[A-Z][A-Z\d_]+)\s*\)/g
 
 /** `new HttpServletRequestWrapper(request) { public String getRequestURI() { … } }`: routes see other addresses than callers write. */
 const changesAddress =
@@ -79,8 +96,16 @@ export const letsIn = (tracer: Tracing, mark: Mark): boolean =>
 /** The code of all that looks at who comes, in its own way. */
 export function* guardSources(tracer: Tracing): Generator<string> {
   yield* sources(tracer, [...readers, ...resolvers])
-  for (const source of sources(tracer, [...filters, ...interceptors])) if (refuses.test(source)) yield source
+  const strict = [...sources(tracer, [...filters, ...interceptors])].filter((source) => refuses.test(source))
+  yield* strict
+  // `new ApiKeyService(request).authenticate()`: somebody else may look at what they send.
+  const helpers = new Set(
+    strict.flatMap((source) => [...source.matchAll(asksHelper)].map(([, name]) => name!)),
+  )
+  for (const name of helpers)
+    for (const module of tracer.program.defining('java', name)) yield sourceWithNames(tracer, module)
 }
+const asksHelper = /\bnew\s+(\w*(?:Auth(?!or)|Token|Session|ApiKey)\w*(?<!Exception))\(/g
 
 /** `context.addFilter(authentication, "/api/*", …)` where a program starts its server. */
 export function noteFilters({ found }: Tracing, source: string): void {

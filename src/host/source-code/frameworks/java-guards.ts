@@ -16,12 +16,16 @@ const asksForMark =
   /\b(?:getMethodAnnotation|hasMethodAnnotation|getAnnotation|isAnnotationPresent|findAnnotation)\(\s*(?:\w+,\s*)?(\w+)\.class/g
 const asksForPath = /\bget(?:RequestUR[IL]|ServletPath|PathInfo|Path|AbsolutePath|UriInfo)\(\)|\bSaRouter\b/
 
+/** The marks of methods that a guard looks for. */
+export const marksIn = (source: string) =>
+  [...source.matchAll(asksForMark)].map(([, name]) => ({ name: name!, args: [], line: 0 }))
+
 /**
  * Whether it lets nobody through but who has signed in, and whom a mark of a method lets in.
  * @param passes whether it seems to let people through who show nothing; one that looks for such a mark means all others
  */
 export function isStrict(source: string, passes = false): boolean {
-  const names = [...source.matchAll(asksForMark)].map(([, name]) => ({ name: name!, args: [], line: 0 }))
+  const names = marksIn(source)
   return (
     refuses.test(source) &&
     !asksForPath.test(source) &&

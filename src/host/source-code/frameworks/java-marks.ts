@@ -51,9 +51,9 @@ export function withMeaningsOf(tracer: Tracing, method: Located<'function'>): Lo
 
 const asks =
   /secured|auth(?!or(?!i[sz]))|authorit(?:y|ies)|permission|requires?(?:role|login|user|admin)|checklogin|rolesallowed|admin_?only|login_?required/i
-const opens = /anon|public|ignore|skip|permitall|without|^no|pass|unauth|optional/i
+const opens = /anon|public|ignore|skip|permitall|without|^no|not_?(?:required|needed)|pass|unauth|optional/i
 
 /** Whether an annotation, whoever understands it, speaks of people who have signed in. */
 export const asksForSignIn = ({ name }: Mark): boolean => asks.test(name) && !opens.test(name)
 export const opensToAll = ({ name }: Mark): boolean =>
-  opens.test(name) && /anon|auth|login|permit|public|token/i.test(name)
+  opens.test(name) && /anon|auth|login|sign_?in|permit|public|token|^SaIgnore$/i.test(name)

@@ -17,17 +17,17 @@ const isBuild =
 const unneeded =
   /<(dependencyManagement|build|profiles|exclusions|parent)>[\s\S]*?<\/\1>|<dependency>(?:(?!<\/dependency>)[\s\S])*<scope>test<\/scope>[\s\S]*?<\/dependency>/g
 
-function nameInMaven(pom: string): string | undefined {
+export function nameInMaven(pom: string): string | undefined {
   return /<artifactId>\s*([^<\s]+)/.exec(pom.replace(unneeded, '').replace(/<dependencies>[\s\S]*/, ''))?.[1]
 }
 
-const neededInMaven = (pom: string): string[] =>
+export const neededInMaven = (pom: string): string[] =>
   [...pom.replace(unneeded, '').matchAll(/<dependency>[\s\S]*?<artifactId>\s*([^<\s]+)/g)].map(
     ([, name]) => name!,
   )
 
 /** `implementation project(':shop:web')`, `api(projects.shop.userApi)` */
-const neededInGradle = (script: string): string[] =>
+export const neededInGradle = (script: string): string[] =>
   [
     ...script.matchAll(
       /\b(?!test)\w+[ (]+(?:project\(\s*(?:path\s*[:=]\s*)?['"]:?([\w:.-]+)['"]|projects\.([\w.]+))/g,

@@ -24,16 +24,25 @@ export function noteWay({ found }: Tracing, signIn: SignIn): void {
   found.set(heard, [...((found.get(heard) as SignIn[] | undefined) ?? []), signIn])
 }
 
+/** `sa-token: { token-name: shop-token }`: this one has a name of its own for it. */
+function tokenNamed(settings: readonly string[]): SignIn | undefined {
+  const own = settings.find((text) => /^\s*sa-token[.:]/m.test(text))
+  if (!own) return undefined
+  const [, name = 'satoken'] = /^[\w. -]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own) ?? []
+  return signInWithHeader(name)
+}
+
 /** What the code of the program calls says most, then its settings, then what looks at requests in its own way. */
 export function signInOf(tracer: Tracing): SignIn | undefined {
   const { found, program } = tracer
-  const said = found.get(heard) as SignIn[] | undefined
-  if (said) return strongest(said)
+  const known = found.get(heard) as SignIn[] | undefined
+  if (known) return strongest(known)
   const settings = [...program.settings].flatMap(([path, text]) =>
     isSettings.test(path) && !/(?:^|\/)test\//.test(path) ? [text] : [],
   )
-  const [, set] =
+  const [, said] =
     bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
+  const set = said ?? tokenNamed(settings)
   const read = set ? [set] : [...guardSources(tracer)].flatMap((source) => signInIn(source) ?? [])
   if (read.length === 0) read.push(...sessionOf(tracer))
   found.set(heard, read)

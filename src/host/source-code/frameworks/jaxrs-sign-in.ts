@@ -3,7 +3,8 @@ import type { Tracing } from '../program/natives'
 import type { Located, Module } from '../program/values'
 import { askForSignIn } from './java-controllers'
 import { refuses } from './java-filters'
-import { isStrict, sourceOf } from './java-guards'
+import { isStrict, marksIn, sourceOf } from './java-guards'
+import { opensToAll } from './java-marks'
 import { noteWay } from './java-sign-in'
 import type { Reading } from './routes'
 import { signInBy } from './sign-ins'
@@ -31,8 +32,22 @@ export function noteAccess(reading: Reading, type: TypeCode, { code }: Located<'
   if (isAsked || (!contract.isOpen && closesAll(tracer))) askForSignIn(reading)
 }
 
-/** `if (token == null) return;` lets people through who show nothing. */
-const letsPass = /\breturn\s*;|!=\s*null/
+/** `if (token == null) return;` lets people through who show nothing, unless `if (user == null) throw …` comes at the end. */
+const letsPass = (source: string): boolean =>
+  /\breturn\s*;/.test(source.replace(preflight, '')) ||
+  (/!=\s*null/.test(source) && !wantsSomebody.test(source))
+const preflight = /\bif\s*\([^;{]*\bOPTIONS\b[^;{]*\{?\s*return\s*;/g
+const wantsSomebody =
+  /\b\w*(?:principal|user|identity|session|token)\w*\s*==\s*null\s*\)\s*\{?\s*(?:throw\b|\w+\.abortWith\()/i
+
+/** `if (!method.isAnnotationPresent(Open.class)) context.register(SignedIn.class)`, or only where a mark asks for it */
+function isForSome(tracer: Tracing, { name }: TypeCode): boolean {
+  const registers = new RegExp(`\\bregister\\(\\s*(?:new\\s+)?${name}\\b`)
+  return tracer.program.building('java', 'DynamicFeature').some(({ path }) => {
+    const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    return registers.test(source) && !marksIn(source).every(opensToAll)
+  })
+}
 
 /** `class SignedIn implements ContainerRequestFilter` stands before all resources, unless a mark binds it to some. */
 function closesAll(tracer: Tracing): boolean {
@@ -49,8 +64,9 @@ function closesAll(tracer: Tracing): boolean {
       return (
         filter !== undefined &&
         refuses.test(sourceOf(tracer, module, filter)) &&
-        isStrict(sourceOf(tracer, module, code), letsPass.test(sourceOf(tracer, module, filter))) &&
-        !isBound(code, module)
+        isStrict(sourceOf(tracer, module, code), letsPass(sourceOf(tracer, module, filter))) &&
+        !isBound(code, module) &&
+        !isForSome(tracer, code)
       )
     }),
   )

@@ -16,12 +16,13 @@ import {
   readMethod,
 } from './java-controllers'
 import { javaFilterPlaces, readWebFilters } from './java-filter-places'
+import { asksForSignIn, opensToAll } from './java-marks'
 import { javaServlets } from './java-servlets'
 import { settingNamed } from './java-settings'
 import { beanPlace } from './jaxrs-beans'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
-import { Marks, methodsOfType } from './marks'
+import { Marks, meantIn, methodsOfType, sameMethod } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Router, Routers } from './routes'
 import { mediaTypes } from './spring'
@@ -63,8 +64,9 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
       // What the build makes of a document begins like that, unless the program says more.
       router.prefix = start || (promised?.base ?? '')
       const before = bean ?? placeInContainer(code)
+      const marked = code.sort === 'interface' ? withMarksBelow(tracer, code) : code
       for (const start of marks.paths(path, 'value'))
-        addResource(tracer, router, joinPaths(before, start), code, module, [])
+        addResource(tracer, router, joinPaths(before, start), marked, module, [])
     }
   }
 }
@@ -87,6 +89,28 @@ const answering = ({ program }: Tracing, { sort, name }: TypeCode): Module | und
         .building('java', name)
         .find(({ types }) => [...types.values()].some(({ code }) => code.sort === 'class' && !code.abstract))
     : undefined
+
+/** An interface with the marks of the only class that does what it promises and says who may ask. */
+function withMarksBelow(tracer: Tracing, type: TypeCode): TypeCode {
+  const found = tracer.program.building('java', type.name).flatMap((module) =>
+    [...module.types.values()].flatMap(({ code }) => {
+      const isKept = code.bases.some((base) => base.is === 'named' && base.name === type.name)
+      const saysWho = [code, ...code.methods].some(({ marks }) =>
+        marks.some((mark) => asksForSignIn(mark) || opensToAll(mark)),
+      )
+      return isKept && saysWho && code.sort === 'class' && !code.abstract ? [{ code, module }] : []
+    }),
+  )
+  const [own] = found
+  if (!own || found.length > 1) return type
+  const there = new Marks(tracer, own.module, own.code)
+  const below = (method: FunctionCode) => meantIn(sameMethod(own.code.methods, method)?.marks ?? [], there)
+  return {
+    ...type,
+    marks: [...type.marks, ...meantIn(own.code.marks, there)],
+    methods: type.methods.map((one) => ({ ...one, marks: [...one.marks, ...below(one)] })),
+  }
+}
 
 /** Whether a class, or what it promises, says its own address. */
 const saysPlace = (tracer: Tracing, code: TypeCode, module: Module): boolean =>

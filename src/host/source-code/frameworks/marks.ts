@@ -184,7 +184,7 @@ export function* methodsOfType(
   module: Module,
   bound?: Typed['bound'],
 ): Generator<Located<'function'>> {
-  const promised = new Map<string, FunctionCode>()
+  const promised: FunctionCode[] = []
   const above: Located<'function'>[] = []
   for (const base of type.bases) {
     const of = tracer.meanings.of({ type: base, module, bound })
@@ -193,14 +193,14 @@ export function* methodsOfType(
     const there = new Marks(tracer, of.module, of.code)
     for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {
       for (const { marks } of [method.code, ...method.code.parameters]) meantIn(marks, there)
-      promised.set(signatureOf(method.code), method.code)
+      promised.push(method.code)
       // What an interface does itself nobody has to do again.
       if (of.code.sort === 'class' || method.code.body.length > 0) above.push(method)
     }
   }
   const own = new Set(type.methods.map(signatureOf))
   for (const code of type.methods) {
-    const said = promised.get(signatureOf(code))
+    const said = sameMethod(promised, code)
     const isPlaced = code.marks.some(isPlace)
     const marks = [...code.marks, ...(said?.marks ?? []).filter((one) => !isPlaced || !isPlace(one))]
     const parameters = code.parameters.map((one, index) => ({
@@ -218,3 +218,10 @@ const isPlace = ({ name }: Mark) =>
 
 /** A method takes the place of an inherited one only if it takes as much. */
 const signatureOf = ({ name, parameters }: FunctionCode) => `${name} ${parameters.length}`
+
+/** The one of the same name that takes as much; of several, the one that takes the same. */
+export function sameMethod(all: readonly FunctionCode[], method: FunctionCode): FunctionCode | undefined {
+  const alike = all.filter((one) => signatureOf(one) === signatureOf(method))
+  const typesOf = ({ parameters }: FunctionCode) => JSON.stringify(parameters.map(({ type }) => type))
+  return (alike.length > 1 && alike.findLast((one) => typesOf(one) === typesOf(method))) || alike.at(-1)
+}

@@ -4,6 +4,7 @@ import { type Located, oneOf, plainTextOf, type Scope } from '../program/values'
 import type { Marked, Marks } from './marks'
 import { partsOf } from './nest-apps'
 import { middlewareFor } from './nest-middleware'
+import { sendsAway } from './refusing'
 import type { Reading } from './routes'
 
 // Who has to sign in: marks say which guards stand before a class and its methods, and who needs none.
@@ -46,13 +47,11 @@ export function noteSignIn(
     contract.isOpen = true
     return
   }
-  const said = [
-    ...written,
-    ...middlewareFor(tracer, type, path).map((one) => ({
-      name: one.code.name,
-      source: sourceOf(tracer, one),
-    })),
-  ]
+  const before = middlewareFor(tracer, type, path).map((one) => ({
+    name: one.code.name,
+    source: sourceOf(tracer, one),
+  }))
+  const said = [...written, ...before]
   // Who lets everybody pass may still say how the next one knows them.
   const asking = said.some(({ name }) => !letsPass.test(name) && !knowsPrograms.test(name))
     ? said
@@ -73,7 +72,11 @@ export function noteSignIn(
     contract.gaps.add('auth-unknown')
     contract.isClosed =
       own.some(refusesStrangers) ||
-      (names.match(/\w+(?:Guard|Middleware)\b/g) ?? []).some((name) => asksPeople.test(name))
+      (names.match(/\w+(?:Guard|Middleware)\b/g) ?? []).some(
+        // What stands before all routes may as well only look who is there.
+        (name) =>
+          asksPeople.test(name) && before.every((one) => one.name !== name || sendsAway.test(one.source)),
+      )
   }
 }
 
@@ -119,8 +122,27 @@ const knowsPrograms = /api[_-]?key/i
 function guardIn(tracer: Tracing, written: Expression, scope: Scope): { name: string; source: string } {
   const one = oneOf(tracer.evaluate(written, scope))
   return one.is === 'type'
-    ? { name: one.code.name, source: sourceOf(tracer, one) }
+    ? {
+        name: one.code.name,
+        source: sourceOf(tracer, one) + (asksPeople.test(one.code.name) ? calledBy(tracer, one) : ''),
+      }
     : { name: JSON.stringify(written), source: '' }
+}
+
+/** `return isSessionValid(request)`: a guard may leave it to functions beside it to look who is there. */
+function calledBy(tracer: Tracing, one: Located<'type' | 'function'>, depth = 0): string {
+  const module = one.is === 'type' ? one.module : one.scope.module
+  const names = new Set(
+    Array.from(sourceOf(tracer, one).matchAll(/(?<![.\w])([a-z]\w*)\(/g), ([, name]) => name!),
+  )
+  return [...names]
+    .map((name) => oneOf(tracer.names.find(module, name, 'value')))
+    .flatMap((other) =>
+      other.is === 'function' && other.code !== one.code
+        ? [sourceOf(tracer, other), depth < 1 ? calledBy(tracer, other, depth + 1) : '']
+        : [],
+    )
+    .join('\n')
 }
 
 export const sourceOf = ({ program }: Tracing, one: Located<'type' | 'function'>): string => {

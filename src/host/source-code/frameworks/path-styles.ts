@@ -89,6 +89,7 @@ export const colons = (isStrict = false): PathStyle => ({
     // `/+users` may have more than one slash, and `/users/$` says where the path ends, as every path does.
     withAndWithout(path.replace(/\/\?(?=\*|$)|\/\+/g, '/').replace(/\/?\$$/, ''), optionalGroup)
       .flatMap((one) => withAndWithout(one, /(?:(?<!:\w+)|(?=\{[/.]:))\{([^{}]*[:*][^{}]*|\/)\}/))
+      .flatMap(withEach)
       .flatMap(colonForms),
 })
 
@@ -125,6 +126,17 @@ function colonForms(path: string): PathForm[] {
               isOptional: repeated?.endsWith('?') ?? false,
             },
     ),
+  )
+}
+
+/** `/(v4|latest)/users` has no variable: each of these is an address of its own. */
+function withEach(path: string): string[] {
+  const found = /(?<!:\w+)\((?:\?:)?([\w.-]+(?:\|[\w.-]+){1,5})\)(\??)(?![*+])/.exec(path)
+  if (!found) return [path]
+  const [whole, words = '', optional] = found
+  const end = path.slice(found.index + whole.length)
+  return [...(optional ? [''] : []), ...words.split('|')].flatMap((word) =>
+    withEach(path.slice(0, found.index) + word + end),
   )
 }
 

@@ -1,7 +1,7 @@
 import type { FunctionCode, Mark } from '../code'
 import type { SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
-import { allOf, type Located, type Module, oneOf } from '../program/values'
+import { allOf, type Located, type Module, oneOf, type Value } from '../program/values'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader } from './sign-ins'
 
 // What a handler depends on, or what a decorator puts around it, may let nobody pass who has not signed in.
@@ -9,17 +9,20 @@ import { signInBy, signInIn, signInWithCookie, signInWithHeader } from './sign-i
 export const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 /** It answers 401 to whoever shows nothing, or leads to where people sign in. */
 const wantsSomebody =
-  /\b401\b|HTTP_401|\braise \w*credentials?|unauthori[sz]ed|not_?authenticated|redirect\([^\n]{0,200}(?:log_?in|sign_?in)|\bnot (?:\w+\.)*user\.is_(?:authenticated|staff|superuser|admin)\b/i
+  /\b401\b|HTTP_401|\braise \w*credentials?|unauthori[sz]ed|not_?authenticated|redirect\([^\n]{0,200}(?:log_?in|sign_?in)|\bnot (?:\w+\.)*user\.is_(?:authenticated|staff|superuser|admin)\b|\bnot is_(?:\w+_)?(?:authenticated|logged_?in|signed_?in)\b/i
 /** `@jwt_required()`, `@jwt.requires_auth` */
 export const asksForToken = /(?:jwt|token)_required|token_auth|jwt\w{0,20}\.(?:requires?|has)_\w+/i
 const asksInside = new RegExp(
   `^[ \\t]*@[\\w.]{0,60}(?:${asksForToken.source})\\b(?!\\([^)]*optional=True)`,
   'im',
 )
+/** `return user_passes_test(is_editor)` makes a decorator, unless it looks for those who have not signed in. */
+const isPageTest =
+  /(?:\breturn|=)\s*(?:\w+\.)*user_passes_test\((?![\s\S]*(?:\bnot \w+\.is_authenticated|\.is_anonymous))/
 const isAboutPeople = /auth|user|log_?in|logged|signed|token|jwt|bearer|api_?key|admin|permission|role|scope/i
 /** These look who is there, and let others pass, too; or they ask only for some requests. */
 const isLenient =
-  /\breturn(?:[ \t]+None)?[ \t]*$|\breturn[ \t]+\w*Anonymous|->[^\n]{0,200}(?:Optional|None|Anonymous)|\bif\b[^\n]{0,200}\breq(?:uest)?\.(?:method|path|url|endpoint|blueprint)\b/im
+  /\breturn(?:[ \t]+None)?[ \t]*$|\breturn[ \t]+\w*Anonymous|->(?![ \t]*None[ \t]*:)[^\n]{0,200}(?:Optional|None|Anonymous)|\bif\b[^\n]{0,200}\breq(?:uest)?\.(?:method|path|url|endpoint|blueprint)\b/im
 const soundsLenient = /optional|maybe|anonymous|or_none|guest|public|required_if|^try_|^is_|^has_/i
 const isChoice = /^(?:optional|required|mandatory|auto_error|allow_\w+|anonymous\w*)$/i
 
@@ -38,11 +41,13 @@ export function signInOf(
   const source = program.excerpt(path, code.line, code.lastLine).replace(wordsAside, '')
   // What it puts around a handler has somebody around itself.
   if (asksInside.test(source)) return signInBy('bearerAuth')
+  if (cookie && isPageTest.test(source) && !soundsLenient.test(code.name)) return signInWithCookie(cookie)
   const first = firstCalled(tracer, { code, scope })
   const before = first && depth < 3 ? signInOf(tracer, first, cookie, depth + 1) : undefined
   if (before) return before
-  if (!refusesStrangers(source) || !isAboutPeople.test(source)) return undefined
-  if (isLenient.test(source) || soundsLenient.test(code.name)) return undefined
+  const way = wayToRefusal(source)
+  if (way === undefined || !isAboutPeople.test(source)) return undefined
+  if (isLenient.test(way) || soundsLenient.test(code.name)) return undefined
   if (code.parameters.some(({ name }) => isChoice.test(name))) return undefined
   const own = keyIn(code) ?? signInIn(source)
   if (own) return own
@@ -52,13 +57,14 @@ export function signInOf(
 }
 
 /**
- * Whether it sends somebody away who shows nothing. What stands below `if token:` refuses a wrong one, and below
- * `if mode == PRIVATE:` only some.
+ * What somebody passes who shows nothing, up to where he is sent away; undefined if he is not. What stands below
+ * `if token:` refuses a wrong one, and below `if mode == PRIVATE:` only some.
  */
-function refusesStrangers(source: string): boolean {
-  const around: { depth: number; isOther: boolean }[] = []
+function wayToRefusal(source: string): string | undefined {
+  const around: { depth: number; isOther: boolean; line: string }[] = []
   let others = 0
-  for (const line of source.split('\n')) {
+  const lines = source.split('\n')
+  for (const [at, line] of lines.entries()) {
     const depth = line.search(/\S/)
     // Where a condition ends that takes several lines, we are still within it.
     if (depth < 0 || line[depth] === ')') continue
@@ -67,12 +73,56 @@ function refusesStrangers(source: string): boolean {
     const isOther =
       (/^\s*(?:el)?if\b/.test(line) && !isMissing.test(line) && !isSwitch.test(line)) ||
       /^\s*\w+ = \w*(?:Exception|Error)\(/.test(line)
-    around.push({ depth, isOther })
+    const isRefusal =
+      wantsSomebody.test(line) || (forbids.test(line) && asksWho.test(around.at(-1)?.line ?? ''))
+    around.push({ depth, isOther, line })
     if (isOther) others++
-    if (others === 0 && wantsSomebody.test(line)) return true
+    if (others > 0 || !isRefusal) continue
+    // What comes later is for others, unless it catches him.
+    const isCaught = lines.slice(at + 1).some((one) => /^\s*except\b/.test(one))
+    const isPlain = !isCaught && !around.some((one) => /^\s*el(?:se|if)\b/.test(one.line))
+    return isPlain ? withoutChecks(lines.slice(0, endOfBlock(lines, at))) : source
   }
-  return false
+  return undefined
 }
+
+/** Where what stands below a line ends. */
+function endOfBlock(lines: readonly string[], at: number): number {
+  const depth = lines[at]!.search(/\S/)
+  const end = lines.findIndex((one, index) => index > at && one.trim() !== '' && one.search(/\S/) <= depth)
+  return end < 0 ? lines.length : end
+}
+
+/** Where the ways end that begin with this `if`. */
+function endOfWays(lines: readonly string[], at: number): number {
+  let end = endOfBlock(lines, at)
+  while (end < lines.length && /^\s*el(?:se|if)\b/.test(lines[end]!)) end = endOfBlock(lines, end)
+  return end
+}
+
+const asksMethod = /^\s*if\b[^\n]{0,200}\breq(?:uest)?\.method\b/i
+const refuses =
+  /^\s*(?:if\b.*:\s*)?(?:raise|return)\b.*(?:error|exception|invalid|abort|forbid|denied|bad_?request|\b4\d\d\b)/i
+
+/** `if request.method == 'POST':` may look for something else first, as who sends a form; nobody gets on there. */
+function withoutChecks(lines: readonly string[]): string {
+  const left: string[] = []
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at]!
+    const end = asksMethod.test(line) ? endOfWays(lines, at) : lines.length
+    const isCheck =
+      end < lines.length &&
+      lines.slice(at + 1, end).every((one) => !/\b(?:return|yield)\b/.test(one) || refuses.test(one))
+    if (isCheck) at = end - 1
+    else left.push(line)
+  }
+  return left.join('\n')
+}
+
+/** `if not roles:` */
+const asksWho =
+  /^\s*(?:el)?if\s+not\s+(?:\w+\.)*(?:\w*(?:user|roles?|session|identity|credentials)|(?:(?:access|auth|api|bearer|id|jwt)_?)?(?:token|key))\s*:/i
+const forbids = /\b(?:raise|abort|return)\b.*(?:\b403\b|HTTP_403|forbidden|permission_?denied)/i
 /** `if config['AUTH_REQUIRED']:` is off for those who work on the program. */
 const isSwitch = /\b(?:auth\w*|login)_required\b/i
 const isMissing = /\bnot\b|\bNone\b|!=|<|\bFalse\b|anonymous|guest/i
@@ -105,7 +155,7 @@ function firstCalled(
 }
 
 /** `is_staff = user_passes_test(lambda user: user.is_staff)` */
-const isOfPages = /^flask_login\.\w*login_required$|\.user_passes_test\(\)$/
+const isOfPages = /^flask(?:_login)?\.\w*login_required$|\.user_passes_test\(\)$/
 
 /** What one of these decorators of the program's own wants. */
 export function signInOfMarks(
@@ -117,12 +167,23 @@ export function signInOfMarks(
   for (const { name } of marks) {
     const [first = '', ...rest] = name.split('.')
     const start = tracer.names.find(module, first, 'value')
-    const value = start && rest.reduce((of, part) => tracer.member(of, part, module), start)
-    const one = oneOf(value)
-    if (cookie && one.is === 'outside' && isOfPages.test(one.path)) return signInWithCookie(cookie)
-    const found =
-      one.is === 'function' && allOf(value).length === 1 ? signInOf(tracer, one, cookie) : undefined
+    const found = signInOfGuard(
+      tracer,
+      start && rest.reduce((of, part) => tracer.member(of, part, module), start),
+      cookie,
+    )
     if (found) return found
   }
   return undefined
+}
+
+/** What somebody wants who was put before a handler, or around it. */
+export function signInOfGuard(
+  tracer: Tracing,
+  value: Value | undefined,
+  cookie?: string,
+): SignIn | undefined {
+  const one = oneOf(value)
+  if (cookie && one.is === 'outside' && isOfPages.test(one.path)) return signInWithCookie(cookie)
+  return one.is === 'function' && allOf(value).length === 1 ? signInOf(tracer, one, cookie) : undefined
 }

@@ -290,6 +290,9 @@ const isAmong = (one: FoundRoute, started: ReadonlyMap<string, readonly FoundRou
 
 const openStart = /^\/?\u0001[^\u0002]*\u0002(?=\/)/
 
+/** Nothing of it is known. */
+const isOpen = /^\/?\u0001[^\u0002]*\u0002\/?$/
+
 const openEnd = /\/*\u0001[^\u0002]*\u0002$/
 
 /** Whether an address is another one below something else. */
@@ -297,10 +300,11 @@ const goesOn = (path: string, other: string) => path.length > other.length && pa
 
 /** What makes an app may have been followed by itself, too, before we saw where that app is mounted. */
 function isPartOf(own: readonly FoundRoute[], other: readonly FoundRoute[]): boolean {
-  const [first] = own
-  if (!first || own === other) return false
+  // `route(&format!("{base}/"), …)` only leads to what stands below.
+  const telling = own.filter(({ path }) => !isOpen.test(path))
+  if (telling.length === 0 || own === other) return false
   const places = new Map(other.map((one) => [placeOf(one), one.path]))
-  return own.every((one) => {
+  return telling.every((one) => {
     const path = places.get(placeOf(one))
     return path !== undefined && path !== one.path && path.endsWith(one.path.replace(openStart, ''))
   })

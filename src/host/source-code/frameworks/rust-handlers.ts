@@ -119,8 +119,10 @@ function noteOwnExtractor(reading: Reading, type: Type, module: Module): void {
   if (!first) return
   const held = heldIn(type)
   const source = tracer.program.excerpt(first.scope.module.path, 1, Number.POSITIVE_INFINITY)
-  const inner = held && /\b(Json|Form|Query)(?:::<\w+>)?(?:::from_request|\()/.exec(source)?.[1]
-  if (inner) {
+  const said = held && /\b(Json|Form|Query)(?:::<\w+>)?(?:::from_request|\()/.exec(source)?.[1]
+  // `StructuredJson<NewUser>` reads it with functions of its own.
+  const inner = said || (/Json/.test(found.code.name) && 'Json')
+  if (held && inner) {
     extractors[inner]!(reading, { name: '', marks: [], type: named(inner, [held]) }, module)
     return
   }

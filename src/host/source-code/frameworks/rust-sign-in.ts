@@ -125,13 +125,16 @@ function* partsOf(tracer: Tracing, value: Value, module: Module, depth = 0): Gen
 }
 
 /** What lies around handlers, and sends people away. */
-export function noteLayers({ tracer, contract, guards, route }: Reading): void {
+export function noteLayers({ tracer, contract, guards, route, path }: Reading): void {
   for (const guard of [...guards, ...route.handlers.slice(0, -1)]) {
-    for (const part of partsOf(tracer, oneOf(guard), route.module)) noteLayer(tracer, contract, part)
+    for (const part of partsOf(tracer, oneOf(guard), route.module)) noteLayer(tracer, contract, part, path)
   }
 }
 
-function noteLayer(tracer: Tracing, contract: Contract, value: Value): void {
+/** `if !auth_enabled || is_free(path) { pass }`: only some programs ask. */
+const dependsOnSetting = /!\s*(?:\w+\.)*(?:\w*enabled?_?\w*auth|\w*auth\w*_?enabled?)\w*\b(?!\()/
+
+function noteLayer(tracer: Tracing, contract: Contract, value: Value, path: string): void {
   if (value.is === 'outside') {
     if (value.path === 'sign-in') contract.signedIn(value.data as 'bearerAuth' | 'basicAuth')
     else if (/jwt|header\w*\.bearer\b/i.test(value.path)) contract.signedIn('bearerAuth')
@@ -152,6 +155,7 @@ function noteLayer(tracer: Tracing, contract: Contract, value: Value): void {
   // Its work stands beside it.
   const whole = tracer.program.excerpt(type.module.path, 1, Number.POSITIVE_INFINITY)
   const words = whole.replace(/^use [^;]*;/gm, '')
-  if (refuses.test(words)) noteHow(tracer, contract, words, type.module)
+  const isSure = !dependsOnSetting.test(words) && !words.includes(`"${path}"`)
+  if (refuses.test(words) && isSure) noteHow(tracer, contract, words, type.module)
   else contract.isWatched = true
 }

@@ -15,6 +15,7 @@ import {
 } from '../program/values'
 import { anonymousAt, onceFor } from './anonymous-requests'
 import { isForKnown, isOpenToMost, makerOf, turnsAway } from './go-guards'
+import { letsPass, refusersOf } from './go-strangers'
 import type { Reading, Route } from './routes'
 import { statusOfError } from './status'
 
@@ -105,6 +106,8 @@ export function followHandlers(
     const one = oneOf(handler)
     const isLast = handler === route.handlers.at(-1)
     tracer.thrown = []
+    const wasShown = contract.isShown
+    if (isLast) contract.isShown = false
     if (one.is === 'function') {
       const follow = () => tracer.call(one, args(), route.module)
       const value = isLast ? follow() : tracer.limited(guardSteps, follow)
@@ -133,6 +136,18 @@ export function followHandlers(
       ) {
         letPass(reading, one, replies)
         continue
+      } else if (
+        !isLast &&
+        isGo &&
+        (refuses === '401' || readsWho(contract.header) || contract.security.size > signedIn)
+      ) {
+        const passes = onceFor(tracer, 'guards of Go for all', one, () => letsPass(tracer, one))
+        if (passes) {
+          for (const name of [...contract.security.keys()].slice(signedIn)) contract.security.delete(name)
+          if (passes === 'mostly') contract.gaps.add('auth-unknown')
+          letPass(reading, one, replies)
+          continue
+        }
       }
       const isVague = isGo
         ? !isLast ||
@@ -143,6 +158,7 @@ export function followHandlers(
             [...contract.called].slice(called),
           )
         : isForStrangers.test(nameOf(handler))
+      if (isLast && isGo && contract.security.size === 0) noteRefusers(reading, one)
       if (!isVague) noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(), route.module)
     // Who asks for a sign-in answers only those without one.
@@ -158,7 +174,12 @@ export function followHandlers(
     const mayCheck = /^(?:POST|PUT|PATCH)$/.test(contract.method) && !isGo
     if (!isLast && !mayCheck) contract.bodyTypes.clear()
     contract.endStatus()
+    // Who stands before it answers with errors, or with what it would have said: `catch (error) { ctx.body = … }`.
+    if (!isLast) contract.replies.push(...contract.replies.splice(replies).filter((one) => !one.isUsual))
     if (isLast) {
+      // Whoever got the whole request may read what is sent with it.
+      contract.isBodyElsewhere = contract.isShown
+      contract.isShown ||= wasShown
       if (one.is === 'function') contract.isFollowed = true
     } else {
       const refuses = [
@@ -290,6 +311,17 @@ function looksAtPeople({ tracer }: Reading, guard: Value): boolean {
 /** A cookie that shows who sends a request. */
 const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
 
+/** A handler of Go that answers nobody who has not signed in. */
+function noteRefusers(reading: Reading, handler: Located<'function'>): void {
+  const { tracer, contract } = reading
+  const found = refusersOf(tracer, handler)
+  if (!found) return
+  signInAs(reading, contract.lookedAt + found.asking.map((one) => sourceOf(tracer, one)).join('\n'))
+  if (contract.security.size > 0) return
+  if (found.cookie) contract.signedInWith('cookie', found.cookie)
+  else contract.isClosed = true
+}
+
 /** Somebody has to sign in here: how, its code may say, or what was read before it. */
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (guard.is === 'function') noteSignIn({ tracer, contract }, guard)
@@ -306,7 +338,7 @@ function noteGuard({ tracer, contract }: Reading, guard: Value): void {
 
 /** What a program shows itself with to another. */
 const keyHeader =
-  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^x-[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
+  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!idempotency)[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
 
 /** `?token=…` */
 const keyParameter = ({ query }: Contract): string | undefined =>

@@ -19,7 +19,7 @@ export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
   signIns.toSorted((one, other) => order.indexOf(one.name) - order.indexOf(other.name))[0]
 
 /** `request.getHeader("X-Shop-Key")`, `Request.Headers["token"]` */
-const headers = /headers?(?:\.\w+)?\s*[([]\s*["']([\w-]+)["']/gi
+const headers = /headers?(?:String)?(?:\.\w+)?\s*[([]\s*["']([\w-]+)["']/gi
 const named = /["']((?:\w+-)+(?:key|token)|api-?key)["']/i
 
 /** `request.getParameter("key")` */
@@ -29,7 +29,7 @@ const inAddress = /\bgetParameter\(\s*"((?:api[-_]?)?key|(?:\w+[-_]?)?token)"/i
 export function signInIn(source: string): SignIn | undefined {
   const read = [...source.matchAll(headers)].map(([, name]) => name!)
   const key = read.find(
-    (name) => /key|token|session|^auth(?!ori[sz]ation$)/i.test(name) && !/[cx]srf/i.test(name),
+    (name) => /key|token|session|identity|^auth(?!ori[sz]ation$)/i.test(name) && !/[cx]srf/i.test(name),
   )
   // A token of that form may come in a header of its own.
   if (key && !read.some((name) => /^authori[sz]ation$/i.test(name))) return signInWithHeader(key)

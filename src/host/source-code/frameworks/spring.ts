@@ -27,6 +27,7 @@ import { serveRepositories } from './spring-data'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
 import { noteSecurity, readSecurity, readSecurityFiles, springSecurity } from './spring-security'
+import { serveViews, springViews } from './spring-views'
 import { statusOf } from './status'
 
 const mappings: Record<string, string | undefined> = {
@@ -97,6 +98,7 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     const marks = new Marks(tracer, module)
     for (const { code } of module.types.values()) {
       serveBeans(tracer, code, module)
+      serveViews(tracer, code, module, start)
       const promised = withContract(tracer, code, module, contractWords)
       const type = { ...(promised?.type ?? code), marks: [...withMeanings(tracer, module, code.marks)] }
       // `class PetsDelegate implements PetsApiDelegate` answers for a controller that the build makes.
@@ -326,6 +328,7 @@ export const spring: Framework = {
     ...springInterceptors,
     ...javaFilterPlaces,
     ...springRoutes,
+    ...springViews,
     'ResponseEntity.ok': begin('200'),
     'ResponseEntity.created': begin('201'),
     'ResponseEntity.accepted': begin('202'),

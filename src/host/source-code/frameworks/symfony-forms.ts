@@ -1,16 +1,57 @@
 import { formType } from '../program/contract'
-import type { Native } from '../program/natives'
+import type { Native, Tracing } from '../program/natives'
 import type { Program } from '../program/program'
-import { membersOf, oneOf, plainTextOf, unknown, type Value } from '../program/values'
+import { type Located, membersOf, oneOf, outside, plainTextOf, unknown, type Value } from '../program/values'
+import { each } from '../types/basics'
+import type { Schemas } from '../types/schemas'
+import { formFields, formOf, holdsFile, prefixOf } from './symfony-form-fields'
+
+/** A form that is known by what it was made of, whoever hands it on. */
+const made =
+  (how: string): Native =>
+  ({ args }) =>
+    outside(`${how}()`, { args, data: how })
 
 /** A page with a form takes what is sent from it at its own address. */
-const handleRequest: Native = ({ tracer: { contract, program }, self, args }) => {
+const handleRequest: Native = ({ tracer, self, args }) => {
+  const { contract, program } = tracer
   const request = oneOf(args[0])
   if (request.is !== 'outside' || request.path !== 'symfony.Request' || isSearch(program, self))
     return unknown
   if (contract.method === 'GET') contract.showsForm = true
-  else contract.bodyAs(formType)
+  else {
+    const made = madeOf(tracer, self)
+    const schema = made ? formOf(tracer, made.type) : {}
+    const resolved = (tracer.found.get('schemas') as Schemas).resolved(schema)
+    if (holdsFile(resolved)) contract.bodyTypes.delete(formType)
+    const body = contract.bodyAs(holdsFile(resolved) ? 'multipart/form-data' : formType)
+    if (made?.name) body.get(made.name).schema = schema
+    else if (made && Object.keys(schema).length > 0) body.schema = schema
+  }
   return unknown
+}
+
+/** `$form->submit($request->request->all())` takes the fields themselves, without the name of the form. */
+const submit: Native = ({ tracer, self, args }) => {
+  const sent = oneOf(args[0])
+  const made = sent.is === 'input' ? madeOf(tracer, self) : undefined
+  const schema = made ? formOf(tracer, made.type) : {}
+  if (sent.is === 'input' && Object.keys(schema).length > 0) sent.input.schema = schema
+  return self
+}
+
+/** `$this->createForm(OrderType::class, $order)`: the type of a form, and what it calls itself in what is sent. */
+function madeOf(
+  tracer: Tracing,
+  form: Value | undefined,
+): { type: Located<'type'>; name: string | undefined } | undefined {
+  const made = oneOf(form)
+  if (made.is !== 'outside') return undefined
+  const args = (made.args ?? []).map(oneOf)
+  const isNamed = made.path.endsWith('createNamed()')
+  const type = args[isNamed ? 1 : 0]
+  if (type?.is !== 'type' || !/create(?:Form|Named)?\(\)$/.test(made.path)) return undefined
+  return { type, name: isNamed ? plainTextOf(args[0]) : prefixOf(tracer, type) }
 }
 
 const saysGet = /(?:setMethod\(|['"]method['"]\s*=>)\s*(?:['"]GET|Request::METHOD_GET)/
@@ -28,4 +69,10 @@ function isSearch(program: Program, form: Value | undefined): boolean {
   return saysGet.test(text ?? '') || isSearch(program, made.self)
 }
 
-export const formCalls: Record<string, Native> = { 'any.handleRequest': handleRequest }
+export const formCalls: Record<string, Native> = {
+  ...formFields,
+  ...each('createForm AbstractController.createForm FormFactoryInterface.create', made('createForm')),
+  'FormFactoryInterface.createNamed': made('createNamed'),
+  'any.handleRequest': handleRequest,
+  'any.submit': submit,
+}

@@ -322,12 +322,12 @@ function expression(node: Syntax | undefined): Expression {
       return literal(node.get('body'), type(node.get('type')))
     case 'func_literal':
       return { is: 'function', code: functionCode(node) }
-    case 'binary_expression':
-      return binary(
-        node.get('operator')?.text ?? '',
-        expression(node.get('left')),
-        expression(node.get('right')),
-      )
+    case 'binary_expression': {
+      const [operator, right] = [node.get('operator')?.text ?? '', node.get('right')]
+      // `len(token) > 0` asks whether there is one.
+      const isCount = operator === '>' && right?.text === '0'
+      return binary(isCount ? '!=' : operator, expression(node.get('left')), expression(right))
+    }
     case 'unary_expression': {
       const operator = node.get('operator')?.text ?? ''
       const inner = expression(node.get('operand'))

@@ -331,12 +331,12 @@ function expression(node: Syntax | undefined): Expression {
       const operator = node.get('operator')?.text ?? ''
       if (operator === '%' && left.is === 'text') return filled(left.value, right)
       // Numbers, or `Path(__file__).parent / 'plugins'` and `all_names - others`
-      if (operator === '/' || operator === '-') {
+      // and rules that have to hold together: `IsGuest & IsReadOnly`
+      if (/^[-/&]$/.test(operator)) {
         const args = [{ value: left }, { value: right }]
         return { is: 'call', to: { is: 'name', name: operator }, args, line: node.line }
       }
-      // Rules are joined like that: `IsGuest & IsReadOnly`.
-      return operator === '&' ? { is: 'choice', of: [left, right] } : binary(operator, left, right)
+      return binary(operator, left, right)
     }
     case 'comparison_operator': {
       const operator = node.get('operators')?.text ?? ''
@@ -346,8 +346,9 @@ function expression(node: Syntax | undefined): Expression {
         const of = isOneOf(left!, right!.items)
         return operator === 'in' ? of : { is: 'not', of }
       }
-      // `'id' in data`, `method in SAFE_METHODS`
-      const isConstant = /^[A-Z][A-Z_]+$/.test(right && 'name' in right ? `${right.name}` : '')
+      // `'id' in data`, `method in SAFE_METHODS`, `request.method in allowed`
+      const isMethod = left!.is === 'member' && left!.name === 'method'
+      const isConstant = isMethod || /^[A-Z][A-Z_]+$/.test(right && 'name' in right ? `${right.name}` : '')
       if (/^(?:not )?in$/.test(operator) && (left!.is === 'text' || isConstant)) {
         const to: Expression = { is: 'member', of: right!, name: 'has' }
         const asked: Expression = { is: 'call', to, args: [{ value: left! }], line: node.line }

@@ -39,10 +39,17 @@ const decoded =
   (call) => {
     const from = oneOf(source(call))
     const into = call.args.at(-1)
+    readBody(call, from)
     if (from.is === 'input' && into) readInto(from, into)
     if (from.is === 'text' && into) fillFrom(from.text, oneOf(into))
     return unknown
   }
+
+/** What was kept aside until now is read as JSON, unless somebody has said what else it is. */
+function readBody({ tracer: { contract } }: Call, from: Value): void {
+  const isBody = from.is === 'input' && from.input === contract.body
+  if (isBody && contract.bodyTypes.size === 0) contract.bodyAs('application/json')
+}
 
 /** `key, _ := json.Marshal(route)`: keys of tables may be whole values, which others read from there again. */
 function fillFrom(written: string, into: Value): void {
@@ -226,9 +233,16 @@ export const goLibrary: Knowledge = {
       outside('json.Decoder', { data: args[0] })) as Native),
     'json.Decoder.Decode': decoded(({ self }) => (self?.is === 'outside' ? (self.data as Value) : undefined)),
     ...each('json.Decoder.DisallowUnknownFields json.Decoder.UseNumber', () => unknown),
-    ...each('io.ReadAll ioutil.ReadAll io.LimitReader http.MaxBytesReader', (({ args }) => {
-      const body = args.find((one) => one.is === 'input')
+    ...each('io.ReadAll ioutil.ReadAll', ((call) => {
+      const body = call.args.find((one) => one.is === 'input')
+      if (body) readBody(call, body)
       return body ? list([body, unknown]) : unknown
+    }) as Native),
+    // The same with an end: nobody has read it yet.
+    ...each('io.LimitReader io.NopCloser http.MaxBytesReader', (({ tracer: { contract }, args }) => {
+      const body = args.find((one) => one.is === 'input')
+      if (body?.input === contract.body && !contract.body.typed) contract.bodyTypes.delete('application/json')
+      return body ?? unknown
     }) as Native),
     ...methodsOf(['input'], {
       ...each('Get FormValue', ({ self, args }: Call) => {

@@ -77,7 +77,12 @@ export const javaLibrary: Knowledge = {
       )
       return names.includes(undefined) ? { ...made, open: true } : made
     }) as Native),
-    ...each('List.of Arrays.asList Set.of Stream.of Flux.just', (({ args }) => list(args)) as Native),
+    ...each('List.of Set.of Flux.just', (({ args }) => list(args)) as Native),
+    // An array that is handed over alone is all of them.
+    ...each('Arrays.asList Arrays.stream Stream.of', (({ args }) => {
+      const one = oneOf(args[0])
+      return args.length === 1 && one.is === 'list' ? one : list(args)
+    }) as Native),
     ...each(
       'Optional.of Optional.ofNullable Mono.just Uni.createFrom().item Objects.requireNonNull',
       (({ args }) => args[0] ?? unknown) as Native,
@@ -92,8 +97,12 @@ export const javaLibrary: Knowledge = {
         ? shaped(string)
         : text(pattern.replace(/%[sd]/g, () => textOf(rest.shift()) ?? hole('value')))
     },
-    ...each('ArrayList LinkedList HashSet', (({ types, tracer }) =>
-      types[0] ? list([tracer.instance(types[0])], true) : list([])) as Native),
+    ...each('ArrayList LinkedList HashSet LinkedHashSet', (({ types, args, tracer }) => {
+      // `new ArrayList<>(List.of("/login"))` has what the other one has.
+      const one = oneOf(args[0])
+      if (one.is === 'list') return list([...one.items], one.open)
+      return types[0] ? list([tracer.instance(types[0])], true) : list([])
+    }) as Native),
     ...each('HashMap LinkedHashMap TreeMap', (({ types, tracer }) => ({
       is: 'object',
       members: new Map(),

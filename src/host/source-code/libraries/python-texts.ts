@@ -2,9 +2,12 @@ import { joined } from '../program/links/paths'
 import type { Call, Knowledge, Native } from '../program/natives'
 import {
   addTo,
+  allOf,
   decided,
+  eitherOf,
   list,
   oneOf,
+  outside,
   plainTextOf,
   shaped,
   text,
@@ -53,6 +56,14 @@ const taken: Native = ({ args }) => {
   )
 }
 
+/** What a rule is that asks for two others: `IsGuest & IsReadOnly`. */
+export const bothRules = 'python.&'
+
+const together: Native = ({ args }) =>
+  args.every((one) => allOf(one).every(({ is }) => is === 'type' || is === 'outside'))
+    ? outside(bothRules, { args })
+    : eitherOf(args)
+
 /** Whether a text begins or ends with another one, or one of several, where all are known. */
 const tested =
   (fits: (one: string, mark: string) => boolean): Native =>
@@ -69,6 +80,7 @@ export const pythonTexts: Knowledge = {
   calls: {
     '/': divided,
     '-': taken,
+    '&': together,
     'text.strip': changed((one, marks) => without(one, marks, true, true)),
     'text.lstrip': changed((one, marks) => without(one, marks, true, false)),
     'text.rstrip': changed((one, marks) => without(one, marks, false, true)),

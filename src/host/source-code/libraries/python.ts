@@ -102,7 +102,13 @@ const listField: Native = ({ args, named }) =>
     ),
   )
 
-const fields = (isNeeded: boolean): Record<string, Native> => ({
+/** `class PriceField(DecimalField)` takes what that does. */
+const fields = (isNeeded: boolean): Record<string, Native> => {
+  const known = ready(isNeeded)
+  return { ...known, ...Object.fromEntries(Object.entries(known).map(([name, one]) => [`${name}.new`, one])) }
+}
+
+const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
   ...each('Int Integer IntegerField', field(integer, isNeeded)),
   ...each('Float Number FloatField', field(number, isNeeded)),
@@ -116,7 +122,7 @@ const fields = (isNeeded: boolean): Record<string, Native> => ({
   ...each('UUID UUIDField', field(format('uuid'), isNeeded)),
   ...each('FileField ImageField', field(binary, isNeeded)),
   ...each('Dict Mapping JSONField DictField', field({ type: 'object' }, isNeeded)),
-  ...each('ChoiceField', field({ ...string, isChoice: true }, isNeeded)),
+  ...each('ChoiceField TypedChoiceField', field({ ...string, isChoice: true }, isNeeded)),
   ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
   ...each(
     'StringRelatedField SlugRelatedField HyperlinkedIdentityField ReadOnlyField',
@@ -147,7 +153,10 @@ const column: Native = ({ args, named }) => {
     return Object.hasOwn(columnTypes, path) ? [columnTypes[path]!] : []
   })[0]
   const isNullable = named.has('nullable') ? isTrue(named.get('nullable')) : !isTrue(named.get('primary_key'))
-  return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, false))
+  // Whoever writes a thing may leave out what the database fills.
+  const isOptional =
+    isNullable || ['primary_key', 'default', 'server_default'].some((name) => named.has(name))
+  return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, isOptional))
 }
 
 /** `class Meta: model = User; fields = ['id', 'name']` */
@@ -167,7 +176,11 @@ export const modelSerializer: Derived = (type, own, tracer) => {
   const properties = Object.fromEntries(
     wanted.flatMap((name) => {
       if (excluded.includes(name)) return []
-      const schema = recordOf(declared[name] ?? all[name])
+      // `owner_id`: the number of what `owner` leads to can only be read.
+      const other = name.endsWith('_id') ? all[name.slice(0, -3)] : undefined
+      const schema = recordOf(
+        declared[name] ?? all[name] ?? (other && { ...recordOf(other), readOnly: true }),
+      )
       return [[name, readOnly.includes(name) ? { ...schema, readOnly: true } : schema]]
     }),
   )
@@ -178,7 +191,14 @@ export const modelSerializer: Derived = (type, own, tracer) => {
   const required = Object.keys(properties).filter(
     (name) => needed.has(name) && !recordOf(properties[name]).readOnly,
   )
-  return { type: 'object', properties, ...(required.length > 0 && { required }) }
+  // Without the model, nobody knows what else belongs to it.
+  const isOpen = said('model') !== undefined && names.length === 0 && Object.keys(all).length === 0
+  return {
+    type: 'object',
+    properties,
+    ...(required.length > 0 && { required }),
+    ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
+  }
 }
 
 /** `User.query.get(1)`, `session.query(User).all()` */
@@ -232,7 +252,8 @@ const autoSchemas = [
 ]
 
 /** `partial(app.register_blueprint, api)` is that function with a part of what it takes. */
-const partial: Native = (call) => outside('functools.partially', { data: call })
+export const partly = 'functools.partially'
+const partial: Native = (call) => outside(partly, { data: call })
 
 const partially: Native = ({ tracer, data, args, named, module, line }) => {
   const { args: given, named: givenNames } = data as Call
@@ -267,7 +288,7 @@ export const pythonLibrary: Knowledge = {
   derived: each(autoSchemas.join(' '), modelSerializer),
   calls: {
     'functools.partial': partial,
-    'functools.partially': partially,
+    [partly]: partially,
     ...methodsOf(
       ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
       each('model_validate parse_obj model_construct', validated),
@@ -329,7 +350,7 @@ export const pythonLibrary: Knowledge = {
       ['marshmallow.fields', 'flask_marshmallow.fields', 'ma', 'flask_restx.fields'],
       fields(false),
     ),
-    ...methodsOf(['rest_framework.serializers', 'serializers'], fields(true)),
+    ...methodsOf(['rest_framework.serializers', 'serializers', 'django.forms'], fields(true)),
     ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column sqlalchemy.orm.mapped_column', column),
     ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas], {
       load: (call) => checked(call.args[0], schemaFor(call)),

@@ -255,6 +255,13 @@ export const builtins: Knowledge = {
         return { is: 'constant', value: index, isSure: true }
       },
       ...each('includes contains Contains', ({ self, args }: Call) => contains(self, args[0])),
+      // `request.method in allowed`
+      has: ({ self, args, tracer }) => {
+        const wanted = plainTextOf(args[0])
+        for (const one of itemsOf(self).map(plainTextOf))
+          if (wanted !== undefined && one !== undefined) tracer.contract.compares(wanted, one)
+        return contains(self, args[0])
+      },
       ...each('size Count CountAsync LongCount len count', gives({ type: 'integer' })),
     }),
     ...methodsOf(['any'], {

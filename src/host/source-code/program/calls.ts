@@ -268,7 +268,8 @@ export class Calls {
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isSame = to.self?.is !== 'object' || (isWorn && ![...to.self.members.values()].some(isPart))
-    const isIdle = this.tracer.isStarting && isSame && !this.#isWalk(call)
+    const isWalk = this.#isWalk(call)
+    const isIdle = this.tracer.isStarting && isSame && !isWalk
     const known = this.#results.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
@@ -281,10 +282,9 @@ export class Calls {
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
     const part = isInner ? 0.8 : call.args.some(isHanded) ? 0.5 : 0.25
-    const follow = () => this.#runThrough(to, call)
+    const follow = () => this.#runThrough(to, call, isWalk)
     // What a walk through folders finds there is what it is for.
-    const isWalk = this.#walks > 0 || this.#isWalk(call)
-    const value = isWalk ? follow() : this.tracer.aside(to.scope.module, part, follow)
+    const value = isWalk || this.#walks > 0 ? follow() : this.tracer.aside(to.scope.module, part, follow)
     const isPure =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
@@ -334,7 +334,7 @@ export class Calls {
     }
   }
 
-  #runThrough(to: Located<'function'>, call: Call): Value {
+  #runThrough(to: Located<'function'>, call: Call, isWalk: boolean): Value {
     const { code } = to
     const bound = boundBy(code, call, to.bound, to.scope.module)
     const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
@@ -343,7 +343,6 @@ export class Calls {
     const times = this.#running.filter(
       (one) => one.code === code && one.scope === to.scope && one.handed === handed,
     ).length
-    const isWalk = this.#isWalk(call)
     if (
       times > Math.min(1 + this.#walks + Number(isWalk), deepestFolder) ||
       this.#running.length > deepest ||
@@ -383,20 +382,11 @@ export class Calls {
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */
   #isWalk({ args }: Call): boolean {
-    for (const arg of args) {
-      if (this.#isFolder(arg)) return true
-      for (const member of membersOf(arg).values()) if (this.#isFolder(member)) return true
+    const isFolder = (value: Value) => {
+      const one = value.is === 'object' ? undefined : plainTextOf(value)
+      return one?.[0] === '/' && /^.\w/.test(one) && this.tracer.program.isFolder(one.replace(/^\/|\/$/g, ''))
     }
-    return false
-  }
-
-  #isFolder(value: Value): boolean {
-    const path = plainTextOf(value)
-    return (
-      path?.startsWith('/') === true &&
-      /^\/\w/.test(path) &&
-      this.tracer.program.isFolder(path.replace(/^\/|\/$/g, ''))
-    )
+    return args.some((one) => isFolder(one) || [...membersOf(one).values()].some(isFolder))
   }
 
   /**
@@ -444,7 +434,9 @@ export class Calls {
     // `Routes(all)`, `healthz(router)`: a value of Go stays what it is.
     const isOther = module.language === 'go' && code.sort === 'alias' && value && value.is !== 'function'
     if (isOther && isKnown(value)) return value
-    if (code.sort !== 'alias' || code.type?.is !== 'function' || value?.is !== 'function') return undefined
+    // `type Guard gin.HandlerFunc`: in Go, a function can only become another type of functions.
+    const isOfFunctions = code.type?.is === 'function' || module.language === 'go'
+    if (code.sort !== 'alias' || !isOfFunctions || value?.is !== 'function') return undefined
     const converted = { ...value }
     for (const one of this.tracer.names.siblings(module)) {
       for (const [name, method] of one.methods) {
@@ -478,15 +470,24 @@ export class Calls {
     }
   }
 
+  #madeAbove(code: TypeCode, module: Module, call: Call, depth = 0): Value | undefined {
+    for (const type of code.bases) {
+      const base = this.tracer.meanings.of({ type, module })
+      const isOwn = base.is === 'defined' && base.code !== code && depth < deepest
+      const made = isOwn
+        ? this.#madeAbove(base.code, base.module, call, depth + 1)
+        : base.is === 'foreign' && this.native(`${base.name}.new`, call)
+      if (made) return made
+    }
+    return undefined
+  }
+
   #construct(to: Located<'type'>, call: Call): Value {
     const converted = this.#converted(to, call)
     if (converted) return converted
     // Some packages make something of their own of the types that build on theirs.
-    for (const type of to.code.bases) {
-      const base = this.tracer.meanings.of({ type, module: to.module })
-      const made = base.is === 'foreign' && this.native(`${base.name}.new`, { ...call, self: to })
-      if (made) return made
-    }
+    const special = this.#madeAbove(to.code, to.module, { ...call, self: to })
+    if (special) return special
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
     const isScript = to.module.language === 'javascript'
     const like = isScript ? [this.members.of(to, 'prototype', to.module)] : []

@@ -135,6 +135,8 @@ export class Contract {
   }
   /** Who stands before the answer hands a request on by ending without an answer of its own. */
   passesInSilence = false
+  /** Something surely went wrong: whoever called is left, too, unless he was prepared for that. */
+  isThrown = false
   /** Somebody whom we can't follow was shown the request, or what it lacks, and may have refused it. */
   isShown = false
   /** The code looks for the session of its visitor. */
@@ -181,6 +183,8 @@ export class Contract {
   operationId: string | undefined
   tags: string[] = []
   deprecated = false
+  /** Whoever answers has handed on all of the request, and somebody may read its body there. */
+  isBodyElsewhere = false
   /** The code that answers was there to be read. */
   isFollowed = false
 

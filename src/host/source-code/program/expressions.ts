@@ -86,6 +86,8 @@ export class Expressions {
             (name ? unknown : (owner.items[0] ?? unknown))
           )
         }
+        // `register[userBody](api)` is called like `register(api)`.
+        if (owner.is === 'function' && scope.module.language === 'go') return owner
         // `Page[User]` is a type, too.
         if (owner.is === 'type' && owner.code.parameters.length > 0) return partsGiven(owner, at)
         if (owner.is === 'outside') {
@@ -96,6 +98,8 @@ export class Expressions {
           if (called) return called
         }
         if (owner.is === 'input' && name !== undefined) {
+          const { contract } = this.tracer
+          if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked
           const input = owner.input.get(name)
           // There it fails without one, unless the code has asked before.
           if (scope.module.language === 'python') input.required ??= true

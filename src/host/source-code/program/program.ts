@@ -56,9 +56,13 @@ export class Program {
   /** Files that could not be read as source code, and why. */
   readonly unread = new Map<string, string>()
 
+  /** @param folder what the folder is called that holds all of them */
   constructor(
     readonly paths: string[],
     private readonly read: (path: string) => string | undefined,
+    readonly folder = '',
+    /** Files of other kinds, such as pages. */
+    readonly others: readonly string[] = [],
   ) {
     this.#files = new Set(paths)
   }

@@ -89,6 +89,7 @@ export class Statements {
           if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
           return true
         }
+        if (this.tracer.contract.isThrown) return true
       } catch (error) {
         // What nobody here thought of costs one line, never the scan.
         this.tracer.fail(scope.module, error)
@@ -204,10 +205,14 @@ export class Statements {
         return false
       case 'throw':
         if (one.value) this.tracer.thrown.push(this.tracer.evaluate(one.value, scope))
+        this.tracer.contract.isThrown ||=
+          this.tracer.contract.isAnonymous && this.doubts === 0 && scope.module.language === 'javascript'
         return true
       case 'block': {
         const inner = new Scope(scope.module, scope)
         const isOver = this.execute(one.body, inner, frame)
+        // Here somebody may catch it.
+        this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
         return isOver && !one.maybe
       }

@@ -91,7 +91,7 @@ export class Input {
 
   /** Whether the code has said more of it than where it comes from. */
   get isSaid(): boolean {
-    return this.schema !== undefined && this.schema !== texts
+    return this.isWhole || (this.schema !== undefined && this.schema !== texts)
   }
 
   get isUsed(): boolean {

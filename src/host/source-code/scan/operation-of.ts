@@ -39,7 +39,12 @@ export function operationOf(
   ].filter(({ name, in: place }) => !signIns.some((one) => one.name === name && one.in === place))
   const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
   const requestBody = bodyOf(contract, schemas, isChange, note)
-  note('body-unknown', isChange && !requestBody && !contract.isFollowed)
+  note(
+    'body-unknown',
+    isChange &&
+      !requestBody &&
+      (!contract.isFollowed || contract.isBodyElsewhere || contract.body.isPassedOn),
+  )
   const responses = responsesOf(contract, schemas, note)
   const isDynamic = /\{[^}]*\?\}/.test(path)
   const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)

@@ -111,6 +111,36 @@ test.each(readdirSync(programs))('the operations of %s are found, and no others'
   expect(found.sort()).toEqual(wanted.trim().split('\n').sort())
 })
 
+test.each([
+  ['spring-modules.md', 'start', ['/shop/users']],
+  // Its own address is said by the one that starts it.
+  ['spring-modules.md', 'web', ['/shop/users']],
+  ['aspnet-projects.md', 'src/Shop.Web', ['/api/cars', '/api/ping']],
+  ['axum-workspace.md', 'crates/server', ['/cars']],
+  ['express-workspace.md', 'apps/api', ['/v1/cars']],
+])('of %s, %s alone has what others beside it hold for it, and no more', async (name, part, wanted) => {
+  const { root } = unpack(join(programs, name), 'operations')
+  const { project } = await scanProject(join(root, part), () => {})
+  expect(project.operations.map(({ path }) => path).sort()).toEqual(wanted)
+})
+
+test('a folder within a package knows itself by the name that it has there', async () => {
+  const root = join(mkdtempSync(join(tmpdir(), 'scan-')), 'server')
+  const files = {
+    '__init__.py': '',
+    'main.py':
+      'from fastapi import FastAPI\nfrom shop.server.routes.users import router\napp = FastAPI()\napp.include_router(router, prefix="/api")',
+    'routes/users.py':
+      'from fastapi import APIRouter\nrouter = APIRouter(prefix="/users")\n@router.get("/")\ndef all(): return []',
+  }
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ method, path }) => `${method} ${path}`)).toEqual(['GET /api/users/'])
+})
+
 const express = (code: string) =>
   `import express from 'express'\nconst app = express()\n${code}\napp.get('/last', (req, res) => res.json({ ok: true }))`
 

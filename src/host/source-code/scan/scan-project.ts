@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { canonicalJson } from '../../../base/canonical-json'
 import { errorText } from '../../../base/error-text'
 import { type JsonObject, listOf } from '../../../base/record'
@@ -27,7 +27,7 @@ import { librariesFor } from '../libraries/libraries'
 import { sessionCookie } from '../libraries/script-sessions'
 import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
-import { folderOf } from '../program/links/paths'
+import { folderOf, within } from '../program/links/paths'
 import { Program } from '../program/program'
 import { Tracer } from '../program/tracer'
 import { hasHole, holes, type Module } from '../program/values'
@@ -56,6 +56,7 @@ import {
   withoutNumbered,
 } from './complete-operations'
 import { importedBeside } from './imported-files'
+import { modulesBeside } from './modules-beside'
 import { firstSentence, operationOf } from './operation-of'
 import { programAround } from './program-around'
 import { isGuarded, isHidden, openSignIns, type Surroundings, signsIn } from './sign-in'
@@ -82,15 +83,18 @@ const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
-  const { paths, isCut, beside } = await projectFiles(
-    root,
-    (path) =>
-      isSettingsFile(path) ||
-      (languageOf(path) !== undefined &&
-        (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path)))),
-    undefined,
-    mayCall,
-  )
+  const isWanted = (path: string) =>
+    isSettingsFile(path) ||
+    (languageOf(path) !== undefined &&
+      (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
+  const { paths, isCut, beside } = await projectFiles(root, isWanted, undefined, mayCall)
+  const { parts, wholes } = modulesBeside(root, paths)
+  for (const folder of [...parts, ...wholes]) {
+    const isOwn = parts.includes(folder) ? isWanted : isSettingsFile
+    const others = await projectFiles(join(root, folder), isOwn).catch(() => undefined)
+    // What counts only at the top of a project doesn't there.
+    paths.push(...(others?.paths ?? []).map((path) => within(folder, path)).filter(isOwn))
+  }
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
     try {
@@ -99,7 +103,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       return undefined // gone since the folder was listed
     }
   }
-  const program = new Program(sources, read)
+  const program = new Program(sources, read, basename(root), beside)
   const starts = new Starts(program)
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
   const users = new Map<FrameworkId, string[]>()
@@ -111,7 +115,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   for (const path of sources) {
     const text = read(path) ?? ''
     for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
-    callers.read(path, text)
+    // Who calls from beside may mean a proxy that is out of sight.
+    if (!path.startsWith('../')) callers.read(path, text)
     if (mayTakeRouter(text)) handed.push(path)
     program.index(path, text)
     starts.index(path, text)
@@ -622,9 +627,9 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
-  // `app.all('/admin/*', notFound)`; a table may have no entry for this method alone.
+  // `app.all('/admin/*', notFound)`; a table may have no entry for this method alone. Who reads a body answers elsewhere.
   const isMissing = first.replies.length > 0 && first.replies.every(({ status }) => status === '404')
-  if (isMissing && !first.isRefused && !first.isListed) return []
+  if (isMissing && first.bodyTypes.size === 0 && !first.isRefused && !first.isListed) return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) {
     if (needsBody(first) && !first.showsForm) return [follow('POST')]

@@ -66,6 +66,9 @@ const sendsStrangersAway =
 /** `if (!await users.MatchesPolicy(policy)) return Forbid()`: a password is no policy, so somebody is known already. */
 const asksPolicy = /\b(?:authorize_?async|(?:match(?:es)?|satisf(?:y|ies)|meets?)_?polic(?:y|ies))\w*\(/i
 
+/** `jwt.verify(idToken, …)`: who comes back from elsewhere may have to bring more than a name says. */
+const checksToken = /\bverify\w*\(\s*\w*token/i
+
 /** What a handler calls that looks for a signature in what it was sent: `checkTelegramAuth(initData)`. */
 const checksSignature =
   /^[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
@@ -247,6 +250,7 @@ function kindOf(
     !wantsSession &&
     !isGuess &&
     !(refuses && asksPolicy.test(words)) &&
+    !(/callback\/*$/i.test(own) && checksToken.test(words)) &&
     !/\badmins?\b/i.test(own)
   )
     return 'open'

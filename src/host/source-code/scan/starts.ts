@@ -13,7 +13,9 @@ const isComment = /^\s*\/\//
 const goImports = /^\s*(?:import\s+)?(?:[\w.]+\s+)?"([\w./~-]+)"\s*$/gm
 /** `require __DIR__ . '/admin.php'`, and whoever else is told the name of a file. */
 const phpImports = /['"]([^'"\n]+\.php)['"]/g
-const pythonImports = /^[ \t]*(?:from[ \t]+([.\w]+)[ \t]+import[ \t]+([\w, \t(]+)|import[ \t]+([.\w]+))/gm
+/** In brackets, names go on in the lines below. */
+const pythonImports =
+  /^[ \t]*(?:from[ \t]+([.\w]+)[ \t]+import[ \t]+(\([\w,\s]+|[\w, \t]+)|import[ \t]+([.\w]+))/gm
 
 /** Where a program begins in languages that say it. */
 const mains: Partial<Record<LanguageId, RegExp>> = {

@@ -4,7 +4,7 @@ import { uniqueName } from '../../../base/unique-name'
 import type { Field, Type, TypeCode } from '../code'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import type { Meaning } from '../program/meanings'
-import type { Tracing } from '../program/natives'
+import type { Derived, Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import { allOf, type Typed, type Value } from '../program/values'
@@ -14,6 +14,8 @@ import { typeRules } from './type-rules'
 const componentPrefix = '#/components/schemas/'
 /** Types that hold each other without end, and no person wrote. */
 const deepest = 40
+/** So many types stand above another one. */
+const mostAbove = 12
 /** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
 const mostParts = 1500
 
@@ -175,14 +177,16 @@ export class Schemas {
 
   #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
-    const derive = this.tracer.meanings
-      .bases(meaning)
-      .map((base) => this.tracer.meanings.of(base))
-      .map((base) => (base.is === 'foreign' ? this.tracer.derived(base.name) : undefined))
-      .find(Boolean)
+    const derive = this.#derivedBy(meaning)
     if (derive) {
       const fields = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
-      return derive({ is: 'type', code, module, statics: new Map() }, fields, this.tracer)
+      const above = this.tracer.meanings.bases(meaning).flatMap((base) => {
+        const schema = this.tracer.meanings.of(base).is === 'defined' ? this.ofType(base, depth + 1) : {}
+        const resolved = this.resolved(schema)
+        return isRecord(resolved.properties) ? [resolved] : []
+      })
+      const all = above.length > 0 ? joined([...above, fields]) : fields
+      return derive({ is: 'type', code, module, statics: new Map() }, all, this.tracer)
     }
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
@@ -202,6 +206,21 @@ export class Schemas {
     const parents = inherited.filter((one) => isRecord(one.properties))
     if (parents.length > 0) return joined([...parents, own])
     return hasFields || code.sort === 'class' ? own : {}
+  }
+
+  /** A package may say what its types are by more than their fields, also of those that build on them in between. */
+  #derivedBy(meaning: Meaning & { is: 'defined' }, depth = 0): Derived | undefined {
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      const found =
+        of.is === 'foreign'
+          ? this.tracer.derived(of.name)
+          : of.is === 'defined' && depth < mostAbove
+            ? this.#derivedBy(of, depth + 1)
+            : undefined
+      if (found) return found
+    }
+    return undefined
   }
 
   /** What a type says of the names of its fields holds for those that build on it. */
@@ -229,12 +248,18 @@ export class Schemas {
     for (const field of owner.fields) {
       const property = typeRules[language].property(field, owner)
       if (!property) continue
-      const typed = field.type && at(field.type)
-      const value = typed ? undefined : this.#valueOf(field, at)
+      // `name: str = fields.Email()` is checked by what it is set to.
+      const checking =
+        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at) : undefined
+      const isChecked = checking?.is === 'outside' && checking.path === 'field' && !isVagueField(checking)
+      const typed = isChecked ? undefined : field.type && at(field.type)
+      const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
       const shape = Shape.in(value)
       // A field of Python without a type is data only if it says so itself.
-      if (language === 'python' && !typed && !shape) continue
-      const said = typed ? this.ofType(typed, depth + 1) : this.ofValue(value, depth + 1)
+      if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
+      // What a field of its own kind takes is written in its code alone.
+      const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
+      const said = typed ? this.ofType(typed, depth + 1) : isOpen ? {} : this.ofValue(value, depth + 1)
       if (property.isFlat) {
         flat.push(this.resolved(said))
         continue
@@ -243,7 +268,8 @@ export class Schemas {
       const isPlain = spelling !== undefined && property.name === field.name
       const name = isPlain ? respelled(field.name, spelling) : property.name
       properties[name] = property.isNullable ? orNull(whole) : whole
-      if (shape ? !shape.isOptional : property.required) required.push(name)
+      if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
+        required.push(name)
     }
     const own = { type: 'object', properties, ...(required.length > 0 && { required }) }
     return flat.length > 0 ? joined([own, ...flat]) : own
@@ -255,7 +281,7 @@ export class Schemas {
   }
 
   ofValue(value: Value | undefined, depth = 0): JsonObject {
-    if (depth === 0) this.#parts = 0
+    if (depth === 0) this.#parts = this.#words = 0
     if (!value || depth > deepest || ++this.#parts > mostParts) return {}
     switch (value.is) {
       case 'text':
@@ -355,6 +381,7 @@ export class Schemas {
   }
 
   ofInput(input: Input, depth = 0): JsonObject {
+    if (depth === 0) this.#parts = this.#words = 0
     if (depth > deepest) return {}
     // A file has a name and a size, but that is not what is sent.
     if (input.schema?.format === 'binary') return { ...input.schema }
@@ -383,6 +410,18 @@ export class Schemas {
     return input.item ? { type: 'array', items: this.ofInput(input.item, depth + 1) } : {}
   }
 }
+
+/** `names: list[str] = fields.List(Name())`: here its type says more. */
+const isVagueField = (value: Value): boolean => {
+  const schema = Shape.in(value)?.schema ?? {}
+  return isEmpty(schema) || (schema.type === 'array' && isEmpty(schema.items))
+}
+
+/** `amount = MoneyField()`, `owner = OwnerSerializer()`: data of a kind that the program or a package has made. */
+const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$/.test(makerOf(field))
+const isSerializer = (field: Field): boolean => makerOf(field).endsWith('Serializer')
+const makerOf = ({ value }: Field): string =>
+  value?.is === 'call' && (value.to.is === 'name' || value.to.is === 'member') ? value.to.name : ''
 
 const emptyOwner: TypeCode = {
   sort: 'interface',

@@ -1,7 +1,10 @@
 import type { Program } from '../program'
-import { folderOf, foldersAbove, joined } from './paths'
+import { folderOf, foldersAbove, resolved } from './paths'
 
 // A program of .NET is mostly built of several projects, each with a file that names those that it needs.
+
+export const neededInProject = (text: string): string[] =>
+  [...text.matchAll(/<ProjectReference\s+Include="([^"]+)"/g)].map(([, file]) => file!.replaceAll('\\', '/'))
 
 const known = new WeakMap<Program, ReadonlyMap<string, ReadonlySet<string>>>()
 
@@ -13,9 +16,7 @@ export function projectsIn(program: Program): ReadonlyMap<string, ReadonlySet<st
   for (const [path, text] of program.settings) {
     if (!path.endsWith('.csproj')) continue
     const folder = folderOf(path)
-    const needed = [...text.matchAll(/<ProjectReference\s+Include="([^"]+)"/g)].flatMap(
-      ([, file]) => joined(folder, file!.replaceAll('\\', '/')) ?? [],
-    )
+    const needed = neededInProject(text).map((file) => resolved(folder, file))
     projects.set(folder, new Set([...(projects.get(folder) ?? []), ...needed.map(folderOf)]))
   }
   known.set(program, projects)

@@ -1,5 +1,5 @@
 import type { Program } from '../program'
-import { folderOf, within } from './paths'
+import { folderOf, joined, within } from './paths'
 
 /** The folder of a package that an import names; undefined when it is no part of the project. */
 export function goFolder(program: Program, from: string): string | undefined {
@@ -12,21 +12,31 @@ export function goFolder(program: Program, from: string): string | undefined {
   return undefined
 }
 
-/** The names of the modules in a project, by their folders. */
-const known = new WeakMap<Program, ReadonlyMap<string, string>>()
+/** The folders of the modules in a project, each with a name that imports call it by. */
+const known = new WeakMap<Program, readonly Named[]>()
+type Named = readonly [folder: string, name: string]
 
-function modulesIn(program: Program): ReadonlyMap<string, string> {
-  const names = new Map<string, string>()
+/** `replace example.com/shop => ./`: what stands here has another name, too. */
+const replaced = /^(?:replace)?\s*([^\s/]\S*)(?:\s+v\S+)?\s*=>\s*(\.{1,2}(?:\/\S*)?)\s*$/gm
+
+function modulesIn(program: Program): readonly Named[] {
+  const names: Named[] = []
+  const others: Named[] = []
   for (const [path, text] of program.settings) {
     const name = /(?:^|\/)go\.mod$/.test(path) ? /^module\s+"?([^\s"]+)/m.exec(text)?.[1] : undefined
-    if (name) names.set(folderOf(path), name)
+    if (!name) continue
+    names.push([folderOf(path), name])
+    for (const [, other = '', place = ''] of text.matchAll(replaced)) {
+      const folder = joined(folderOf(path), place)
+      if (folder !== undefined) others.push([folder.replace(/\/$/, ''), other])
+    }
   }
-  const folders = [...names.keys()]
-  const others = program.paths.filter(
+  const folders = names.map(([folder]) => folder)
+  const loose = program.paths.filter(
     (path) => path.endsWith('.go') && !folders.some((one) => one === '' || path.startsWith(`${one}/`)),
   )
-  const whole = nameByImports(program, others.slice(0, mostAsked))
-  return whole ? names.set('', whole) : names
+  const whole = nameByImports(program, loose.slice(0, mostAsked))
+  return [...names, ...(whole ? [['', whole] as const] : []), ...others]
 }
 
 /** So many files tell what a module is called. */

@@ -1,12 +1,17 @@
-/** The path that `relative` names from within a folder; undefined when it leads out of the project. */
-export function joined(folder: string, relative: string): string | undefined {
+/** The path that `relative` names from within a folder, be it beside the project: `../core/shop.csproj`. */
+export function resolved(folder: string, relative: string): string {
   const parts = relative.startsWith('/') ? [] : folder.split('/').filter(Boolean)
   for (const part of relative.split('/')) {
-    if (part === '..') {
-      if (parts.pop() === undefined) return undefined
-    } else if (part && part !== '.') parts.push(part)
+    if (part === '..' && parts.length > 0 && parts.at(-1) !== '..') parts.pop()
+    else if (part && part !== '.') parts.push(part)
   }
   return parts.join('/')
+}
+
+/** The same; undefined when it leads out of the project. */
+export function joined(folder: string, relative: string): string | undefined {
+  const path = resolved(folder, relative)
+  return /^\.\.(?:\/|$)/.test(path) && !folder.startsWith('../') ? undefined : path
 }
 
 export const folderOf = (path: string): string => path.slice(0, Math.max(path.lastIndexOf('/'), 0))

@@ -28,7 +28,14 @@ export function pythonModule(program: Program, name: string, importer: string): 
     const found = fileOf(within(folder, path))
     if (found && found !== importer) return found
   }
-  return undefined
+  return fileOf(belowRoot(program, path))
+}
+
+/** Where the whole project is a part of a package, `shop.server.routes` names `routes` in the folder `server`. */
+function belowRoot({ folder }: Program, path: string): string | undefined {
+  const parts = path.split('/')
+  const at = folder ? parts.indexOf(folder) : -1
+  return at < 0 ? undefined : parts.slice(at + 1).join('/')
 }
 
 const added = new WeakMap<Program, readonly string[]>()

@@ -25,22 +25,42 @@ export function rustModule(program: Program, path: string, from: Module): Module
 
 /** `main.rs` of a crate `shop` may stand beside a folder `shop` that belongs to `lib.rs`. */
 const declares = (program: Program, { path, inner }: Module, name: string) =>
-  inner.has(name) || new RegExp(`\\bmod ${name}\\s*;`).test(program.excerpt(path, 1, Number.MAX_SAFE_INTEGER))
+  inner.has(name) || names(program, path, name)
 
-const isRoot = (path: string) => /(?:^|\/)(?:main|lib|mod)\.rs$/.test(path)
+const named = new WeakMap<Program, Map<string, ReadonlySet<string>>>()
+
+function names(program: Program, path: string, name: string): boolean {
+  const files = named.get(program) ?? new Map<string, ReadonlySet<string>>()
+  named.set(program, files)
+  const text = files.has(path) ? '' : program.excerpt(path, 1, Number.MAX_SAFE_INTEGER)
+  const all = files.get(path) ?? new Set(Array.from(text.matchAll(/\bmod (\w+)\s*;/g), ([, one]) => one!))
+  files.set(path, all)
+  return all.has(name)
+}
+
+/** Where a crate begins; `api/main.rs` is a module like others where `api.rs` says `mod main;`. */
+function isRoot(program: Program, path: string): boolean {
+  const name = /(?:^|\/)(main|lib)\.rs$/.exec(path)?.[1]
+  if (!name) return false
+  const folder = folderOf(path)
+  const around = [`${folder}.rs`, within(folder, 'mod.rs')].filter((one) => program.has(one))
+  return !around.some((one) => names(program, one, name))
+}
 
 function childOf(program: Program, module: Module, name: string): Module | undefined {
   const inner = module.inner.get(name)
   if (inner) return inner
-  const folder = isRoot(module.path) ? folderOf(module.path) : module.path.replace(/\.rs$/, '')
+  const isFolders = /(?:^|\/)mod\.rs$/.test(module.path) || isRoot(program, module.path)
+  const folder = isFolders ? folderOf(module.path) : module.path.replace(/\.rs$/, '')
   return program.module(within(folder, `${name}.rs`)) ?? program.module(within(folder, `${name}/mod.rs`))
 }
 
 function parentOf(program: Program, path: string): Module | undefined {
   const folder = /(?:^|\/)mod\.rs$/.test(path) ? folderOf(folderOf(path)) : folderOf(path)
   const own = ['mod.rs', 'lib.rs', 'main.rs'].map((name) => within(folder, name))
+  const isParent = (one: string) => one.endsWith('mod.rs') || one === `${folder}.rs` || isRoot(program, one)
   return [...own, `${folder}.rs`]
-    .filter((one) => one !== path && program.has(one))
+    .filter((one) => one !== path && program.has(one) && isParent(one))
     .map((one) => program.module(one))[0]
 }
 
@@ -49,8 +69,7 @@ function crateOf(program: Program, from: Module): Module | undefined {
   for (let folder = folderOf(from.path); ; folder = folderOf(folder)) {
     // Its own file first: a crate may have both a program and a library.
     const roots = [from.path, ...['main.rs', 'lib.rs', 'mod.rs'].map((name) => within(folder, name))]
-    const isRoot = (path: string) => /(?:^|\/)(?:main|lib)\.rs$/.test(path) || said.has(path)
-    const root = roots.find((path) => isRoot(path) && program.has(path))
+    const root = roots.find((path) => program.has(path) && (said.has(path) || isRoot(program, path)))
     if (root) return program.module(root)
     if (!folder) return undefined
   }
