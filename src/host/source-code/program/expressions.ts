@@ -102,7 +102,7 @@ export class Expressions {
           if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked
           const input = owner.input.get(name)
           // There it fails without one, unless the code has asked before.
-          if (scope.module.language === 'python') input.required ??= true
+          if (scope.module.language === 'python' && this.tracer.isCertain) input.required ??= true
           return { is: 'input', input }
         }
         if (name !== undefined) {

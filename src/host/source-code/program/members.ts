@@ -122,13 +122,13 @@ export class Members {
       }
       case 'outside': {
         // Some have all that anybody asks for.
+        const path = `${value.path}.${name}`
         const property =
-          this.properties.get(`${value.path}.${name}`) ??
-          (isCalled ? undefined : this.properties.get(`${value.path}.*`))
+          this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
         return (
           property?.(value, this.tracer, name) ??
-          this.tracer.names.reached(module, `${value.path}.${name}`) ??
-          outside(`${value.path}.${name}`, { self: value })
+          this.tracer.names.reached(module, path) ??
+          outside(path, { self: value })
         )
       }
       case 'function':
