@@ -184,6 +184,7 @@ export class Tracer implements Following {
     if (module.language === 'php') {
       scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
       scope.names.set('__FILE__', text(`/${module.path}`))
+      scope.names.set('DIRECTORY_SEPARATOR', text('/'))
     }
     if (/^(?:go|rust|java)$/.test(module.language)) {
       for (const one of code.body) {
