@@ -364,12 +364,12 @@ export class Scope {
 
   give(name: string, value: Value): void {
     this.names.set(name, value)
-    this.#given ??= new Set()
-    this.#given.add(name)
+    this.keep(name)
   }
 
   /** Whatever is put there stays. */
   keep(name: string): void {
+    this.#given ??= new Set()
     this.#given.add(name)
   }
 
