@@ -96,8 +96,26 @@ function lineStarts(text: string): number[] {
   return starts
 }
 
+/**
+ * What the parser's program itself can do. Its cursor stays in the memory of that between two of these calls; the one of
+ * the library is carried there and back for each question, which takes longer than to parse.
+ */
+interface Cursor {
+  _ts_tree_cursor_current_node_type_id_wasm(tree: number): number
+  _ts_tree_cursor_current_field_id_wasm(tree: number): number
+  _ts_tree_cursor_start_index_wasm(tree: number): number
+  _ts_tree_cursor_end_index_wasm(tree: number): number
+  _ts_tree_cursor_goto_first_child_wasm(tree: number): number
+  _ts_tree_cursor_goto_next_sibling_wasm(tree: number): number
+  _ts_tree_cursor_goto_parent_wasm(tree: number): number
+  _ts_tree_cursor_delete_wasm(tree: number): void
+}
+
 const parsers = new Map<string, TreeSitter.Parser>()
+/** Which types of nodes have names in the grammar, by their numbers. */
+const namedTypes = new WeakMap<TreeSitter.Language, readonly boolean[]>()
 let library: typeof TreeSitter | undefined
+let cursor: Cursor | undefined
 let folder = ''
 
 /** Loads the grammars of these names; `parse` knows them afterwards. */
@@ -106,7 +124,10 @@ export async function loadGrammars(names: Iterable<string>): Promise<void> {
   folder ||= join(dirname(load.resolve('@vscode/tree-sitter-wasm/package.json')), 'wasm')
   if (!library) {
     const loaded = load('@vscode/tree-sitter-wasm') as typeof TreeSitter
-    await loaded.Parser.init({ locateFile: () => join(folder, 'tree-sitter.wasm') })
+    const program = { locateFile: () => join(folder, 'tree-sitter.wasm') }
+    await loaded.Parser.init(program)
+    // It puts all that it can do beside what it was told.
+    cursor = program as unknown as Cursor
     library = loaded
   }
   for (const name of names) {
@@ -128,23 +149,32 @@ const deepest = 1000
 export function parse(grammar: string, text: string, lines?: Lines): Syntax {
   const source = new Source(text, lines)
   const tree = parsers.get(grammar)?.parse(text)
-  if (!tree) throw new Error(`No grammar of the name ${grammar} is loaded.`)
-  const cursor = tree.walk()
-  const read = (depth: number): Syntax => {
-    const { nodeType, currentFieldName, startIndex, endIndex } = cursor
+  if (!tree || !cursor) throw new Error(`No grammar of the name ${grammar} is loaded.`)
+  const { language } = tree
+  const { types, fields } = language
+  const isNamed = namedTypes.get(language) ?? types.map((_, type) => language.nodeTypeIsNamed(type))
+  namedTypes.set(language, isNamed)
+  const at = cursor
+  const { 0: address } = tree as unknown as [number]
+  const read = (type: number, field: number, depth: number): Syntax => {
+    const start = at._ts_tree_cursor_start_index_wasm(address)
+    const end = at._ts_tree_cursor_end_index_wasm(address)
     const children: Syntax[] = []
-    if (depth < deepest && cursor.gotoFirstChild()) {
+    if (depth < deepest && at._ts_tree_cursor_goto_first_child_wasm(address)) {
       do {
-        if (cursor.nodeIsNamed || cursor.currentFieldName) children.push(read(depth + 1))
-      } while (cursor.gotoNextSibling())
-      cursor.gotoParent()
+        const inner = at._ts_tree_cursor_current_node_type_id_wasm(address)
+        const field = at._ts_tree_cursor_current_field_id_wasm(address)
+        if (field || isNamed[inner] !== false) children.push(read(inner, field, depth + 1))
+      } while (at._ts_tree_cursor_goto_next_sibling_wasm(address))
+      at._ts_tree_cursor_goto_parent_wasm(address)
     }
-    return new Syntax(nodeType, currentFieldName, startIndex, endIndex, children, source)
+    return new Syntax(types[type] || 'ERROR', fields[field] ?? null, start, end, children, source)
   }
+  tree.walk()
   try {
-    return read(0)
+    return read(at._ts_tree_cursor_current_node_type_id_wasm(address), 0, 0)
   } finally {
-    cursor.delete()
+    at._ts_tree_cursor_delete_wasm(address)
     tree.delete()
   }
 }

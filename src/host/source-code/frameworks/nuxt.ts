@@ -89,7 +89,8 @@ const named =
 
 export const nuxt: Framework = {
   style,
-  uses: /\bdefine\w*EventHandler\s*[(<]|['"]h3['"]/,
+  // `<Heading as="h3">` in a page is none.
+  uses: /\bdefine\w*EventHandler\s*[(<]|\b(?:from|import|require)\b[\s(]*['"]h3['"]/,
   isMarked: true,
   readAll,
   calls: {

@@ -153,7 +153,10 @@ const column: Native = ({ args, named }) => {
     return Object.hasOwn(columnTypes, path) ? [columnTypes[path]!] : []
   })[0]
   const isNullable = named.has('nullable') ? isTrue(named.get('nullable')) : !isTrue(named.get('primary_key'))
-  return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, false))
+  // Whoever writes a thing may leave out what the database fills.
+  const isOptional =
+    isNullable || ['primary_key', 'default', 'server_default'].some((name) => named.has(name))
+  return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, isOptional))
 }
 
 /** `class Meta: model = User; fields = ['id', 'name']` */

@@ -314,15 +314,14 @@ export class Calls {
 
   /** Notes who is called on the way to an answer. */
   #tellCalled(to: Located<'function'>): void {
-    const names = [
-      `${ownerOf(to)}.${to.name ?? to.code.name}`,
-      ...to.code.marks.map(({ name }) => `@${name}`),
-    ]
+    const names = [`${ownerOf(to)}.${to.name ?? to.code.name}`]
+    for (const { name } of to.code.marks) names.push(`@${name}`)
     if (this.#running.length < near) for (const name of names) this.tracer.contract.called.add(name)
     const { running } = this
     if (!running) return
-    const inner = this.#inner.get(running) ?? new Map<FunctionCode, readonly string[]>()
-    this.#inner.set(running, inner.set(to.code, names))
+    const inner = this.#inner.get(running)
+    if (inner) inner.set(to.code, names)
+    else this.#inner.set(running, new Map([[to.code, names]]))
   }
 
   /** What is not followed again still calls the same. */

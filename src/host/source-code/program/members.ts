@@ -88,6 +88,14 @@ export class Members {
     this.#unsure.set(value.members, names.add(name))
   }
 
+  /** Another one that holds the same by now. */
+  copyOf(value: Located<'object'>): Located<'object'> {
+    const members = new Map(value.members)
+    const unsure = this.#unsure.get(value.members)
+    if (unsure) this.#unsure.set(members, new Set(unsure))
+    return { ...value, members }
+  }
+
   isUnsure({ members }: Located<'object'>, name: string): boolean {
     const names = this.#unsure.get(members)
     return names !== undefined && (names.has(anyMember) || names.has(name))
@@ -122,13 +130,13 @@ export class Members {
       }
       case 'outside': {
         // Some have all that anybody asks for.
+        const path = `${value.path}.${name}`
         const property =
-          this.properties.get(`${value.path}.${name}`) ??
-          (isCalled ? undefined : this.properties.get(`${value.path}.*`))
+          this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
         return (
           property?.(value, this.tracer, name) ??
-          this.tracer.names.reached(module, `${value.path}.${name}`) ??
-          outside(`${value.path}.${name}`, { self: value })
+          this.tracer.names.reached(module, path) ??
+          outside(path, { self: value })
         )
       }
       case 'function':

@@ -1,29 +1,35 @@
-import { type Expression, type Import, named, type TypeCode } from '../code'
+import { groupBy } from '../../../openapi/import/group-by'
+import { type Expression, type Import, named, type SourceCode, type TypeCode } from '../code'
 import { valueOfData } from './data'
 import { isInReach } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
 import { packageNamed, ScriptPaths } from './links/javascript'
 import { folderOf, joined } from './links/paths'
 import { pythonModule } from './links/python'
-import { otherCrate, rustModule } from './links/rust'
+import { declaredModule, otherCrate, rustModule } from './links/rust'
 import type { Program } from './program'
 import type { Module } from './values'
 import { isKnown, type Located, outside, type Typed, unknown, type Value } from './values'
 
 /** Values and types have names of their own. */
 type Kind = 'value' | 'type'
+/** What a file gives to others may be something else than what it means by a name itself. */
+type Sort = Kind | `${Kind} for others`
 
 /** Finds what a name means in a file: its own, an import, or one of a neighbour's. */
 export class Names {
   readonly #scripts: ScriptPaths
-  readonly #busy = new Search()
+  readonly #busy: { module: Module; name: string; sort: Sort }[] = []
   /** Where a search has been without success: files pass on all that others pass on. */
   #tried = new Search()
   readonly #values = new WeakMap<Expression, Value>()
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
-  readonly #files = new Map<string, Module | undefined>()
+  readonly #files = new WeakMap<Module, Map<string, Module | undefined>>()
+  readonly #crates = new Map<string, Module | undefined>()
+  readonly #imports = new WeakMap<SourceCode, ReadonlyMap<string, readonly Import[]>>()
   readonly #data = new Map<string, Value | undefined>()
   readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
+  readonly #siblings = new WeakMap<Module, readonly Module[]>()
   readonly #declared = new WeakMap<readonly Module[], ReadonlyMap<string, Module>>()
   readonly #keeping = new WeakMap<TypeCode, readonly Typed[]>()
   readonly #packages = new Map<string, readonly Module[]>()
@@ -61,18 +67,20 @@ export class Names {
   }
 
   /** Looks into a file once in each search. */
-  #once(module: Module, key: string, search: () => Value | undefined): Value | undefined {
+  #once(module: Module, name: string, sort: Sort, search: () => Value | undefined): Value | undefined {
     // A file that takes a name from another that takes it from the first: neither has it.
-    if (this.#busy.has(module, key) || this.#tried.has(module, key)) return undefined
-    const isFirst = this.#busy.size === 0
-    this.#busy.add(module, key)
+    for (const one of this.#busy) {
+      if (one.name === name && one.module === module && one.sort === sort) return undefined
+    }
+    if (this.#tried.has(module, name, sort)) return undefined
+    this.#busy.push({ module, name, sort })
     try {
       const found = search()
-      if (!found) this.#tried.add(module, key)
+      if (!found) this.#tried.add(module, name, sort)
       return found
     } finally {
-      this.#busy.delete(module, key)
-      if (isFirst) this.#tried = new Search()
+      this.#busy.pop()
+      if (this.#busy.length === 0 && !this.#tried.isEmpty) this.#tried = new Search()
     }
   }
 
@@ -83,11 +91,12 @@ export class Names {
     const search = () =>
       this.#once(
         module,
-        `${kind} ${name}`,
+        name,
+        kind,
         () => this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind),
       )
     // A search within another one may end early, where that has been.
-    if (module.language !== 'rust' || this.#busy.size > 0) return search()
+    if (module.language !== 'rust' || this.#busy.length > 0) return search()
     const known = this.#unchanging.get(module) ?? new Map<string, Value | undefined>()
     this.#unchanging.set(module, known)
     return once(known, `${kind} ${name}`, search)
@@ -104,7 +113,9 @@ export class Names {
 
   /** The file that a relative import, or one of the same project, means. */
   moduleAt(specifier: string, from: Module): Module | undefined {
-    return once(this.#files, `${from.path} ${specifier}`, () => {
+    const known = this.#files.get(from) ?? new Map<string, Module | undefined>()
+    this.#files.set(from, known)
+    return once(known, specifier, () => {
       const path =
         from.language === 'python'
           ? pythonModule(this.program, specifier, from.path)
@@ -139,31 +150,46 @@ export class Names {
 
   /** A folder without a file of its own is a package, too: `import shop.prices` reaches what lies in it. */
   reached(module: Module, path: string): Value | undefined {
+    if (module.language !== 'python') return undefined
     const [root] = path.split('.')
-    const isNamed =
-      module.language === 'python' &&
-      module.code.imports.some(
-        ({ local, imported, from }) => local === root && imported === '*' && from === root,
-      )
+    const isNamed = module.code.imports.some(
+      ({ local, imported, from }) => local === root && imported === '*' && from === root,
+    )
     const other = isNamed ? this.moduleAt(path, module) : undefined
     return other && { is: 'module', modules: [other] }
   }
 
   #imported(module: Module, name: string, kind: Kind): Value | undefined {
-    const { imports } = module.code
-    const found = imports.find(({ local }) => local === name)
+    const imports = this.#importsOf(module)
+    const [found] = imports.get(name) ?? []
     if (found) return this.brought(module, found, kind)
     const renamed = module.language === 'go' ? this.#renamedIn(module).get(name) : undefined
     if (renamed) return this.brought(module, renamed, kind)
-    for (const one of imports) {
-      if (one.local !== '*') continue
+    for (const one of imports.get('*') ?? []) {
       // Only what has run by now has given its names.
       if (module.language === 'python' && this.moduleAt(one.from, module)?.state === 'fresh') continue
-      const value = this.brought(module, { imported: name, from: one.from }, kind)
+      const value = this.#among(module, name, one.from, kind)
       // `use actix_web::web::*`
       if (value.is !== 'outside' || this.isFamiliar(value.path)) return value
     }
     return undefined
+  }
+
+  /** One of all names that a file takes from another. In Rust, its own modules hide those of others. */
+  #among(module: Module, name: string, from: string, kind: Kind): Value {
+    const value = this.brought(module, { imported: name, from }, kind)
+    const isOther = value.is === 'module' && module.language === 'rust'
+    const own = isOther ? declaredModule(this.program, module, name) : undefined
+    return own ? { is: 'module', modules: [own] } : value
+  }
+
+  /** Those of a file, by the names that they have there. */
+  #importsOf({ code }: Module): ReadonlyMap<string, readonly Import[]> {
+    const known = this.#imports.get(code)
+    if (known) return known
+    const imports = groupBy(code.imports, ({ local }) => local)
+    this.#imports.set(code, imports)
+    return imports
   }
 
   /** What an import brings into a file. */
@@ -239,7 +265,8 @@ export class Names {
   /** What others get from a file under this name. */
   exported(module: Module, name: string, kind: Kind): Value | undefined {
     this.run(module)
-    return this.#once(module, `${kind} ${name} for others`, () => this.#exported(module, name, kind))
+    const sort = kind === 'type' ? 'type for others' : 'value for others'
+    return this.#once(module, name, sort, () => this.#exported(module, name, kind))
   }
 
   #exported(module: Module, name: string, kind: Kind): Value | undefined {
@@ -257,7 +284,7 @@ export class Names {
       return named ?? (kind === 'value' ? this.#made(listed.value, module) : undefined)
     }
     for (const from of this.#passedOn(module, name)) {
-      const value = this.brought(module, { imported: name, from }, kind)
+      const value = this.#among(module, name, from, kind)
       if (value.is !== 'outside') return value
     }
     // Languages that list what they pass on still show what they define.
@@ -370,7 +397,11 @@ export class Names {
 
   /** Files that share their names with this one. */
   siblings(module: Module): readonly Module[] {
-    return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
+    const known = this.#siblings.get(module)
+    if (known) return known
+    const siblings = module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
+    this.#siblings.set(module, siblings)
+    return siblings
   }
 
   /** Which file of a package of Go declares a name. */
@@ -477,8 +508,7 @@ export class Names {
         const isOwn = /^(?:crate|super|self::)$/.test(name)
         const found = isOwn
           ? rustModule(this.program, name.replace('::', ''), module)
-          : (module.inner.get(name) ??
-            once(this.#files, `crate ${name}`, () => otherCrate(this.program, name)))
+          : (module.inner.get(name) ?? once(this.#crates, name, () => otherCrate(this.program, name)))
         return found && { is: 'module', modules: [found] }
       }
       default:
@@ -557,24 +587,21 @@ export class Names {
 /** `Endpoint\`2` is the one of that name with two types in its brackets. */
 const typeIn = ({ types, generic }: Module, name: string) => generic.get(name) ?? types.get(name)
 
-/** Names that are being looked for, by the files in which. */
+/** Names that were looked for in vain, by the files in which. */
 class Search {
-  readonly #names = new Map<Module, Set<string>>()
-  size = 0
+  readonly #names: Partial<Record<Sort, Map<Module, Set<string>>>> = {}
+  isEmpty = true
 
-  has(module: Module, name: string): boolean {
-    return this.#names.get(module)?.has(name) ?? false
+  has(module: Module, name: string, sort: Sort): boolean {
+    return this.#names[sort]?.get(module)?.has(name) ?? false
   }
 
-  add(module: Module, name: string): void {
-    const names = this.#names.get(module) ?? new Set()
-    this.#names.set(module, names.add(name))
-    this.size++
-  }
-
-  delete(module: Module, name: string): void {
-    this.#names.get(module)?.delete(name)
-    this.size--
+  add(module: Module, name: string, sort: Sort): void {
+    this.#names[sort] ??= new Map()
+    const names = this.#names[sort].get(module)
+    if (names) names.add(name)
+    else this.#names[sort].set(module, new Set([name]))
+    this.isEmpty = false
   }
 }
 
@@ -583,6 +610,9 @@ const mostData = 200_000
 
 /** What is looked up again and again, and never changes. */
 function once<Found>(known: Map<string, Found>, key: string, find: () => Found): Found {
-  if (!known.has(key)) known.set(key, find())
-  return known.get(key) as Found
+  const before = known.get(key)
+  if (before !== undefined || known.has(key)) return before as Found
+  const found = find()
+  known.set(key, found)
+  return found
 }

@@ -20,15 +20,11 @@ export class Results {
 
   find(to: Located<'function'>, { args, named, types }: Call): Value | undefined {
     if (named.size > 0 || types.length > 0) return undefined
-    return this.#known
-      .get(to.code)
-      ?.find(
-        (one) =>
-          one.to.scope === to.scope &&
-          one.to.self === to.self &&
-          one.args.length === args.length &&
-          one.args.every((arg, index) => isSame(arg, args[index]!)),
-      )?.value
+    for (const one of this.#known.get(to.code) ?? []) {
+      const isHere = one.to.scope === to.scope && one.to.self === to.self && one.args.length === args.length
+      if (isHere && areSame(one.args, args)) return one.value
+    }
+    return undefined
   }
 
   note(to: Located<'function'>, { args, named, types }: Call, value: Value): void {
@@ -37,6 +33,11 @@ export class Results {
     if (known.length < mostOfOne) known.push({ to, args, value })
     this.#known.set(to.code, known)
   }
+}
+
+function areSame(these: readonly Value[], others: readonly Value[]): boolean {
+  for (let at = 0; at < these.length; at++) if (!isSame(these[at]!, others[at]!)) return false
+  return true
 }
 
 function isSame(one: Value, other: Value): boolean {

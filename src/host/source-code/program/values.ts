@@ -91,7 +91,7 @@ export class Input {
 
   /** Whether the code has said more of it than where it comes from. */
   get isSaid(): boolean {
-    return this.schema !== undefined && this.schema !== texts
+    return this.isWhole || (this.schema !== undefined && this.schema !== texts)
   }
 
   get isUsed(): boolean {
@@ -218,6 +218,8 @@ const isEmptyList = (value: Value) => value.is === 'list' && value.items.length 
 
 /** One of these values; what is not known says nothing beside others. */
 export function eitherOf(values: readonly (Value | undefined)[]): Value {
+  const [only] = values
+  if (only && only.is !== 'either' && values.every((value) => value === only)) return only
   const flat = values.flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
   // `&Server{}` beside a whole one comes with an error.
   const isWhole = flat.some((value) => value.is === 'object' && value.members.size > 0)
@@ -326,9 +328,9 @@ export const isTrue = (value: Value | undefined): boolean => {
 export class Scope {
   readonly names = new Map<string, Value>()
   /** Names of these that hold what they were given: arguments, and items of a loop. */
-  readonly #given = new Set<string>()
+  #given: Set<string> | undefined
   /** Names that nobody can put anything else into. */
-  readonly #fixed = new Set<string>()
+  #fixed: Set<string> | undefined
 
   constructor(
     readonly module: Module,
@@ -355,7 +357,7 @@ export class Scope {
   set(name: string, value: Value): void {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
       if (!scope.names.has(name)) continue
-      scope.#given.delete(name)
+      scope.#given?.delete(name)
       return void scope.names.set(name, value)
     }
     this.names.set(name, value)
@@ -363,25 +365,32 @@ export class Scope {
 
   give(name: string, value: Value): void {
     this.names.set(name, value)
+    this.keep(name)
+  }
+
+  /** Whatever is put there stays. */
+  keep(name: string): void {
+    this.#given ??= new Set()
     this.#given.add(name)
   }
 
   /** Whether a name surely holds here what we know of it: nobody has put anything else there. */
   isGiven(name: string): boolean {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
-      if (scope.names.has(name)) return scope.#given.has(name)
+      if (scope.names.has(name)) return scope.#given?.has(name) === true
     }
     return false
   }
 
   fix(name: string, value: Value): void {
     this.names.set(name, value)
+    this.#fixed ??= new Set()
     this.#fixed.add(name)
   }
 
   isFixed(name: string): boolean {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
-      if (scope.names.has(name)) return scope.#fixed.has(name)
+      if (scope.names.has(name)) return scope.#fixed?.has(name) === true
     }
     return false
   }

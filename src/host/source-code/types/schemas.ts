@@ -248,8 +248,12 @@ export class Schemas {
     for (const field of owner.fields) {
       const property = typeRules[language].property(field, owner)
       if (!property) continue
-      const typed = field.type && at(field.type)
-      const value = typed ? undefined : this.#valueOf(field, at)
+      // `name: str = fields.Email()` is checked by what it is set to.
+      const checking =
+        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at) : undefined
+      const isChecked = checking?.is === 'outside' && checking.path === 'field' && !isVagueField(checking)
+      const typed = isChecked ? undefined : field.type && at(field.type)
+      const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
       const shape = Shape.in(value)
       // A field of Python without a type is data only if it says so itself.
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
@@ -405,6 +409,12 @@ export class Schemas {
     if (input.schema) return { ...input.schema }
     return input.item ? { type: 'array', items: this.ofInput(input.item, depth + 1) } : {}
   }
+}
+
+/** `names: list[str] = fields.List(Name())`: here its type says more. */
+const isVagueField = (value: Value): boolean => {
+  const schema = Shape.in(value)?.schema ?? {}
+  return isEmpty(schema) || (schema.type === 'array' && isEmpty(schema.items))
 }
 
 /** `amount = MoneyField()`, `owner = OwnerSerializer()`: data of a kind that the program or a package has made. */
