@@ -31,7 +31,7 @@ import {
 import { admit, askBehind, readPermissions } from './django-sign-in'
 import { after, lostViewSets, type ViewSets } from './django-urls'
 import { allMethods } from './marks'
-import { type Reading, type Router } from './routes'
+import type { Reading, Router } from './routes'
 import { demandsSomebody } from './script-handlers'
 
 // The routes of one view, and those of a set of them.
