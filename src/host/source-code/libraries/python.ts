@@ -297,7 +297,10 @@ export const pythonLibrary: Knowledge = {
       each('model_validate parse_obj model_construct', validated),
     ),
     // `api_prefix: str = Field('/api', env='API_PREFIX')`
-    'pydantic.Field': ({ args, named }) => args[0] ?? named.get('default') ?? unknown,
+    ...each('pydantic.Field dataclasses.field', (({ tracer, module, args, named }) => {
+      const make = named.get('default_factory')
+      return args[0] ?? named.get('default') ?? (make ? tracer.call(make, [], module) : unknown)
+    }) as Native),
     // What a settings file says unless the environment does.
     ...each(
       'decouple.config environ.Env() environ.Env().str environs.Env() environs.Env().str starlette.config.Config()',
