@@ -79,15 +79,28 @@ function filterBehind(tracer: Tracing, type: Located<'type'>): Value {
   return tracer.names.find(module, name, 'type') ?? type
 }
 
+/** `class StaffAttribute() : RoleAttribute(Role.Staff)`: the one of them that looks at requests. */
+function filtering(tracer: Tracing, type: Value, depth = 0): Located<'type'> | undefined {
+  if (type.is !== 'type') return undefined
+  if (type.code.methods.some((one) => /^On\w+Execut|^OnAuthoriz/.test(one.name))) return type
+  for (const base of depth < 10 ? type.code.bases : []) {
+    const of = tracer.meanings.of({ type: base, module: type.module })
+    const found =
+      of.is === 'defined' &&
+      filtering(tracer, { is: 'type', code: of.code, module: of.module, statics: new Map() }, depth + 1)
+    if (found) return found
+  }
+  return undefined
+}
+
 /** A filter of the program's own that sends some away, or `class AdminAttribute : AuthorizeAttribute`. */
 export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
   const isNamed = /^(?:Type|Service)Filter$/.test(mark.name)
   const said = isNamed ? filterNamed(tracer, module, mark) : typeOf(tracer, module, mark.name)
   if (said?.is !== 'type') return false
   if (foreignBase(tracer, said, /^Authorize(?:Attribute)?$/)) return true
-  const type = filterBehind(tracer, said)
-  if (type.is !== 'type' || !type.code.methods.some((one) => /^On\w+Execut|^OnAuthoriz/.test(one.name)))
-    return false
+  const type = filtering(tracer, filterBehind(tracer, said))
+  if (!type) return false
   const { line, lastLine } = type.code
   const source = tracer.program.excerpt(type.module.path, line, lastLine)
   return /Unauthorized|Forbid|\b40[13]\b/.test(source)

@@ -1,5 +1,5 @@
 import { load } from 'js-yaml'
-import { type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { listOperations } from '../../../openapi/path-item'
 import type { Expression, FunctionCode, Mark, TypeCode } from '../code'
 import { folderOf, foldersAbove, joined } from '../program/links/paths'
@@ -11,11 +11,15 @@ import type { Module } from '../program/values'
 // gets its addresses from there.
 
 interface Promised {
+  /** What the interface is called that promises it, before `Api`. */
+  owner: string
   method: string
   path: string
   /** Where each parameter comes from, by the name that the code has for it. */
   places: ReadonlyMap<string, { from: string; name: string }>
   hasBody: boolean
+  /** How those have to show who they are whom it is for. */
+  scheme: string | undefined
   /** What all addresses of the document begin with. */
   base: string
 }
@@ -34,6 +38,19 @@ const plain = (name: string) => name.replace(/[^\p{L}\d]/gu, '').toLowerCase()
 
 /** `<inputSpec>${basedir}/src/main/resources/pets.yaml</inputSpec>`, `inputSpec.set("$rootDir/spec/pets.yaml")` */
 const named = /\binputSpec\b[^"<>]{0,200}?["'>]([^"'<>\n]*\.(?:ya?ml|json))["'<]/g
+
+/** `inputSpec = specFile`, `<inputSpec>${spec.file}</inputSpec>`: another line says which that is. */
+const byName = /\binputSpec\b(?:\.set\(|[\s=>"(])*\$?\{?([A-Za-z][\w.-]*)/g
+
+function* namesIn(build: string): Generator<string> {
+  for (const [, said = ''] of build.matchAll(named)) yield said
+  for (const name of new Set(Array.from(build.matchAll(byName), ([, name]) => name!))) {
+    const own = name.replaceAll('.', '\\.')
+    const said = new RegExp(`(?<![\\w.])${own}\\s*[=>][^\\n<]{0,200}?["'>]?([^"'<>\\s]+\\.(?:ya?ml|json))\\b`)
+    const [, file] = said.exec(build) ?? []
+    if (file) yield file
+  }
+}
 
 const yamlOf = (text: string): JsonObject => {
   try {
@@ -55,7 +72,7 @@ function* documentsOf(program: Program): Generator<[string, JsonObject]> {
   const known = new Set<string>()
   for (const [build, text] of program.settings) {
     if (!/(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(build)) continue
-    for (const [, said = ''] of text.matchAll(named)) {
+    for (const said of namesIn(text)) {
       const own = said.replace(/^\$(?:\{[^}]*\}|\w+)\/?|^\//, '')
       const path = [...foldersAbove(build)]
         .flatMap((folder) => foldersIn(text).flatMap((one) => joined(folder, one + own) ?? []))
@@ -97,8 +114,15 @@ function* promisedIn(program: Program, file: string, document: JsonObject): Gene
       )
       const hasBody =
         operation.requestBody !== undefined || [...places.values()].some(({ from }) => from === 'body')
+      const security = operation.security ?? document.security
+      const schemes = listOf(security).map((one) => Object.keys(recordOf(one))[0])
+      const scheme = schemes.includes(undefined) ? undefined : schemes[0]
       const id = operation.operationId ?? `${path}${method}`
-      yield [plain(String(id)), { method: method.toUpperCase(), path, places, base, hasBody }]
+      const owner = String((operation.tags as unknown[] | undefined)?.[0] ?? path.split('/')[1])
+        .split(/[^\p{L}\d]+/u)
+        .map((one) => one.charAt(0).toUpperCase() + one.slice(1))
+        .join('')
+      yield [plain(String(id)), { method: method.toUpperCase(), path, places, base, hasBody, owner, scheme }]
     }
   }
 }
@@ -115,6 +139,12 @@ function promisedOf({ found, program }: Tracing): ReadonlyMap<string, Promised> 
   const all = new Map([...documentsOf(program)].flatMap(([file, one]) => [...promisedIn(program, file, one)]))
   found.set('java contracts', all)
   return all
+}
+
+/** The files whose types keep such promises: they need name nothing of the framework. */
+export function* keepingContracts(tracer: Tracing): Generator<Module> {
+  for (const owner of new Set([...promisedOf(tracer).values()].map((one) => one.owner)))
+    for (const end of ['Api', 'ApiService']) yield* tracer.program.building('java', owner + end)
 }
 
 const text = (value: string): Expression => ({ is: 'text', value })
@@ -134,6 +164,7 @@ export function withContract(
   )
   if (!isMade || type.sort !== 'class') return undefined
   const all = promisedOf(tracer)
+  const words = [...Object.values(place), body, rest]
   let base: string | undefined
   const methods = type.methods.map((code): FunctionCode => {
     const promised = all.get(plain(code.name))
@@ -144,11 +175,16 @@ export function withContract(
       const said = promised.places.get(plain(parameter.name))
       const name = said ? place[said.from] : parameter === first ? body : rest
       const args = said ? [{ value: text(said.name) }] : []
-      return name && parameter.marks.length === 0
-        ? { ...parameter, marks: [{ name, args, line: code.line }] }
+      const isSaid = parameter.marks.some((mark) => words.includes(mark.name))
+      return name && !isSaid
+        ? { ...parameter, marks: [...parameter.marks, { name, args, line: code.line }] }
         : parameter
     })
-    return { ...code, parameters, marks: [...code.marks, ...verb(promised.method, promised.path)] }
+    const { method, path, scheme } = promised
+    const asked = scheme
+      ? [{ ...saying('SecurityRequirement'), args: [{ name: 'name', value: text(scheme) }] }]
+      : []
+    return { ...code, parameters, marks: [...code.marks, ...verb(method, path), ...asked] }
   })
   return base === undefined ? undefined : { type: { ...type, methods }, base }
 }

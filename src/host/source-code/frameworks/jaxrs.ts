@@ -1,11 +1,12 @@
 import type { FunctionCode, Parameter, Type, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
+import { isTestFile } from '../test-files'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { archivePlace } from './java-archives'
 import { settingsGiven } from './java-beans'
-import { type ContractWords, saying, withContract } from './java-contracts'
+import { type ContractWords, keepingContracts, saying, withContract } from './java-contracts'
 import {
   type Argument,
   askForSignIn,
@@ -41,7 +42,15 @@ function read(tracer: Tracing, module: Module): void {
   }
 }
 
-function readAll(tracer: Tracing, modules: readonly Module[]): void {
+/** Those of Spring answer by themselves. */
+const isOfSpring = /\bspringframework\.web\b|@(?:Rest)?Controller\b/
+
+function readAll(tracer: Tracing, named: readonly Module[]): void {
+  const others = [...keepingContracts(tracer)].filter(
+    ({ path }) =>
+      !isTestFile(path) && !isOfSpring.test(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
+  )
+  const modules = [...new Set([...named, ...others])]
   readWebFilters(tracer)
   readShiroFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)

@@ -39,6 +39,8 @@ interface Chain {
   isIgnored?: true
   rules: (Rule & { asks: boolean })[]
   ways: SignIn[]
+  /** How it knows people where nothing in the program says that. */
+  usual?: SignIn
 }
 
 function chainsOf({ found, program }: Tracing): Chain[] {
@@ -166,7 +168,11 @@ export function noteSecurity(reading: Reading): void {
   if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) return
   const isSure = meant.every(({ asks }) => asks)
-  const how = isSure ? (strongest(asked.flatMap(({ ways }) => ways)) ?? signInOf(tracer)) : undefined
+  const how = isSure
+    ? (strongest(asked.flatMap(({ ways }) => ways)) ??
+      signInOf(tracer) ??
+      strongest(asked.flatMap(({ usual }) => usual ?? [])))
+    : undefined
   if (how) {
     contract.signedInBy(how)
     contract.gaps.delete('auth-unknown')
@@ -265,6 +271,9 @@ const shiroRule = (path: string, filters: Value | undefined): Chain['rules'][num
   asks: !/^\s*anon\b/.test(plainTextOf(filters) ?? ''),
 })
 
+/** Shiro knows people by their session, unless somebody else asks them. */
+const usual = signInWithCookie('JSESSIONID')
+
 /** `/users/** = authc` below `[urls]` */
 export function readShiroFiles(tracer: Tracing): void {
   for (const [file, text] of tracer.program.settings) {
@@ -273,7 +282,7 @@ export function readShiroFiles(tracer: Tracing): void {
     const rules = [...urls.matchAll(/^(\/[^\s=]*)[ \t]*=[ \t]*(\S.*)$/gm)].map(([, path, filters]) =>
       shiroRule(path!, { is: 'text', text: filters! }),
     )
-    if (rules.length > 0) chainsOf(tracer).push({ file, rules, ways: [] })
+    if (rules.length > 0) chainsOf(tracer).push({ file, rules, ways: [], usual })
   }
 }
 
@@ -324,11 +333,15 @@ export const springSecurity: Record<string, Native> = {
   }),
   'any.setFilterChainDefinitionMap': ({ tracer, args, self, module }) => {
     const rules = [...membersOf(args[0])].map(([path, filters]) => shiroRule(path, filters))
-    if (rules.length > 0) chainsOf(tracer).push({ file: module.path, rules, ways: [] })
+    if (rules.length > 0) chainsOf(tracer).push({ file: module.path, rules, ways: [], usual })
     return self
   },
   'any.addPathDefinition': ({ tracer, args, self }) => {
-    const chain: Chain = (tracer.found.get('shiro chain') as Chain | undefined) ?? { rules: [], ways: [] }
+    const chain: Chain = (tracer.found.get('shiro chain') as Chain | undefined) ?? {
+      rules: [],
+      ways: [],
+      usual,
+    }
     if (chain.rules.length === 0) chainsOf(tracer).push(chain)
     tracer.found.set('shiro chain', chain)
     chain.rules.push(shiroRule(plainTextOf(args[0]) ?? '/**', args[1]))

@@ -15,6 +15,7 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
+import { extensionBlock } from './csharp-extensions'
 import {
   binary,
   branches,
@@ -148,9 +149,25 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
         value: value ?? { is: 'constant', value: count },
         marks: marksOf(part),
       })
-    } else if (isType(part)) code.inner.push(typeCode(part, text))
+    } else if (part.get('name')?.text === extensionBlock) code.methods.push(...extending(part))
+    else if (isType(part)) code.inner.push(typeCode(part, text))
   }
   return code
+}
+
+/** What stands in such a block gets the thing that it extends first. */
+function extending(block: Syntax): FunctionCode[] {
+  const [thing] = parametersOf(block.first('parameter_list'))
+  const { parameters, methods } = typeCode(block)
+  return methods.map((one) => ({
+    ...one,
+    types: [...parameters, ...(one.types ?? [])],
+    ...(thing &&
+      !one.fixed && {
+        parameters: [{ ...thing, marks: [nameOnly(block, 'this')] }, ...one.parameters],
+        fixed: true,
+      }),
+  }))
 }
 
 /** `: base(404, message)` makes what the class above holds. */

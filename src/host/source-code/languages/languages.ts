@@ -2,6 +2,7 @@ import type { SourceCode } from '../code'
 import type { Syntax } from '../syntax'
 import { readCSharp } from './csharp'
 import { withoutDirectives } from './csharp-directives'
+import { withExtensionBlocks } from './csharp-extensions'
 import { withoutDoubledQuotes } from './csharp-quotes'
 import { readGo } from './go'
 import { readJava } from './java'
@@ -42,7 +43,7 @@ const byExtension: Record<string, Language> = {
   java: language('java', readJava),
   cs: {
     ...language('csharp', readCSharp, 'c-sharp'),
-    prepare: (text) => withoutDirectives(withoutDoubledQuotes(text)),
+    prepare: (text) => withExtensionBlocks(withoutDirectives(withoutDoubledQuotes(text))),
   },
   rs: language('rust', readRust),
   php: language('php', readPhp),

@@ -1,6 +1,7 @@
 import { errorText } from '../../../base/error-text'
 import { groupBy } from '../../../openapi/import/group-by'
 import type { SourceCode, TypeCode } from '../code'
+import { extensionMethods } from '../languages/csharp-extensions'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
@@ -108,6 +109,7 @@ export class Program {
         this.#traits.set(type, (this.#traits.get(type) ?? new Set()).add(trait))
     }
     if (language === 'csharp') {
+      for (const name of extensionMethods(source)) this.#note(`csharp ${name}`, path)
       for (const [, name = '', given] of source.matchAll(brackets)) {
         const known = this.#brackets.get(name) ?? new Set()
         this.#brackets.set(name, known.add(given ? given.split(',').length : 0))

@@ -176,7 +176,7 @@ export class Statements {
   #step(one: Statement, scope: Scope, frame: Frame): boolean {
     switch (one.is) {
       case 'let': {
-        const value = ownCopy(one, this.declared(one, scope), scope)
+        const value = this.#ownCopy(one, this.declared(one, scope), scope)
         if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
         // `const [method, path] = routes[name]` is as sure as what it was taken from.
         const isGiven =
@@ -337,6 +337,12 @@ export class Statements {
     }
   }
 
+  /** In Go, `other := route` is another one: what happens to it leaves the first as it was. */
+  #ownCopy({ value: from }: Extract<Statement, { is: 'let' }>, value: Value, { module }: Scope): Value {
+    const isCopy = module.language === 'go' && from?.is === 'name' && value.is === 'object'
+    return isCopy && value.type ? this.members.copyOf(value) : value
+  }
+
   declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
     // `let token`, where a request has none to put there.
     const isEmpty = !one.value && scope.parent && scope.module.language === 'javascript'
@@ -431,12 +437,6 @@ const isNowhere = (value: Value): boolean =>
 
 const isLeftOut = (value: Value, name: string): boolean =>
   value.is === 'object' && !value.open && !value.like && !value.each && !value.members.has(name)
-
-/** In Go, `other := route` is another one: what happens to it leaves the first as it was. */
-function ownCopy({ value: from }: Extract<Statement, { is: 'let' }>, value: Value, { module }: Scope): Value {
-  const isCopy = module.language === 'go' && from?.is === 'name' && value.is === 'object'
-  return isCopy && value.type ? { ...value, members: new Map(value.members) } : value
-}
 
 /**
  * In some languages a name that is given in a block means the same after it: one of what its ways gave.

@@ -184,10 +184,12 @@ export class Tracer implements Following {
     if (module.language === 'php') {
       scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
       scope.names.set('__FILE__', text(`/${module.path}`))
+      scope.names.set('DIRECTORY_SEPARATOR', text('/'))
     }
     if (/^(?:go|rust|java)$/.test(module.language)) {
       for (const one of code.body) {
         if (one.is !== 'let' || typeof one.to !== 'string') continue
+        if (one.fixed) scope.keep(one.to)
         module.later.set(one.to, () => {
           const steps = Math.max(mostOfFile, this.#most - this.#steps)
           return this.limited(steps, () => this.#statements.declared(one, scope), this.#matters)

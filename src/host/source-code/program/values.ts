@@ -364,6 +364,11 @@ export class Scope {
 
   give(name: string, value: Value): void {
     this.names.set(name, value)
+    this.keep(name)
+  }
+
+  /** Whatever is put there stays. */
+  keep(name: string): void {
     this.#given ??= new Set()
     this.#given.add(name)
   }

@@ -399,6 +399,23 @@ public class StaffAttribute : ActionFilterAttribute {
 }`,
   ],
   [
+    'a filter that is another one with its role',
+    'Controllers.cs',
+    `
+using Microsoft.AspNetCore.Authentication;
+using Microsoft.AspNetCore.Mvc;
+public class RoleAttribute(Role role) : Attribute, IAuthorizationFilter {
+  public void OnAuthorization(AuthorizationFilterContext context) {
+    if (context.HttpContext.RoleOf() < role) context.Result = new StatusCodeResult(StatusCodes.Status401Unauthorized);
+  }
+}
+public class StaffAttribute() : RoleAttribute(Role.Staff);
+[ApiController] public class AlertsController : ControllerBase {
+  [Staff] [HttpGet("/alerts")] public string Alerts() => "a";
+  [HttpGet("/open")] public string Open() => "a";
+}`,
+  ],
+  [
     'a chain that a bean is given',
     'Shop.java',
     `
