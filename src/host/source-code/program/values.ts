@@ -324,6 +324,11 @@ export const isTrue = (value: Value | undefined): boolean => {
   return one.is === 'constant' && one.value === true
 }
 
+export const isFalse = (value: Value | undefined): boolean => {
+  const one = oneOf(value)
+  return one.is === 'constant' && one.value === false
+}
+
 /** Names and their values, within those around them. */
 export class Scope {
   readonly names = new Map<string, Value>()
