@@ -82,8 +82,6 @@ function noteHow(tracer: Tracing, contract: Contract, words: string, module: Mod
     if (key) contract.signedInWith(place === 'cookie' ? place : 'header', key)
     else if (/\bbearer\b|\bjwt/i.test(text)) contract.signedIn('bearerAuth')
     else if (/\bbasic\b/i.test(text)) contract.signedIn('basicAuth')
-    else if (/\bAUTHORIZATION\b|"[Aa]uthorization"/.test(text))
-      contract.signedInWith('header', 'Authorization')
     if (contract.security.size > 0) return
   }
   contract.isClosed = true
