@@ -59,7 +59,8 @@ export const map =
             noteSignIn(
               reading,
               said.isAuthorized || says('Authorize') || around.some((one) => one?.isAuthorized),
-              said.isOpen || says('AllowAnonymous'),
+              said.isOpen || says('AllowAnonymous') || around.some((one) => one?.isOpen),
+              false,
             )
             for (const reply of said.replies) contract.reply(reply)
             const before = contract.replies.length

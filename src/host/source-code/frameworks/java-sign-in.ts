@@ -61,4 +61,5 @@ function sessionOf(tracer: Tracing): SignIn[] {
   }
   return []
 }
-const readsToken = /\breq(?:uest)?\.getHeader\(\s*"(authori[sz]ation|(?:[\w-]*[-_])?token)"/i
+const readsToken =
+  /\b(?:c|ctx|req(?:uest)?|\w*context)\.getHeader(?:String)?\(\s*(?:\w+\.)*"?(authori[sz]ation|(?:[\w-]*[-_])?token)"?\s*\)/i

@@ -416,6 +416,19 @@ public class StaffAttribute() : RoleAttribute(Role.Staff);
 }`,
   ],
   [
+    'a resource that asks by itself who is there',
+    'Alerts.java',
+    `
+import jakarta.ws.rs.*;
+@Path("/") public class Alerts {
+  @GET @Path("alerts") public String all(@Context SecurityContext who) {
+    if (!who.isUserInRole("staff")) throw new ForbiddenException();
+    return "a";
+  }
+  @GET @Path("open") public String open(@Context SecurityContext who) { return who.isUserInRole("staff") ? "a" : "b"; }
+}`,
+  ],
+  [
     'a chain that a bean is given',
     'Shop.java',
     `
@@ -1222,6 +1235,46 @@ import javax.ws.rs.*;
 class Tokens extends AuthenticatingFilter {
   String tokenOf(HttpServletRequest request) { return request.getHeader("Authorization").replace("Bearer ", ""); }
 }`,
+    },
+  ],
+  [
+    'a package with rules for addresses, whatever an interceptor thinks of old tokens,',
+    {
+      'src/main/resources/sureness.yml':
+        'resourceRole:\n  # staff\n  - /cars/**===get===[staff]\n  - /open===get===[staff]\n\nexcludedResource:\n  - /open/**===*\n',
+      'src/main/java/shop/Cars.java': `
+package shop;
+import org.springframework.web.bind.annotation.*;
+class OldTokens implements HandlerInterceptor {
+  public boolean preHandle(HttpServletRequest request, HttpServletResponse response, Object handler) {
+    Subject subject = Holder.subject();
+    if (subject == null) { return true; }
+    if (isOld(request.getHeader("Authorization"))) { response.setStatus(401); return false; }
+    return true;
+  }
+}
+@Configuration class Config implements WebMvcConfigurer {
+  public void addInterceptors(InterceptorRegistry registry) { registry.addInterceptor(new OldTokens()); }
+}
+@RestController class Cars {
+  @GetMapping("/cars") String all() { return "a"; }
+  @GetMapping("/open") String open() { return "a"; }
+}`,
+    },
+  ],
+  [
+    'what controllers alone have before them',
+    {
+      'Program.cs': `
+using Microsoft.AspNetCore.Mvc;
+var builder = WebApplication.CreateBuilder(args);
+builder.Services.AddControllers(options => options.Filters.Add(new AuthorizeFilter()));
+builder.Services.AddAuthentication().AddJwtBearer();
+var app = builder.Build();
+app.MapControllers();
+app.MapGroup("/open").AllowAnonymous().MapGet("", () => 1);
+app.Run();
+[ApiController] public class CarsController : ControllerBase { [HttpGet("/cars")] public int All() => 1; }`,
     },
   ],
   [
