@@ -429,6 +429,19 @@ import jakarta.ws.rs.*;
 }`,
   ],
   [
+    'a module that says it of all its endpoints',
+    'Program.cs',
+    `
+var app = WebApplication.CreateBuilder(args).Build();
+app.MapCarter();
+app.MapGet("/open", () => 1);
+app.Run();
+public class Alerts : CarterModule {
+  public Alerts() : base("/alerts") { RequireAuthorization(); }
+  public override void AddRoutes(IEndpointRouteBuilder app) => app.MapGet("", () => 1);
+}`,
+  ],
+  [
     'a chain that a bean is given',
     'Shop.java',
     `
@@ -784,6 +797,36 @@ func main() {
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   expect(project.operations.map((one) => one.path)).toContain('/alerts')
   expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
+})
+
+test('nobody knows who has to sign in where settings let all in', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  writeFileSync(
+    join(root, 'Program.cs'),
+    `
+using Microsoft.AspNetCore.Mvc;
+var builder = WebApplication.CreateBuilder(args);
+builder.Services.AddAuthentication().AddJwtBearer();
+var app = builder.Build();
+app.UseMiddleware<Readers>();
+app.MapGet("/cars", [Authorize] () => 1);
+app.Run();
+public class Readers(RequestDelegate next, Settings settings) {
+  public async Task InvokeAsync(HttpContext context) {
+    if (!settings.Security.RequireLogin) {
+      context.User = new User { Name = "admin" };
+      await next(context);
+      return;
+    }
+    context.User = Read(context.Request.Headers["Authorization"]);
+    await next(context);
+  }
+}`,
+  )
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ security, gaps }) => [security, gaps.includes('auth-unknown')])).toEqual([
+    [undefined, true],
+  ])
 })
 
 test('a way of signing in that refuses strangers closes what has no rules of its own', async () => {
