@@ -1,5 +1,6 @@
 import type { Call, Native } from '../program/natives'
 import { membersOf, outside, plainTextOf, text, unknown, type Value } from '../program/values'
+import { each } from '../types/basics'
 import { joinPaths } from './routes'
 
 // Packages add routes of their own where a program asks for them with one call.
@@ -27,8 +28,8 @@ export function packageCalls(add: (call: Call, method: string, path: Value) => v
     return unknown
   }
   return {
-    // `Auth::routes(['register' => false, 'verify' => true])`
-    'Auth.routes': (call) => {
+    // `Auth::routes(['register' => false, 'verify' => true])`, and `Route::auth()`, which it calls
+    ...each('Auth.routes Route.auth', ((call) => {
       const said = membersOf(call.args[0])
       const isIn = (name: string) => (name === 'verify' ? said.has(name) : true) && !isFalse(said.get(name))
       return addAll(
@@ -38,7 +39,7 @@ export function packageCalls(add: (call: Call, method: string, path: Value) => v
           .map((name) => signIn[name])
           .join('|'),
       )
-    },
+    }) as Native),
     // `Route::feeds()`: the settings name them.
     'Route.feeds': (call) => {
       const said = call.tracer.invoke(outside('config'), { ...call, args: [text('feed.feeds')] })

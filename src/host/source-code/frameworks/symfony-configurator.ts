@@ -3,6 +3,7 @@ import type { Program } from '../program/program'
 import {
   type Located,
   type Module,
+  membersOf,
   oneOf,
   outside,
   pathIn,
@@ -15,6 +16,7 @@ import { listOfTexts } from './laravel-rules'
 import type { PathStyle } from './path-styles'
 import { type Reading, type Route, type Router, Routers, routerValue } from './routes'
 import { entityRouter } from './symfony-api-platform'
+import { type Imported, importsOf } from './symfony-imports'
 
 // Routes may stand in functions of their own: `return function (RoutingConfigurator $routes) { $routes->add(…); }`
 
@@ -25,9 +27,11 @@ const imported = 'symfony.ImportedRoutes'
 /** The files that the program itself begins with; they name the others. */
 const isFirst = /(?:^|\/)config\/routes(?:\/[\w-]+)?\.php$/
 
-export function readConfigured(tracer: Tracing, modules: readonly Module[], style: PathStyle): void {
-  for (const module of modules) {
-    if (isFirst.test(module.path)) fill(tracer, module, Routers.of(tracer).make(style, true))
+/** Before anything else is read: they also say what stands before controllers and other files. */
+export function readConfigured(tracer: Tracing, style: PathStyle): void {
+  for (const path of tracer.program.paths) {
+    const module = isFirst.test(path) ? tracer.program.module(path) : undefined
+    if (module) fill(tracer, module, Routers.of(tracer).make(style, true))
   }
 }
 
@@ -52,6 +56,9 @@ function fileNamed(program: Program, name: string, from: Module): Module | undef
   return path === undefined ? undefined : program.module(path)
 }
 
+/** The routers that one stands in, the innermost first. */
+const around = new WeakMap<Router, readonly Router[]>()
+
 interface Added {
   router: Router
   routes: Route[]
@@ -75,22 +82,36 @@ export const configuratorCalls = (
   [`${configurator}.import`]: ({ tracer, self, args, module }) => {
     // `$routes->import('.', 'api_platform')->prefix('/api')`
     if (plainTextOf(args[1]) === 'api_platform') {
-      const around = Routers.of(tracer).make(style)
-      around.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
-      Routers.of(tracer).behind(self, style).add({ is: 'router', path: '', router: around })
-      return outside(imported, { data: around })
+      const router = Routers.of(tracer).make(style)
+      router.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
+      Routers.of(tracer).behind(self, style).add({ is: 'router', path: '', router })
+      return outside(imported, { data: router })
     }
-    const file = fileNamed(tracer.program, plainTextOf(args[0]) ?? '', module)
-    if (!file?.path.endsWith('.php')) return outside(imported)
+    const outer = Routers.of(tracer).behind(self, style)
+    // `['path' => '../src/Controller/', 'namespace' => 'App\\Controller']`
+    const resource = plainTextOf(membersOf(args[0]).get('path') ?? args[0])
+    if (resource === undefined) return outside(imported)
+    const file = /\.php$/.test(resource) ? fileNamed(tracer.program, resource, module) : undefined
+    if (!file) {
+      const type = plainTextOf(args[1])
+      const within = [outer, ...(around.get(outer) ?? [])]
+      const data: Imported = { from: module.path, resource, type, within, prefixes: [] }
+      importsOf(tracer).push(data)
+      return outside(imported, { data })
+    }
     const router = Routers.of(tracer).make(style)
-    Routers.of(tracer).behind(self, style).add({ is: 'router', path: '', router })
+    outer.add({ is: 'router', path: '', router })
+    around.set(router, [outer, ...(around.get(outer) ?? [])])
     fill(tracer, file, router)
     return outside(imported, { data: router })
   },
   [`${imported}.prefix`]: ({ self, args }) => {
-    const router =
-      oneOf(self).is === 'outside' ? ((oneOf(self) as { data?: unknown }).data as Router) : undefined
-    if (router) router.prefix = pathIn(args[0])
+    const one = oneOf(self)
+    const data = one.is === 'outside' ? (one.data as Router | Imported | undefined) : undefined
+    const said = oneOf(args[0])
+    if (data && 'prefixes' in data)
+      data.prefixes = said.is === 'object' ? [...said.members.values()].map(pathIn) : [pathIn(args[0])]
+    else if (data) data.prefix = pathIn(args[0])
     return self
   },
   ...methodsOf([added], {

@@ -2,6 +2,7 @@ import { isRecord, recordOf } from '../../../base/record'
 import { folderOf, joined, within } from '../program/links/paths'
 import type { Tracing } from '../program/natives'
 import { pluralOf } from './plural'
+import { importedEntries } from './symfony-imports'
 import { settingsIn } from './symfony-parameters'
 import { routesInXml } from './symfony-xml'
 
@@ -36,11 +37,14 @@ export function routeFiles(tracing: Tracing): RouteFiles {
   return found
 }
 
-function readFiles({ program }: Tracing): RouteFiles {
-  const files = [...program.settings.keys()].filter((path) => isRoutes.test(path) && !isAside.test(path))
+function readFiles(tracing: Tracing): RouteFiles {
+  const { program } = tracing
+  const imported = importedEntries(tracing)
+  const listed = [...program.settings.keys()].filter((path) => isRoutes.test(path) && !isAside.test(path))
+  const files = [...listed, ...imported.keys()]
   const entriesIn = (path: string) =>
     (path.endsWith('.xml') ? routesInXml : settingsIn)(program.settings.get(path)!)
-  const texts = new Map(files.map((path) => [path, entriesIn(path)]))
+  const texts = new Map([...listed.map((path) => [path, entriesIn(path)] as const), ...imported])
   const found: RouteFiles = { routes: [], folders: [] }
 
   /** Where a name such as `@ShopBundle/Resources/config/routing.yml` leads. */
@@ -75,7 +79,7 @@ function readFiles({ program }: Tracing): RouteFiles {
 
   function add(path: string, before: string, within_: readonly string[]): void {
     if (within_.includes(path)) return
-    const source = program.settings.get(path)!
+    const source = program.settings.get(path) ?? ''
     for (const [name, entry] of Object.entries(texts.get(path) ?? {})) {
       const { path: place, prefix, controller, defaults, methods, requirements, type } = recordOf(entry)
       // Each language may have an address of its own.

@@ -83,8 +83,7 @@ function handlerNamed(tracer: Tracing, said: string, name?: string): Pick<Route,
   }
 }
 
-function readAll(tracer: Tracing, modules: readonly Module[]): void {
-  readConfigured(tracer, modules, style)
+function readAll(tracer: Tracing): void {
   addDescribed(tracer, style)
   const router = Routers.of(tracer).make(style, true)
   if (!Routers.of(tracer).isPlaced(entityRouter(tracer, style)))
@@ -163,10 +162,14 @@ function read(tracer: Tracing, module: Module): void {
           [],
       )
       const methods = verb ? [verb] : said
-      const start = outer ? (marks.paths(outer, 'path')[0] ?? '') : ''
+      const starts = outer ? marks.paths(outer, 'path') : ['']
       const name = plainTextOf(at.named(mark, 'name'))
       const door = doorFor(tracer, name)
-      const places = at.paths(mark, 'path').map((one) => joinPaths(door, joinPaths(start, one)))
+      const ends = at.paths(mark, 'path')
+      const isPaired = starts.length > 1 && starts.length === ends.length
+      const places = ends.flatMap((end, index) =>
+        (isPaired ? [starts[index]!] : starts).map((start) => joinPaths(door, glued(start, end))),
+      )
       for (const path of prefixes.flatMap((prefix) => places.map((one) => joinPaths(prefix, one)))) {
         for (const one of methods.length > 0 ? methods : ['*']) {
           router.add({
@@ -188,6 +191,10 @@ function read(tracer: Tracing, module: Module): void {
     }
   }
 }
+
+/** What stands above a class is written right before: `/users` and `.{_format}`. */
+const glued = (start: string, end: string): string =>
+  start && end && !end.startsWith('/') ? start + end : joinPaths(start, end)
 
 /** The last variable may be left out where something stands for it. */
 const withUsual = (path: string, usual: Value | undefined): string =>
@@ -364,7 +371,8 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:(?:Annotation|Attribute)\\Route|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|FOS\\RestBundle\\Controller|ApiPlatform\\[\w\\]+\\ApiResource\b/,
+  uses: /Symfony\\Component\\Routing\\(?:(?:Annotation|Attribute)\\Route|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b/,
+  prepare: (tracer) => readConfigured(tracer, style),
   read,
   readAll,
   calls: {

@@ -260,16 +260,18 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     } else if (part.type === 'property_declaration') {
       const noted = part.get('type')
       const hidden = /private|protected/.test(part.first('visibility_modifier')?.text ?? '')
+      const isStatic = part.first('static_modifier') !== undefined
       for (const one of part.every('property_element')) {
         const value = one.get('default_value')
         const said = documented(noted && type(noted), comment, '@var')
         code.fields.push({
-          name: bare(one.get('name')),
+          // `User::$path` is something else than `User::path()` and `User::path`.
+          name: isStatic ? `$${bare(one.get('name'))}` : bare(one.get('name')),
           ...(said && { type: said }),
           ...(value && { value: expression(value) }),
           marks: [...marksOf(part), ...annotationsIn(comment, part.line)],
           ...(hidden && { hidden }),
-          ...(part.first('static_modifier') && { fixed: true }),
+          ...(isStatic && { fixed: true }),
           ...(text && { doc: text }),
         })
       }
@@ -377,7 +379,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'nullsafe_member_access_expression':
       return { is: 'member', of: expression(node.get('object')), name: bare(node.get('name')) }
     case 'scoped_property_access_expression':
-      return { is: 'member', of: expression(node.get('scope')), name: bare(node.get('name')) }
+      return { is: 'member', of: expression(node.get('scope')), name: node.get('name')?.text ?? '' }
     case 'class_constant_access_expression': {
       const [of, name] = node.children
       // The class that was called may build on the one that this stands in.

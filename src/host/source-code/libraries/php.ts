@@ -21,6 +21,7 @@ import {
 } from '../program/values'
 import { each, format, integer, number, string } from '../types/basics'
 import { orNull } from '../types/schemas'
+import { phpTexts } from './php-texts'
 
 /** Where the program stands may be a setting: `require app_path() . '/routes/api.php'`. */
 const leadingHoles = /^\/?(?:\u0001[^\u0002]*\u0002)+\/*/
@@ -88,6 +89,7 @@ const nameOfFile: Native = ({ args }) => {
 
 export const phpLibrary: Knowledge = {
   calls: {
+    ...phpTexts,
     basename: nameOfFile,
     require: required,
     glob: filesLike,
@@ -103,7 +105,7 @@ export const phpLibrary: Knowledge = {
     realpath: ({ args }) => args[0] ?? unknown,
     ...each('intval', becomes(integer)),
     ...each('floatval', becomes(number)),
-    ...each('strval trim strtolower strtoupper ucfirst', (({ args }) => args[0] ?? unknown) as Native),
+    ...each('strval trim', (({ args }) => args[0] ?? unknown) as Native),
     // Objects may say themselves what they are written as.
     json_encode: ({ args: [value = unknown], tracer, module }) => {
       const one = oneOf(value)
