@@ -34,9 +34,12 @@ export type Expression =
   /** A text in pieces, some of them computed. */
   | { is: 'joined'; parts: Expression[] }
   | { is: 'constant'; value: number | boolean | null }
-  /** What stands before others in a path of Rust is no variable: `users::list`. */
+  /**
+   * What stands before others in a path of Rust is no variable: `users::list`. Into what is lent, others may put
+   * something: `&options.Port`.
+   */
   | { is: 'name'; name: string; isOwner?: true }
-  | { is: 'member'; of: Expression; name: string }
+  | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true }
   | { is: 'item'; of: Expression; at: Expression }
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }
   | { is: 'object'; entries: Entry[]; type?: Type }

@@ -76,7 +76,8 @@ export class SourceReader {
     const { memoryMb = 2048 } = this.options
     return fork(this.program, {
       serialization: 'advanced',
-      execArgv: ['--no-deprecation', `--max-old-space-size=${memoryMb}`],
+      // Most of what it makes is soon of no use: with more room for that, a tenth of the time is saved.
+      execArgv: ['--no-deprecation', `--max-old-space-size=${memoryMb}`, '--max-semi-space-size=64'],
       // What Node.js prints when its memory ends is no news for whoever started the program.
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     })

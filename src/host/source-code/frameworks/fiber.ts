@@ -6,7 +6,7 @@ import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed } from './go-handlers'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { answerToError, followHandlers, handlersIn, signIn } from './script-handlers'
+import { answerToError, followHandlers, handlersIn, signIn, sourceOf } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
@@ -27,6 +27,10 @@ const route =
     })
     return call.self
   }
+
+/** `app.Use("/health", health)`: who never lets anybody after it answer is no guard. */
+const answersAll = ({ tracer }: Call, one: Value) =>
+  one.is === 'function' && one.code.parameters.length === 1 && !/\bNext\b/.test(sourceOf(tracer, one))
 
 const numbered: Native = (call) => {
   const value = partNamed('path')(call)
@@ -61,8 +65,13 @@ export const fiber: Framework = {
         'Get Post Put Patch Delete Head Options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
       ),
       All: route('*'),
-      Add: (call) =>
-        route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
+      Add: (call) => {
+        // Since version 3 it takes several at once.
+        const [said, ...args] = call.args
+        for (const method of said?.is === 'list' ? said.items : [said])
+          route(plainTextOf(method)?.toUpperCase() ?? 'GET')({ ...call, args })
+        return call.self
+      },
       Group: (call) => {
         const router = Routers.of(call.tracer).make(style)
         router.add({ is: 'guards', guards: handlersIn(call.args.slice(1)) })
@@ -82,7 +91,8 @@ export const fiber: Framework = {
           const inner = oneOf(one)
           if (inner.is === 'outside' && inner.data instanceof Router) {
             routerOf(call).add({ is: 'router', path: isPath ? pathIn(path) : '', router: inner.data })
-          } else routerOf(call).add({ is: 'guards', guards: [one], ...(isPath && { path: pathIn(path) }) })
+          } else if (isPath && answersAll(call, inner)) route('*')({ ...call, args: [path!, one] })
+          else routerOf(call).add({ is: 'guards', guards: [one], ...(isPath && { path: pathIn(path) }) })
         }
         return call.self
       }) as Native),

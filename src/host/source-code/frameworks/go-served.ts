@@ -66,15 +66,38 @@ const madeOf = (one: Located<'function'>) => (one.self?.is === 'function' ? one.
 /** A handler may be a function, or a value whose type serves requests. */
 export function readHandler(reading: Reading): void {
   const { route, tracer } = reading
-  const handlers = handlersIn(route.handlers).map((handler) => {
-    const one = oneOf(handler)
-    const served = one.is === 'outside' ? one : tracer.member(one, 'ServeHTTP', route.module)
-    return served.is === 'function' ? served : handler
+  const handlers = handlersIn(route.handlers).flatMap((handler) => {
+    const { before, last } = chainIn(tracer, handler, route.module)
+    return [...before.map((guard) => guardMade(reading, guard)), last]
   })
   const guards = reading.guards.map((guard) => guardMade(reading, guard))
   const args = () => [outside(writer), outside(request)]
   followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
 }
+
+/**
+ * What answers, and what a package that we can't follow puts before it: `web.Chain(signedIn, web.Final(list))`. A
+ * handler may be a value whose type serves requests.
+ */
+function chainIn(tracer: Tracing, handler: Value, module: Module): { before: Value[]; last: Value } {
+  const one = oneOf(handler)
+  if (one.is !== 'outside') {
+    const served = tracer.member(one, 'ServeHTTP', module)
+    return { before: [], last: served.is === 'function' ? served : handler }
+  }
+  const isMade = one.data === undefined && /\(\)$|^http\.Handler$/.test(one.path)
+  const args = isMade ? (one.args ?? []) : []
+  for (const [index, arg] of [...args.entries()].reverse()) {
+    const inner = chainIn(tracer, arg, module)
+    const before = args.slice(0, index).filter((other) => other.is === 'function')
+    if (inner.last.is === 'function' && answers(inner.last))
+      return { ...inner, before: [...before, ...inner.before] }
+  }
+  return { before: [], last: handler }
+}
+
+const answers = ({ code }: Located<'function'>) =>
+  code.parameters.length === 2 && JSON.stringify(code.parameters).includes('"http.ResponseWriter"')
 
 /** A router, or one that functions are put around: `signedIn(log(mux))`. */
 export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): Router | undefined {
@@ -162,7 +185,15 @@ function servedBy(tracer: Tracing, handler: Located<'function'>): Router | undef
 }
 
 /** `router.ServeHTTP(w, r)` */
-export const serveWith: Native = ({ tracer, self }) => {
+export const serveWith: Native = ({ tracer, self, args, module }) => {
+  const { before, last } = chainIn(tracer, self ?? unknown, module)
+  if (last.is === 'function') {
+    const whole = before.reduceRight((next, one) => {
+      const made = tracer.call(one, [next], module)
+      return made.is === 'function' ? made : next
+    }, last as Value)
+    return tracer.call(whole, args, module)
+  }
   const served = servedNow(tracer)
   const router = served && routerIn(tracer, self)
   if (router && !Routers.of(tracer).isPart(router)) {

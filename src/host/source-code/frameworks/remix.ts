@@ -61,7 +61,8 @@ const fromPackages = (name: string) => packages.map((one) => `${one}.${name}`).j
 
 export const remix: Framework = {
   style,
-  uses: /['"](?:@remix-run\/(?!react|router)[\w-]+|@react-router\/(?:dev|node|serve)\b|\.\/\+types\/)/,
+  // A page that only shows something, and a list of pages, say nothing of the server.
+  uses: /['"](?:@remix-run\/(?!react|router)[\w-]+|@react-router\/(?:dev(?!\/routes)|node|serve)\b|\.\/\+types\/[\s\S]*\bexport\b[^\n]*\b(?:loader|action)\b)/,
   isMarked: true,
   // Many of these files import nothing.
   readAll: (tracer) => {

@@ -123,11 +123,12 @@ function statement(node: Syntax, doc?: string): Statement[] {
       const specs = (node.first('var_spec_list') ?? node).every('const_spec', 'var_spec')
       return specs.flatMap((one) => {
         const noted = one.get('type')
-        return declared(
+        const found = declared(
           one.all('name').map(({ text }) => text),
           partsOf(one.get('value')).map(expression),
           noted && type(noted),
         )
+        return one.type === 'const_spec' ? found.map((part) => ({ ...part, fixed: true })) : found
       })
     }
     case 'short_var_declaration':
@@ -332,6 +333,7 @@ function expression(node: Syntax | undefined): Expression {
       const operator = node.get('operator')?.text ?? ''
       const inner = expression(node.get('operand'))
       if (operator === '!') return { is: 'not', of: inner }
+      if (operator === '&' && inner.is === 'member') return { ...inner, isLent: true }
       return operator === '-' ? numberOf(node.text) : inner
     }
     case 'parenthesized_expression':

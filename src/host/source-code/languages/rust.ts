@@ -436,7 +436,9 @@ function expression(node: Syntax | undefined): Expression {
       if (path?.text === 'self') return { is: 'member', of: { is: 'name', name: 'self::' }, name }
       if (path?.type === 'identifier' && path.text !== 'Self')
         return { is: 'member', of: { is: 'name', name: path.text, isOwner: true }, name }
-      return path ? { is: 'member', of: expression(path), name } : { is: 'name', name }
+      if (!path) return { is: 'name', name }
+      const of = expression(path)
+      return { is: 'member', of: of.is === 'member' ? { ...of, isOwner: true } : of, name }
     }
     case 'generic_type':
       return expression(node.get('type'))

@@ -45,6 +45,8 @@ export class Contract {
   isRefused = false
   /** It has something for it. */
   isListed = false
+  /** It says what answers those who only ask what there is. */
+  listsHead = false
 
   /** `route.method != r.Method`: a value beside the answer says which method gets it. */
   isToldMethod = false
@@ -85,6 +87,7 @@ export class Contract {
   /** Something is looked up in a table; one of handlers by their methods names those that are answered. */
   looksUp(name: string, names: readonly string[]): void {
     if (!this.means(name) || names.length === 0 || !names.every(isMethod)) return
+    this.listsHead ||= names.includes('HEAD')
     if (names.includes(name)) {
       this.methodsNamed.add(this.method)
       this.isListed = true

@@ -71,7 +71,7 @@ export class Expressions {
       case 'name':
         return this.look(one.name, scope, one.isOwner)
       case 'member':
-        return this.#member(this.evaluate(one.of, scope), one.name, scope)
+        return this.#reached(one, this.evaluate(one.of, scope), scope)
       case 'item': {
         const of = this.evaluate(one.of, scope)
         const at = this.evaluate(one.at, scope)
@@ -242,6 +242,21 @@ export class Expressions {
     }
   }
 
+  #reached(one: Extract<Expression, { is: 'member' }>, of: Value, scope: Scope): Value {
+    const { name, isOwner, isLent } = one
+    const found = this.#member(of, name, scope)
+    if (isLent && found.is !== 'object') this.members.doubt(of, name)
+    const [home] = isOwner && of.is === 'module' ? of.modules : []
+    return home ? this.#owner(found, name, home) : found
+  }
+
+  /** `mod router; pub fn router() { router::build() }`: no function has anything in it. */
+  #owner(found: Value, name: string, module: Module): Value {
+    if (found.is !== 'function') return found
+    const inner = this.tracer.names.brought(module, { imported: '*', from: `self::${name}` }, 'value')
+    return inner.is === 'module' ? inner : found
+  }
+
   #member(of: Value, name: string, { module }: Scope): Value {
     const { contract, isCertain } = this.tracer
     // `endpoint.Get` of a struct that says what answers each method.
@@ -267,13 +282,24 @@ export class Expressions {
   /** Whether this surely is what we know of it: written here, or handed over and left as it was. */
   isSettled(one: Expression, scope: Scope): boolean {
     if (one.is === 'text' || one.is === 'constant') return true
-    if (one.is === 'name') return scope.isGiven(one.name)
+    if (one.is === 'name') return scope.isGiven(one.name) || this.#isConstant(one.name, scope)
     if (isConstantName(one) && this.evaluate(one.of, scope).is === 'type') return true
-    if ((one.is !== 'member' && one.is !== 'item') || !this.isSettled(one.of, scope)) return false
+    if (one.is !== 'member' && one.is !== 'item') return false
+    const home = scope.module.language === 'go' && one.is === 'member' && this.evaluate(one.of, scope)
+    // `http.MethodGet`, `routes.Kind`
+    if (home && home.is === 'outside' && /^[a-z]\w*$/.test(home.path)) return true
+    if (home && home.is === 'module') return home.modules.some(({ scope: own }) => own.isGiven(one.name))
+    if (!this.isSettled(one.of, scope)) return false
     const isNamed = one.is === 'member' || this.isSettled(one.at, scope)
     const name = one.is === 'member' ? one.name : isNamed ? textOf(this.evaluate(one.at, scope)) : undefined
     const owner = this.evaluate(one.of, scope)
     return name !== undefined && owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, name)
+  }
+
+  /** Whether a constant of a package of Go is meant, in whatever file it stands. */
+  #isConstant(name: string, scope: Scope): boolean {
+    if (scope.module.language !== 'go' || scope.find(name)) return false
+    return this.tracer.names.siblings(scope.module).some(({ scope: own }) => own.isGiven(name))
   }
 
   /** `group is null`, where a part of the framework was handed over. */
@@ -383,10 +409,7 @@ export class Expressions {
   /** What a name stands for here. */
   look(name: string, scope: Scope, isOwner = false): Value {
     const found = this.#look(name, scope, isOwner)
-    if (!isOwner || found.is !== 'function') return found
-    // `mod router; pub fn router() { router::build() }`
-    const inner = this.tracer.names.brought(scope.module, { imported: '*', from: `self::${name}` }, 'value')
-    return inner.is === 'module' ? inner : found
+    return isOwner ? this.#owner(found, name, scope.module) : found
   }
 
   #look(name: string, scope: Scope, isOwner: boolean): Value {

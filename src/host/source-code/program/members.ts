@@ -88,6 +88,14 @@ export class Members {
     this.#unsure.set(value.members, names.add(name))
   }
 
+  /** Another one that holds the same by now. */
+  copyOf(value: Located<'object'>): Located<'object'> {
+    const members = new Map(value.members)
+    const unsure = this.#unsure.get(value.members)
+    if (unsure) this.#unsure.set(members, new Set(unsure))
+    return { ...value, members }
+  }
+
   isUnsure({ members }: Located<'object'>, name: string): boolean {
     const names = this.#unsure.get(members)
     return names !== undefined && (names.has(anyMember) || names.has(name))
@@ -170,7 +178,11 @@ export class Members {
       }
       case 'type':
         if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
-        return this.own(value, name, module) ?? outside(name, { self: value })
+        return (
+          this.own(value, name, module) ??
+          this.properties.get(`type.${name}`)?.(value, this.tracer, name) ??
+          outside(name, { self: value })
+        )
       case 'instance':
         return this.own(value, name, module) ?? outside(name, { self: value })
     }

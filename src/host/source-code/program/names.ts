@@ -6,7 +6,7 @@ import { goFiles, goFolder } from './links/go'
 import { packageNamed, ScriptPaths } from './links/javascript'
 import { folderOf, joined } from './links/paths'
 import { pythonModule } from './links/python'
-import { otherCrate, rustModule } from './links/rust'
+import { declaredModule, otherCrate, rustModule } from './links/rust'
 import type { Program } from './program'
 import type { Module } from './values'
 import { isKnown, type Located, outside, type Typed, unknown, type Value } from './values'
@@ -168,11 +168,19 @@ export class Names {
     for (const one of imports.get('*') ?? []) {
       // Only what has run by now has given its names.
       if (module.language === 'python' && this.moduleAt(one.from, module)?.state === 'fresh') continue
-      const value = this.brought(module, { imported: name, from: one.from }, kind)
+      const value = this.#among(module, name, one.from, kind)
       // `use actix_web::web::*`
       if (value.is !== 'outside' || this.isFamiliar(value.path)) return value
     }
     return undefined
+  }
+
+  /** One of all names that a file takes from another. In Rust, its own modules hide those of others. */
+  #among(module: Module, name: string, from: string, kind: Kind): Value {
+    const value = this.brought(module, { imported: name, from }, kind)
+    const isOther = value.is === 'module' && module.language === 'rust'
+    const own = isOther ? declaredModule(this.program, module, name) : undefined
+    return own ? { is: 'module', modules: [own] } : value
   }
 
   /** Those of a file, by the names that they have there. */
@@ -276,7 +284,7 @@ export class Names {
       return named ?? (kind === 'value' ? this.#made(listed.value, module) : undefined)
     }
     for (const from of this.#passedOn(module, name)) {
-      const value = this.brought(module, { imported: name, from }, kind)
+      const value = this.#among(module, name, from, kind)
       if (value.is !== 'outside') return value
     }
     // Languages that list what they pass on still show what they define.

@@ -176,7 +176,7 @@ export class Statements {
   #step(one: Statement, scope: Scope, frame: Frame): boolean {
     switch (one.is) {
       case 'let': {
-        const value = ownCopy(one, this.declared(one, scope), scope)
+        const value = this.#ownCopy(one, this.declared(one, scope), scope)
         if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
         // `const [method, path] = routes[name]` is as sure as what it was taken from.
         const isGiven =
@@ -314,9 +314,14 @@ export class Statements {
 
   /** `@app.get('/')` is a call with what follows: a function, or in Python a class. */
   #decorate(marks: readonly Mark[], value: Value, scope: Scope): void {
+    // What answers requests is not called by whom a package puts around it.
+    let answers = false
     for (const mark of marks) {
       if (!mark.value) continue
       const decorator = this.tracer.evaluate(mark.value, scope)
+      const isPart = decorator.is === 'outside' && decorator.data !== undefined
+      answers ||= isPart
+      if (answers && !isPart && decorator.is === 'outside') continue
       if (decorator.is === 'outside' || decorator.is === 'function') {
         this.tracer.invoke(decorator, this.tracer.callOf([value], scope.module, mark.line))
       }
@@ -335,6 +340,12 @@ export class Statements {
         this.tracer.invoke(decorator, this.tracer.callOf([method], scope.module, line))
       }
     }
+  }
+
+  /** In Go, `other := route` is another one: what happens to it leaves the first as it was. */
+  #ownCopy({ value: from }: Extract<Statement, { is: 'let' }>, value: Value, { module }: Scope): Value {
+    const isCopy = module.language === 'go' && from?.is === 'name' && value.is === 'object'
+    return isCopy && value.type ? this.members.copyOf(value) : value
   }
 
   declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
@@ -431,12 +442,6 @@ const isNowhere = (value: Value): boolean =>
 
 const isLeftOut = (value: Value, name: string): boolean =>
   value.is === 'object' && !value.open && !value.like && !value.each && !value.members.has(name)
-
-/** In Go, `other := route` is another one: what happens to it leaves the first as it was. */
-function ownCopy({ value: from }: Extract<Statement, { is: 'let' }>, value: Value, { module }: Scope): Value {
-  const isCopy = module.language === 'go' && from?.is === 'name' && value.is === 'object'
-  return isCopy && value.type ? { ...value, members: new Map(value.members) } : value
-}
 
 /**
  * In some languages a name that is given in a block means the same after it: one of what its ways gave.

@@ -40,7 +40,7 @@ const mostAlone = 2000
 const earned = 500
 /** What a program writes, asks others, answers and reads of its settings says nothing of how it is put together. */
 const ofRequests =
-  /\.(?:config|settings|unsaid)(?:\.\*)?$|^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)/
+  /\.(?:config|settings|unsaid)(?:\.\*)?$|^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)|^hasattr$|^django\.(?:db|objects)\b|\.responses\.|HTTPException$/
 /** A file whose functions all put the program together says it once. */
 const mostOfRest = 1_000_000
 
@@ -189,6 +189,7 @@ export class Tracer implements Following {
     if (/^(?:go|rust|java)$/.test(module.language)) {
       for (const one of code.body) {
         if (one.is !== 'let' || typeof one.to !== 'string') continue
+        if (one.fixed) scope.keep(one.to)
         module.later.set(one.to, () => {
           const steps = Math.max(mostOfFile, this.#most - this.#steps)
           return this.limited(steps, () => this.#statements.declared(one, scope), this.#matters)

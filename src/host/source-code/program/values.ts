@@ -249,6 +249,7 @@ const [holeStart, holeEnd] = ['\u0001', '\u0002']
 export const hole = (name: string): string => `${holeStart}${name}${holeEnd}`
 export const holes = /\u0001([^\u0002]*)\u0002/g
 export const hasHole = (value: string): boolean => value.includes(holeStart)
+export const endsInHole = (value: string): boolean => value.endsWith(holeEnd)
 
 /** The text that a value surely is. */
 export function textOf(value: Value | undefined): string | undefined {
@@ -364,6 +365,11 @@ export class Scope {
 
   give(name: string, value: Value): void {
     this.names.set(name, value)
+    this.keep(name)
+  }
+
+  /** Whatever is put there stays. */
+  keep(name: string): void {
     this.#given ??= new Set()
     this.#given.add(name)
   }

@@ -570,7 +570,7 @@ const addsRoute =
 /** Examples in documentation add nothing. */
 const comments = /(?<![\w'"`/])\/\*[\s\S]*?(?:\*\/|(?![\s\S]))|"""[\s\S]*?"""|^[ \t]*(?:\/\/|#(?!\[)|\*).*$/gm
 const blank = (text: string) => text.replace(/[^\n]/g, ' ')
-const quotedPath = /["'`]\/[\w{:-]/
+const quotedPath = /(?<!(?:starts_?with|replace)\(f?)["'`]\/[\w{:-]/i
 /** Who calls others writes their addresses in the same way. */
 const isOfClient = /FeignClient|HttpExchange|supertest|axios\.create/
 
@@ -636,7 +636,7 @@ function contractsOf(
     first.bodyTypes.clear()
     return first.showsForm ? [first, follow('POST')] : [first]
   }
-  const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
+  const others = ['POST', 'PUT', 'PATCH', 'DELETE', ...(first.listsHead ? ['HEAD'] : [])].map(follow)
   const named = others.filter(({ method, methodsNamed, isRefused }) => methodsNamed.has(method) && !isRefused)
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
   const likely = [first, ...(named.length > 0 ? named : others.slice(0, 1))]

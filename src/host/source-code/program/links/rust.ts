@@ -55,6 +55,10 @@ function childOf(program: Program, module: Module, name: string): Module | undef
   return program.module(within(folder, `${name}.rs`)) ?? program.module(within(folder, `${name}/mod.rs`))
 }
 
+/** The module that a file says is one of its own: `mod users;` */
+export const declaredModule = (program: Program, module: Module, name: string): Module | undefined =>
+  declares(program, module, name) ? childOf(program, module, name) : undefined
+
 function parentOf(program: Program, path: string): Module | undefined {
   const folder = /(?:^|\/)mod\.rs$/.test(path) ? folderOf(folderOf(path)) : folderOf(path)
   const own = ['mod.rs', 'lib.rs', 'main.rs'].map((name) => within(folder, name))
