@@ -11,9 +11,9 @@ import {
 } from '../program/values'
 import { placeControllers } from './django-ninja'
 import { verbs } from './django-ready'
-import { included, type Listed, style, viewSetsOf } from './django-urls'
+import { after, included, type Listed, style, viewSetsOf } from './django-urls'
 import { addView, addViewSets } from './django-views'
-import { joinPaths, type Router, Routers, routerIn } from './routes'
+import { type Router, Routers, routerIn } from './routes'
 
 // The lists of paths that a program is made of.
 
@@ -88,7 +88,7 @@ function addPaths(
       addPaths(tracer, router, before, one.data as Value, [...within, paths])
     else if (one.path === 'django.path') {
       const { path, handler, extra, line, module } = one.data as Listed
-      const whole = joinPaths(before, path)
+      const whole = after(before, path)
       const own = [...membersOf(extra)].filter(([name]) => verbs.includes(name.toLowerCase()))
       // `path('users', dispatch, {'GET': get_users, 'POST': (add_user, {'anonymous'})})`
       if (own.length > 0) {

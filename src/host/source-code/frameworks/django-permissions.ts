@@ -65,7 +65,10 @@ export function letsStrangersIn(
   const asked = (own: Located<'function'> | undefined): 'all' | 'some' | undefined => {
     if (!own) return undefined
     const { value, names } = surely(tracer, own, [request, view])
-    if (value?.is !== 'constant' || value.value !== true || !value.isSure) return undefined
+    const isSure = value?.is === 'constant' && value.isSure === true
+    // Who doesn't look at the request lets a stranger in whenever others get in.
+    if (!isSure) return looksAtRequest(tracer, own) ? undefined : 'some'
+    if (value.value !== true) return undefined
     // Who looks something up on the way may find that it isn't there for all.
     return names.size > own.code.parameters.length ? 'some' : 'all'
   }
@@ -74,6 +77,12 @@ export function letsStrangersIn(
   if (first === 'all' && then) return asked(then) ?? 'some'
   const isMore = isAboutOne && foreignBases(tracer, rule).some((name) => !sameForAll.test(name))
   return first && isMore ? 'some' : first
+}
+
+function looksAtRequest({ program }: Tracing, { code, scope }: Located<'function'>): boolean {
+  const name = code.parameters[0]?.name ?? 'request'
+  const source = program.excerpt(scope.module.path, code.line, code.lastLine)
+  return (source.match(new RegExp(`\\b(?:${name}|super|request|user)\\b`, 'g'))?.length ?? 0) > 1
 }
 
 /** Whether a function that is asked about a request says yes to everybody. */

@@ -74,6 +74,8 @@ export const pageMethods: Record<string, string[]> = {
   UpdateView: ['GET', 'POST'],
   DeleteView: ['GET', 'POST'],
   AuthorizationView: ['GET', 'POST'],
+  // A form that people fill in step by step.
+  WizardView: ['GET', 'POST'],
 }
 
 /** Packages build on the ready-made views, and call theirs alike: `BulkModelViewSet` is a `ModelViewSet`. */
@@ -89,6 +91,9 @@ export const actions: Record<string, string[]> = {
   DeviceViewSet: allActions,
   DeviceAuthorizedViewSet: allActions,
   ReadOnlyModelViewSet: ['list', 'retrieve'],
+  // Of a package that keeps what a program's users prefer.
+  PreferenceViewSet: ['list', 'retrieve', 'update', 'partial_update'],
+  PreferencesViewSet: ['list', 'retrieve', 'update', 'partial_update'],
   ListModelMixin: ['list'],
   CreateModelMixin: ['create'],
   RetrieveModelMixin: ['retrieve'],

@@ -1,6 +1,7 @@
 import type { Call, Native, Tracing } from '../program/natives'
 import {
   allOf,
+  endsInHole,
   isTrue,
   itemsOf,
   list,
@@ -17,6 +18,7 @@ import { each } from '../types/basics'
 import { answering, pathsOfPackage } from './django-packages'
 import { pathsOfPattern } from './django-patterns'
 import { angles, type PathStyle } from './path-styles'
+import { joinPaths } from './routes'
 
 const simple = angles()
 
@@ -25,6 +27,10 @@ export const style: PathStyle = {
   isStrict: true,
   forms: (path) => pathsOfPattern(path).flatMap(simple.forms),
 }
+
+/** Between the parts of an address stands only what the program puts there. A part that nobody knows is taken to end well. */
+export const after = (before: string, path: string): string =>
+  /[^/]$/.test(before) && !endsInHole(before) ? before + path : joinPaths(before, path)
 
 /** What `path()` makes: it is put into a list first, and the list into others. */
 export interface Listed {
@@ -160,8 +166,8 @@ const isRouter = (value: Value): boolean => {
 export function viewSetsOf(value: Value | undefined): ViewSets | undefined {
   const one = oneOf(value)
   if (one.is === 'outside' && one.path === 'django.router') return one.data as ViewSets
-  // `router.urls`
-  if (one.is === 'outside' && /(?:^|\.)urls$/.test(one.path)) return viewSetsOf(one.self)
+  // `router.urls`, and `super().urls` within a router of the program's own
+  if (one.is === 'outside' && /(?:^|\.)urls$|^super$/.test(one.path)) return viewSetsOf(one.self)
   // `class ShopRouter(DefaultRouter)` is the one that it builds on.
   const above = one.is === 'object' ? oneOf(one.members.get('super')) : unknown
   if (above.is === 'outside' && above.path === 'django.router') return above.data as ViewSets

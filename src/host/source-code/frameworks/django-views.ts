@@ -29,9 +29,9 @@ import {
   verbs,
 } from './django-ready'
 import { admit, askBehind, readPermissions } from './django-sign-in'
-import { lostViewSets, type ViewSets } from './django-urls'
+import { after, lostViewSets, type ViewSets } from './django-urls'
 import { allMethods } from './marks'
-import { joinPaths, type Reading, type Router } from './routes'
+import type { Reading, Router } from './routes'
 import { demandsSomebody } from './script-handlers'
 
 // The routes of one view, and those of a set of them.
@@ -219,7 +219,7 @@ export function addViewSets(
     if (foreign.length > 0) {
       const read = ({ contract }: Reading) => contract.gaps.add('auth-unknown')
       for (const [method, isDetail] of foreign.flatMap((name) => [actionMethods[name]!])) {
-        const path = `${joinPaths(before, prefix)}${isDetail ? '/<id>' : ''}${end}`
+        const path = `${after(before, prefix)}${isDetail ? '/<id>' : ''}${end}`
         router.add({ is: 'route', route: { method, path, module, line, handlers: [view], read } })
       }
       continue
@@ -231,7 +231,7 @@ export function addViewSets(
     const lookup =
       plainTextOf(attribute(tracer, view, 'lookup_url_kwarg') ?? attribute(tracer, view, 'lookup_field')) ??
       'pk'
-    const start = joinPaths(before, prefix)
+    const start = after(before, prefix)
     const detail = `${start}/<${lookup === 'pk' ? 'id' : lookup}>`
     const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
       if (!isAllowed(tracer, view, method)) return
@@ -242,7 +242,7 @@ export function addViewSets(
     }
     const inherited = new Set(basesOf(tracer, view).flatMap(actionsOf))
     const placeOf = (url: string, name = '') =>
-      joinPaths(
+      after(
         before,
         url
           .replace('{prefix}', prefix)

@@ -205,9 +205,15 @@ function gives(body: readonly Statement[], isLoop = false): 'one' | 'all' | unde
 }
 
 function pattern(node: Syntax | undefined): Pattern {
-  return node && /_list$|^tuple|^list/.test(node.type)
-    ? { items: node.children.map(pattern) }
-    : (node?.text ?? '')
+  if (!node || !/_list$|^tuple|^list/.test(node.type)) return node?.text ?? ''
+  // `resource, *paths`; what stands behind that counts from the end.
+  const rest = node.children.findIndex(({ type }) => type === 'list_splat_pattern')
+  if (rest < 0) return { items: node.children.map(pattern) }
+  const first = node.children.slice(0, rest).map(pattern)
+  const isLast = rest === node.children.length - 1
+  return isLast
+    ? { items: [...first, pattern(node.children[rest]!.children[0])], rest: true }
+    : { items: first }
 }
 
 /** `'/%s/items' % name` */

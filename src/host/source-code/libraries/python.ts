@@ -289,6 +289,9 @@ export const pythonLibrary: Knowledge = {
   calls: {
     'functools.partial': partial,
     [partly]: partially,
+    // It only hands on what a function is called.
+    'functools.wraps': () => outside('functools.wraps()'),
+    'functools.wraps()': ({ args }) => args[0],
     ...methodsOf(
       ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
       each('model_validate parse_obj model_construct', validated),
@@ -398,6 +401,9 @@ export const pythonLibrary: Knowledge = {
     print: () => constant(null),
   },
   members: {
+    ...each('type.__name__ function.__name__', (self: Value) =>
+      self.is === 'type' || self.is === 'function' ? text(self.code.name) : unknown,
+    ),
     // `Version.V2.value`
     ...each('text.value constant.value', (self: Value) => self),
     'flask_sqlalchemy.SQLAlchemy().Model.query': (self) => ({ is: 'outside', path: 'sql.Query', data: self }),

@@ -178,7 +178,11 @@ export class Members {
       }
       case 'type':
         if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
-        return this.own(value, name, module) ?? outside(name, { self: value })
+        return (
+          this.own(value, name, module) ??
+          this.properties.get(`type.${name}`)?.(value, this.tracer, name) ??
+          outside(name, { self: value })
+        )
       case 'instance':
         return this.own(value, name, module) ?? outside(name, { self: value })
     }

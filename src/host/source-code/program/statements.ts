@@ -314,9 +314,14 @@ export class Statements {
 
   /** `@app.get('/')` is a call with what follows: a function, or in Python a class. */
   #decorate(marks: readonly Mark[], value: Value, scope: Scope): void {
+    // What answers requests is not called by whom a package puts around it.
+    let answers = false
     for (const mark of marks) {
       if (!mark.value) continue
       const decorator = this.tracer.evaluate(mark.value, scope)
+      const isPart = decorator.is === 'outside' && decorator.data !== undefined
+      answers ||= isPart
+      if (answers && !isPart && decorator.is === 'outside') continue
       if (decorator.is === 'outside' || decorator.is === 'function') {
         this.tracer.invoke(decorator, this.tracer.callOf([value], scope.module, mark.line))
       }

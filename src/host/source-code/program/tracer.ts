@@ -40,7 +40,7 @@ const mostAlone = 2000
 const earned = 500
 /** What a program writes, asks others, answers and reads of its settings says nothing of how it is put together. */
 const ofRequests =
-  /\.(?:config|settings|unsaid)(?:\.\*)?$|^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)/
+  /\.(?:config|settings|unsaid)(?:\.\*)?$|^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)|^hasattr$|^django\.(?:db|objects)\b|\.responses\.|HTTPException$/
 /** A file whose functions all put the program together says it once. */
 const mostOfRest = 1_000_000
 

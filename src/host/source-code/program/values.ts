@@ -252,6 +252,7 @@ const [holeStart, holeEnd] = ['\u0001', '\u0002']
 export const hole = (name: string): string => `${holeStart}${name}${holeEnd}`
 export const holes = /\u0001([^\u0002]*)\u0002/g
 export const hasHole = (value: string): boolean => value.includes(holeStart)
+export const endsInHole = (value: string): boolean => value.endsWith(holeEnd)
 
 /** The text that a value surely is. */
 export function textOf(value: Value | undefined): string | undefined {

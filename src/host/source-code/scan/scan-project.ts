@@ -570,7 +570,7 @@ const addsRoute =
 /** Examples in documentation add nothing. */
 const comments = /(?<![\w'"`/])\/\*[\s\S]*?(?:\*\/|(?![\s\S]))|"""[\s\S]*?"""|^[ \t]*(?:\/\/|#(?!\[)|\*).*$/gm
 const blank = (text: string) => text.replace(/[^\n]/g, ' ')
-const quotedPath = /["'`]\/[\w{:-]/
+const quotedPath = /(?<!(?:starts_?with|replace)\(f?)["'`]\/[\w{:-]/i
 /** Who calls others writes their addresses in the same way. */
 const isOfClient = /FeignClient|HttpExchange|supertest|axios\.create/
 
