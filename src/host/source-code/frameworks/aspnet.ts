@@ -6,7 +6,7 @@ import { readAppService } from './aspnet-app-services'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { aspnetDoors } from './aspnet-doors'
-import { endpoints } from './aspnet-endpoints'
+import { closeAll, endpoints } from './aspnet-endpoints'
 import { madeResults, readHandler, results } from './aspnet-handlers'
 import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
@@ -146,6 +146,8 @@ function readModules(tracer: Tracing, module: Module): void {
     const above = self.is === 'object' ? oneOf(self.members.get('super')) : undefined
     const router = Routers.of(tracer).make(style, true)
     if (above?.is === 'outside') router.prefix = pathIn(above.args?.[0])
+    const made = code.methods.find(({ name }) => name === 'constructor')
+    if (made && /"name":"RequireAuthorization"/.test(JSON.stringify(made.body))) closeAll(router)
     const method: Value = { is: 'function', code: add, scope: module.scope, self }
     tracer.call(method, [routerValue('IEndpointRouteBuilder', router)], module)
   }

@@ -77,6 +77,10 @@ function interceptorsOf({ found }: Tracing): Interceptor[] {
   return known
 }
 
+/** `if (token == null) return true;` */
+const letsStrangersPass =
+  /\b\w*(?:subject|principal|user|session|token|auth\w*)\s*==\s*null\b[^;{}]*\)\s*\{?\s*return\s+true\b/i
+
 /** The class of one who may send people away, and the method that does it. */
 export function guardIn(
   { tracer, module: { path: file } }: Pick<Call, 'tracer' | 'module'>,
@@ -90,7 +94,7 @@ export function guardIn(
   const { code, module } = meaning
   const source = sourceOf(tracer, module, code)
   const patterns: Pattern[] = [{ paths: [], asks: true }]
-  if (isStrict(source)) return { file, patterns }
+  if (isStrict(source, letsStrangersPass.test(source))) return { file, patterns }
   const method = code.methods.find(({ name }) => names.test(name))
   return method && refuses.test(source) && asksForPath.test(source)
     ? {

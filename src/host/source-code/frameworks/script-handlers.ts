@@ -178,7 +178,7 @@ export function followHandlers(
     if (!isLast) contract.replies.push(...contract.replies.splice(replies).filter((one) => !one.isUsual))
     if (isLast) {
       // Whoever got the whole request may read what is sent with it.
-      contract.isBodyElsewhere = contract.isShown
+      contract.isBodyElsewhere ||= contract.isShown
       contract.isShown ||= wasShown
       if (one.is === 'function') contract.isFollowed = true
     } else {

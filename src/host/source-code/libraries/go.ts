@@ -238,10 +238,13 @@ export const goLibrary: Knowledge = {
       if (body) readBody(call, body)
       return body ? list([body, unknown]) : unknown
     }) as Native),
-    // The same with an end: nobody has read it yet.
+    // The same with an end: nobody has read it yet, and somebody may do so out of sight.
     ...each('io.LimitReader io.NopCloser http.MaxBytesReader', (({ tracer: { contract }, args }) => {
       const body = args.find((one) => one.is === 'input')
-      if (body?.input === contract.body && !contract.body.typed) contract.bodyTypes.delete('application/json')
+      if (body?.input === contract.body && !contract.body.typed) {
+        contract.bodyTypes.delete('application/json')
+        contract.isBodyElsewhere = true
+      }
       return body ?? unknown
     }) as Native),
     ...methodsOf(['input'], {
