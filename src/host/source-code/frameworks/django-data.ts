@@ -54,9 +54,17 @@ const column =
 /** Who leads to another model holds its key: a number, unless that says otherwise. */
 function keyOf({ tracer, args, named, module }: Call): JsonObject {
   const said = named.get('to') ?? args[0]
-  const name = plainTextOf(said)?.split('.').at(-1)
-  const to = oneOf(name ? tracer.names.find(module, name, 'type') : said)
+  const [name, app] = plainTextOf(said)?.split('.').reverse() ?? []
+  const to = oneOf(name ? (modelOf(tracer, app, name) ?? tracer.names.find(module, name, 'type')) : said)
   return (to.is === 'type' && ownKey(tracer, to)) || integer
+}
+
+/** `'shop.Customer'`, as settings and models name one of another application. */
+function modelOf({ program, names }: Tracing, app: string | undefined, name: string): Value | undefined {
+  const places = app ? [`/${app}/models.py`, `/${app}/models/__init__.py`] : []
+  const path = program.paths.find((one) => places.some((place) => `/${one}`.endsWith(place)))
+  const module = path === undefined ? undefined : program.module(path)
+  return module && names.exported(module, name, 'type')
 }
 
 function ownKey(tracer: Tracing, { code, module }: Located<'type'>, depth = 0): JsonObject | undefined {

@@ -2,6 +2,7 @@ import type { Call, Native, Tracing } from '../program/natives'
 import {
   allOf,
   endsInHole,
+  isFalse,
   isTrue,
   itemsOf,
   list,
@@ -89,8 +90,6 @@ const translated: Native = ({ args, named, line, module }) => {
   const data: Listed = { path: isSilent ? '' : '<language_code>/', handler: list(args), line, module }
   return list([outside('django.path', { data })])
 }
-
-const isFalse = (value: Value | undefined) => value?.is === 'constant' && value.value === false
 
 export const included = ({ found }: Tracing): Set<Module> => {
   const known = found.get('django included') as Set<Module> | undefined

@@ -103,6 +103,7 @@ function read(reading: Reading, operation: ReadonlyMap<string, Value>): void {
   for (const part of ['path', 'query', 'header', 'cookie'] as const)
     bindFields({ tracer }, value, part, contract[part])
   const body = input && fieldOf(tracer, input, 'Body')
+  contract.needsWhole = true
   if (body) contract.bodyAs('application/json').typed = body
   else if (input && fieldOf(tracer, input, 'RawBody')) contract.bodyAs('multipart/form-data')
   followHandlers({ ...reading, guards: [], below: [], route: { ...route, handlers: [own] } }, () => [

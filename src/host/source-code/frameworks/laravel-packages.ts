@@ -1,5 +1,5 @@
 import type { Call, Native } from '../program/natives'
-import { membersOf, outside, plainTextOf, text, unknown, type Value } from '../program/values'
+import { isFalse, membersOf, outside, plainTextOf, text, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import { joinPaths } from './routes'
 
@@ -15,8 +15,6 @@ const signIn: Record<string, string> = {
 
 const tokens =
   'POST oauth/token|GET oauth/authorize|POST oauth/authorize|DELETE oauth/authorize|POST oauth/token/refresh'
-
-const isFalse = (value: Value | undefined) => value?.is === 'constant' && value.value === false
 
 /** @param add adds a route as the program itself would */
 export function packageCalls(add: (call: Call, method: string, path: Value) => void): Record<string, Native> {

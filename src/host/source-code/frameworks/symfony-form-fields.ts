@@ -2,6 +2,7 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import type { TypeCode } from '../code'
 import { methodsOf, type Native, type Tracing } from '../program/natives'
 import {
+  isFalse,
   isTrue,
   itemsOf,
   type Located,
@@ -13,17 +14,20 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { binary, boolean, each, format, integer, number, string } from '../types/basics'
+import { binary, boolean, each, format, integer, namedArgument, number, string } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 
 // What a type of a form asks for: `$builder->add('name', TextType::class)`.
 
 const builder = 'symfony.FormBuilder'
+const resolver = 'symfony.OptionsResolver'
 const schemasOf = ({ found }: Tracing) => found.get('schemas') as Schemas
 
 interface Fields {
   properties: JsonObject
   required: string[]
+  /** What the thing behind the form can't be without. */
+  needed: ReadonlySet<string>
   /** Something was added whose name nobody can know. */
   isOpen: boolean
 }
@@ -84,9 +88,10 @@ const add: Native = ({ tracer, self, args }) => {
     const options = membersOf(args[2])
     const field = fieldOf(tracer, args[1], args[2])
     if (field) fields.properties[name] = field
-    const isNeeded = itemsOf(options.get('constraints')).some((one) =>
-      /Not(?:Blank|Null)/.test(calledIn(one)),
-    )
+    const isNeeded =
+      itemsOf(options.get('constraints')).some((one) => /Not(?:Blank|Null)/.test(calledIn(one))) ||
+      // A box that nobody has ticked says no.
+      (fields.needed.has(name) && calledIn(args[1]) !== 'CheckboxType' && !isFalse(options.get('mapped')))
     if (field && isNeeded && tracer.isCertain) fields.required.push(name)
   }
   return self
@@ -96,6 +101,38 @@ const remove: Native = ({ self, args }) => {
   const { properties } = (self as Outside).data as Fields
   delete properties[plainTextOf(args[0]) ?? '']
   return self
+}
+
+const setDefaults: Native = ({ self, args: [first, second] }) => {
+  const options = (self as Outside).data as Map<string, Value>
+  const name = plainTextOf(first)
+  if (name !== undefined && second) options.set(name, second)
+  for (const [one, value] of membersOf(first)) options.set(one, value)
+  return self
+}
+
+/** `data_class` names the entity that a form fills: its own rules hold for what is sent. */
+function neededBy(tracer: Tracing, form: Located<'type'>): ReadonlySet<string> {
+  const options = new Map<string, Value>()
+  told(tracer, form, 'configureOptions', [outside(resolver, { data: options })])
+  const needed = new Set<string>()
+  const note = (entity: Pick<Located<'type'>, 'code' | 'module'>, depth: number): void => {
+    for (const { name, marks } of entity.code.fields) {
+      const isNeeded = marks.some(
+        (mark) =>
+          /^Not(?:Blank|Null)$/.test(mark.name) &&
+          /"Default"|^undefined$/.test(JSON.stringify(namedArgument(mark.args, 'groups')) ?? 'undefined'),
+      )
+      if (isNeeded) needed.add(name)
+    }
+    for (const type of depth < 8 ? entity.code.bases : []) {
+      const base = tracer.meanings.of({ type, module: entity.module })
+      if (base.is === 'defined' && base.code !== entity.code) note(base, depth + 1)
+    }
+  }
+  const entity = oneOf(options.get('data_class'))
+  if (entity.is === 'type') note(entity, 0)
+  return needed
 }
 
 /** The method of a type of forms, or of one that it builds on. */
@@ -118,7 +155,7 @@ export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
   if (before) return before
   // There before its own fields are read: one of them may be of this type.
   known.set(type.code, {})
-  const fields: Fields = { properties: {}, required: [], isOpen: false }
+  const fields: Fields = { properties: {}, required: [], needed: neededBy(tracer, type), isOpen: false }
   told(tracer, type, 'buildForm', [outside(builder, { data: fields }), unknown])
   const { properties, required, isOpen } = fields
   const schema =
@@ -150,4 +187,7 @@ export function prefixOf(tracer: Tracing, type: Located<'type'>): string {
 export const holdsFile = (schema: JsonObject): boolean =>
   Object.values(recordOf(schema.properties)).some((one) => recordOf(one).format === 'binary')
 
-export const formFields: Record<string, Native> = methodsOf([builder], { add, remove })
+export const formFields: Record<string, Native> = {
+  ...methodsOf([builder], { add, remove }),
+  ...methodsOf([resolver], each('setDefaults setDefault', setDefaults)),
+}

@@ -1,7 +1,16 @@
 import { formType } from '../program/contract'
 import type { Native, Tracing } from '../program/natives'
 import type { Program } from '../program/program'
-import { type Located, membersOf, oneOf, outside, plainTextOf, unknown, type Value } from '../program/values'
+import {
+  isFalse,
+  type Located,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import { formFields, formOf, holdsFile, prefixOf } from './symfony-form-fields'
@@ -21,8 +30,10 @@ const handleRequest: Native = ({ tracer, self, args }) => {
   if (contract.method === 'GET') contract.showsForm = true
   else {
     const made = madeOf(tracer, self)
-    const schema = made ? formOf(tracer, made.type) : {}
-    const resolved = (tracer.found.get('schemas') as Schemas).resolved(schema)
+    const whole = made ? formOf(tracer, made.type) : {}
+    const schemas = tracer.found.get('schemas') as Schemas
+    const schema = contract.method === 'PATCH' ? schemas.partial(whole) : whole
+    const resolved = schemas.resolved(schema)
     if (holdsFile(resolved)) contract.bodyTypes.delete(formType)
     const body = contract.bodyAs(holdsFile(resolved) ? 'multipart/form-data' : formType)
     if (made?.name) body.get(made.name).schema = schema
@@ -31,11 +42,15 @@ const handleRequest: Native = ({ tracer, self, args }) => {
   return unknown
 }
 
-/** `$form->submit($request->request->all())` takes the fields themselves, without the name of the form. */
+/**
+ * `$form->submit($request->request->all())` takes the fields themselves, without the name of the form. With `false`
+ * behind them, those that are missing stay as they are.
+ */
 const submit: Native = ({ tracer, self, args }) => {
   const sent = oneOf(args[0])
   const made = sent.is === 'input' ? madeOf(tracer, self) : undefined
-  const schema = made ? formOf(tracer, made.type) : {}
+  const whole = made ? formOf(tracer, made.type) : {}
+  const schema = isFalse(args[1]) ? (tracer.found.get('schemas') as Schemas).partial(whole) : whole
   if (sent.is === 'input' && Object.keys(schema).length > 0) sent.input.schema = schema
   return self
 }

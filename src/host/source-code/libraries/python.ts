@@ -24,7 +24,7 @@ import {
   type Value,
 } from '../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull, type Schemas } from '../types/schemas'
+import { isEmpty, orNull, type Schemas } from '../types/schemas'
 
 const numberIn = (value: Value | undefined) => {
   const one = oneOf(value)
@@ -80,6 +80,9 @@ const field =
       : !isNeeded || Boolean(limits.readOnly) || named.has('default')
     return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
   }
+
+/** `auto_field('name', required=True)`: what a column says, but for what is said here. */
+const autoField: Native = ({ named }) => shapeValue('field', new Shape({}, !isTrue(named.get('required'))))
 
 const nested: Native = (call) => {
   const { args, named } = call
@@ -178,8 +181,10 @@ export const modelSerializer: Derived = (type, own, tracer) => {
       if (excluded.includes(name)) return []
       // `owner_id`: the number of what `owner` leads to can only be read.
       const other = name.endsWith('_id') ? all[name.slice(0, -3)] : undefined
+      // `name = auto_field(required=True)` leaves the rest to the model.
+      const own = isEmpty(declared[name]) ? undefined : declared[name]
       const schema = recordOf(
-        declared[name] ?? all[name] ?? (other && { ...recordOf(other), readOnly: true }),
+        own ?? all[name] ?? (other && { ...recordOf(other), readOnly: true }) ?? declared[name],
       )
       return [[name, readOnly.includes(name) ? { ...schema, readOnly: true } : schema]]
     }),
@@ -297,7 +302,10 @@ export const pythonLibrary: Knowledge = {
       each('model_validate parse_obj model_construct', validated),
     ),
     // `api_prefix: str = Field('/api', env='API_PREFIX')`
-    'pydantic.Field': ({ args, named }) => args[0] ?? named.get('default') ?? unknown,
+    ...each('pydantic.Field dataclasses.field', (({ tracer, module, args, named }) => {
+      const make = named.get('default_factory')
+      return args[0] ?? named.get('default') ?? (make ? tracer.call(make, [], module) : unknown)
+    }) as Native),
     // What a settings file says unless the environment does.
     ...each(
       'decouple.config environ.Env() environ.Env().str environs.Env() environs.Env().str starlette.config.Config()',
@@ -355,6 +363,7 @@ export const pythonLibrary: Knowledge = {
     ),
     ...methodsOf(['rest_framework.serializers', 'serializers', 'django.forms'], fields(true)),
     ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column sqlalchemy.orm.mapped_column', column),
+    ...each('marshmallow_sqlalchemy.auto_field flask_marshmallow.Marshmallow().auto_field', autoField),
     ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas], {
       load: (call) => checked(call.args[0], schemaFor(call)),
       dump: (call) => shaped(schemaFor(call)),

@@ -65,6 +65,9 @@ export class Contract {
   /** Somebody stands before the whole program who sends some people away. */
   isWatched = false
 
+  /** Whoever sends something has to send all that its type has. */
+  needsWhole = false
+
   /** The program says that nobody has to sign in here. */
   isOpen = false
 

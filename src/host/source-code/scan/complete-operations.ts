@@ -40,18 +40,27 @@ export function inUse(
   components: ScanProject['components'],
   operations: readonly ScanOperation[],
 ): ScanProject['components'] {
+  const used = usedBy(operations, components)
+  return components.filter(({ name }) => used.has(name))
+}
+
+/** The names of all components that something refers to, also through others. */
+export function usedBy(values: readonly unknown[], components: ScanProject['components']): Set<string> {
   const byName = new Map(components.map((one) => [one.name, one]))
   const used = new Set<string>()
   const follow = (value: unknown): void => {
-    for (const [, name] of (JSON.stringify(value) ?? '').matchAll(/"#\/components\/schemas\/([^"]+)"/g)) {
-      if (used.has(name!)) continue
-      used.add(name!)
-      follow(byName.get(name!)?.schema)
+    for (const name of referencesIn(value)) {
+      if (used.has(name)) continue
+      used.add(name)
+      follow(byName.get(name)?.schema)
     }
   }
-  for (const operation of operations) follow(operation)
-  return components.filter(({ name }) => used.has(name))
+  for (const value of values) follow(value)
+  return used
 }
+
+export const referencesIn = (value: unknown): string[] =>
+  [...(JSON.stringify(value) ?? '').matchAll(/"#\/components\/schemas\/([^"]+)"/g)].map(([, name]) => name!)
 
 /** A document may use the name of an operation only once. */
 export function nameOnce(operations: ScanOperation[]): void {

@@ -9,6 +9,7 @@ import { codeOf } from '../frameworks/script-handlers'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
 import type { Input } from '../program/values'
+import { askedIn } from '../types/given'
 import { anyOf, isEmpty, type Schemas } from '../types/schemas'
 
 /** Every request has these; they say nothing of one operation. */
@@ -119,7 +120,7 @@ function inputParameters(
     return [withDescription({ name, in: place, required: one.required === true, schema })]
   })
   if (said) {
-    const required = new Set(listOf(said.required))
+    const required = new Set(askedIn(said))
     if (properties.length === 0) note(gap, true)
     for (const [name, property] of properties) {
       note(gap, isEmpty(property))

@@ -36,6 +36,7 @@ import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { isTestFile } from '../test-files'
 import { Schemas } from '../types/schemas'
+import { askOnlyForNeeded } from './asked-schemas'
 import {
   type BasedRoute,
   isAdrift,
@@ -178,6 +179,8 @@ class Findings {
   readonly #sources: Record<string, string> = {}
   readonly #frameworks = new Set<string>()
   readonly #surroundings = new Map<ScanOperation, Surroundings>()
+  /** Operations that take nothing unless it is whole. */
+  readonly #needingWhole = new Set<ScanOperation>()
   /** Files whose routes are known, and no part of this. */
   readonly #leftOut = new Set<string>()
   #fresh: { method: string; path: string }[] = []
@@ -484,6 +487,7 @@ class Findings {
       return
     }
     this.#operations.set(reference, operation)
+    if (contract.needsWhole) this.#needingWhole.add(operation)
     this.#fresh.push({ method, path })
     if (this.#fresh.length >= 25) this.#tell()
     const handler = codeOf(route)
@@ -525,6 +529,7 @@ class Findings {
   result(title: string | undefined, filesScanned: number): ScanFindings {
     for (const [file, message] of this.program.unread) this.fail({ file }, message)
     const operations = withoutNumbered([...this.#operations.values()])
+    askOnlyForNeeded(operations, this.#components, (one) => this.#needingWhole.has(one))
     const schemas = new Set(this.#components.map(({ name }) => name))
     openReferences([operations, this.#components], (name) => schemas.has(name))
     const servers = shareServers(operations)

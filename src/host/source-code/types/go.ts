@@ -60,14 +60,10 @@ export function goLimits(field: Field): JsonObject {
 }
 
 /** Where a type says which of its fields it needs, the others are not needed. */
-export const goRequired = (
-  field: Field,
-  owner: Pick<TypeCode, 'fields'>,
-  rest: readonly string[],
-): boolean =>
-  owner.fields.some((one) => markOf(one, 'binding', 'validate'))
-    ? checksOf(field).includes('required')
-    : !rest.some((one) => one === 'omitempty' || one === 'omitzero') && field.type?.is !== 'nullable'
+const isAlwaysWritten = (field: Field, owner: Pick<TypeCode, 'fields'>, rest: readonly string[]): boolean =>
+  !owner.fields.some((one) => markOf(one, 'binding', 'validate')) &&
+  !rest.some((one) => one === 'omitempty' || one === 'omitzero') &&
+  field.type?.is !== 'nullable'
 
 export const goTypes: TypeRules = {
   basics: {
@@ -95,9 +91,11 @@ export const goTypes: TypeRules = {
     const isApart = markOf(field, 'param', 'params', 'uri', 'query', 'header') && !markOf(field, 'json')
     const called = field.hidden || isApart ? undefined : goName(field, 'json')
     if (!called) return undefined
+    const isGiven = isAlwaysWritten(field, owner, called.rest)
     return {
       name: called.name,
-      required: goRequired(field, owner, called.rest),
+      required: isGiven || checksOf(field).includes('required'),
+      isGiven,
       schema: { ...(called.rest.includes('string') && string), ...described(field.doc), ...goLimits(field) },
     }
   },

@@ -22,6 +22,8 @@ export type Holding = 'itself' | 'list' | 'map' | 'nullable'
 export interface Property {
   name: string
   required: boolean
+  /** It is always written, and nobody looks whether it was sent. */
+  isGiven?: boolean
   /** What else is said of it: limits, a description, its format. */
   schema?: JsonObject
   /** It may be null, though its type does not say so. */

@@ -9,6 +9,7 @@ import { Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import { allOf, type Typed, type Value } from '../program/values'
 import { respelled } from './basics'
+import { askedIn, givenIn, withGiven } from './given'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -244,6 +245,7 @@ export class Schemas {
   ): JsonObject {
     const properties: JsonObject = {}
     const required: string[] = []
+    const given: string[] = []
     const flat: JsonObject[] = []
     for (const field of owner.fields) {
       const property = typeRules[language].property(field, owner)
@@ -251,10 +253,11 @@ export class Schemas {
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
         language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at) : undefined
-      const isChecked = checking?.is === 'outside' && checking.path === 'field' && !isVagueField(checking)
+      const isField = checking?.is === 'outside' && checking.path === 'field'
+      const isChecked = isField && !isVagueField(checking)
       const typed = isChecked ? undefined : field.type && at(field.type)
       const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
-      const shape = Shape.in(value)
+      const shape = Shape.in(value ?? (isField ? checking : undefined))
       // A field of Python without a type is data only if it says so itself.
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
       // What a field of its own kind takes is written in its code alone.
@@ -270,8 +273,10 @@ export class Schemas {
       properties[name] = property.isNullable ? orNull(whole) : whole
       if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
         required.push(name)
+      // A part that has to have something has to be there itself.
+      if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
     }
-    const own = { type: 'object', properties, ...(required.length > 0 && { required }) }
+    const own = { type: 'object', properties, ...(required.length > 0 && { required }), ...withGiven(given) }
     return flat.length > 0 ? joined([own, ...flat]) : own
   }
 
@@ -508,11 +513,15 @@ function joined(schemas: readonly JsonObject[]): JsonObject {
   const objects = schemas.filter((one) => isRecord(one.properties))
   if (objects.length < schemas.filter((one) => !isEmpty(one)).length) return { allOf: [...schemas] }
   const properties = objects.flatMap((one) => Object.entries(recordOf(one.properties)))
-  const isRequired = new Map<string, boolean>()
-  for (const one of objects) {
-    const required = new Set(listOf(one.required))
-    for (const name of Object.keys(recordOf(one.properties))) isRequired.set(name, required.has(name))
-  }
-  const required = [...isRequired].flatMap(([name, is]) => (is ? [name] : []))
-  return withProperties({ type: 'object' }, [...new Map(properties)], required)
+  const from = new Map(
+    objects.flatMap((one) => Object.keys(recordOf(one.properties)).map((name) => [name, one] as const)),
+  )
+  const namesIn = (list: (schema: JsonObject) => readonly unknown[]) =>
+    [...from].flatMap(([name, one]) => (list(one).includes(name) ? [name] : []))
+  const required = namesIn((one) => listOf(one.required))
+  return withProperties(
+    { type: 'object', ...withGiven(namesIn(givenIn)) },
+    [...new Map(properties)],
+    required,
+  )
 }
