@@ -442,6 +442,21 @@ public class Alerts : CarterModule {
 }`,
   ],
   [
+    "a guard within a decorator of the program's own",
+    'alerts.ts',
+    `
+import { applyDecorators, CanActivate, Controller, Get, UnauthorizedException, UseGuards } from '@nestjs/common'
+class StaffGuard implements CanActivate {
+  canActivate(context) {
+    if (!context.switchToHttp().getRequest().headers.authorization) throw new UnauthorizedException()
+    return true
+  }
+}
+const ForStaff = (path: string) => applyDecorators(Controller(path), UseGuards(StaffGuard))
+@ForStaff('alerts') export class Alerts { @Get() all() { return [] } }
+@Controller('open') export class Open { @Get() all() { return [] } }`,
+  ],
+  [
     'a chain that a bean is given',
     'Shop.java',
     `
