@@ -83,6 +83,9 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
     case 'raise_statement':
       return [{ is: 'throw', value: node.children[0] && expression(node.children[0]) }]
+    // What stands after it is for the others.
+    case 'continue_statement':
+      return [{ is: 'throw' }]
     case 'for_statement':
       return [
         {
