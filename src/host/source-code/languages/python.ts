@@ -364,6 +364,9 @@ function expression(node: Syntax | undefined): Expression {
         const found: Expression = { is: 'other', parts: [asked], gives: 'boolean' }
         return isConstant && operator === 'not in' ? { is: 'not', of: found } : found
       }
+      // `place is None`
+      if (/^is\b/.test(operator) && right!.is === 'constant' && right!.value === null)
+        return { is: 'same', left: left!, right: right!, ...(operator === 'is not' && { not: true }) }
       return binary(operator, left!, right!)
     }
     case 'not_operator':
