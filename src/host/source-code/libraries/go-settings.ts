@@ -68,7 +68,8 @@ const flagOfCommand: Native = ({ tracer, args: [made = unknown] }) => {
   return made
 }
 const ofCommand: Native = ({ tracer, args: [key], module }) =>
-  (tracer.found.get('cli') as ReadonlyMap<string, Value> | undefined)?.get(keyIn(key)) ?? namedText(key, module)
+  (tracer.found.get('cli') as ReadonlyMap<string, Value> | undefined)?.get(keyIn(key)) ??
+  namedText(key, module)
 
 /** `env:"BASE_PATH" envDefault:"/api"`; other fields have numbers there. */
 const usualPath: Given = ({ args }) => {
