@@ -7,7 +7,6 @@ import {
   constant,
   eitherOf,
   hole,
-  isKnown,
   isTrue,
   itemsOf,
   type Located,
@@ -25,6 +24,7 @@ import {
 } from '../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 import { isEmpty, orNull, type Schemas } from '../types/schemas'
+import { methodCalls } from './python-methods'
 
 const numberIn = (value: Value | undefined) => {
   const one = oneOf(value)
@@ -402,11 +402,7 @@ export const pythonLibrary: Knowledge = {
     'any.isoformat': () => shaped(string),
     'any.format': ({ self }) => self ?? unknown,
     isinstance: () => shaped(boolean),
-    getattr: ({ args, tracer, module }) => {
-      const name = textOf(args[1])
-      const found = name && args[0] ? tracer.member(args[0], name, module) : unknown
-      return isKnown(found) ? found : (args[2] ?? found)
-    },
+    ...methodCalls,
     print: () => constant(null),
   },
   members: {
