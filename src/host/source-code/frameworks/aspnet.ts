@@ -30,6 +30,11 @@ import type { Framework } from './framework'
 import { Marks, meantIn, methodsOfType } from './marks'
 import { joinPaths, Routers, routerValue } from './routes'
 
+const makesControllers = ({ program }: Tracing): boolean =>
+  ['ControllerFeatureProvider', 'IApplicationFeatureProvider'].some(
+    (name) => program.building('csharp', name).length > 0,
+  )
+
 function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
     if (code.abstract || readAppService(tracer, code, module) || readServiceBase(tracer, code, module))
@@ -40,6 +45,8 @@ function read(tracer: Tracing, module: Module): void {
       isMadeAnswering(tracer, code, module)
     const isNamed = /Controller$/.test(code.name) || /Controller/.test(JSON.stringify(code.bases))
     if (code.sort !== 'class' || !(isMarked || isNamed || marks.find(code, 'ApiController'))) continue
+    // Those that wait for a type are only there to build on, unless the program makes some of them.
+    if (code.parameters.length > 0 && !makesControllers(tracer)) continue
     // What stands above one part of a class holds for all of them.
     const parts = partsOf(tracer, code, module)
     const ownMarks = parts.flatMap((part) => part.marks)

@@ -75,7 +75,7 @@ const gather =
   }
 
 /** `['auth:' . Guard::API->value, Banned::class]`: of a name that nobody can read as a whole, its beginning. */
-const middlewareIn = (args: readonly Value[]): string[] =>
+export const middlewareIn = (args: readonly Value[]): string[] =>
   args.flatMap((one) => {
     if (one.is === 'list') return middlewareIn(one.items)
     if (one.is === 'type') return one.code.name
@@ -393,7 +393,7 @@ function buildsOnPackage(tracer: Tracing, type: Value): boolean {
       return meaning.code !== code && buildsOnPackage(tracer, { ...type, ...meaning, is: 'type' })
     const name = base.is === 'named' ? base.name : ''
     const from = module.code.imports.find(({ local }) => local === name)
-    return from !== undefined && from.imported.endsWith('Controller') && !/^Illuminate\b/.test(from.from)
+    return from?.imported.endsWith('Controller') === true && !/^Illuminate\b/.test(from.from)
   })
 }
 
@@ -450,10 +450,16 @@ const verbs = ['get', 'post', 'put', 'patch', 'delete', 'options']
 const groupCalls: Record<string, Native> = {
   ...Object.fromEntries(verbs.map((name) => [name, route(name.toUpperCase())])),
   any: route('*'),
-  match: (call) => {
-    const methods = listOfTexts(call.args[0]).map((one) => one.toUpperCase())
-    return addRoutes(call, methods, call.args[1], call.args[2])
-  },
+  ...each('match addRoute', ((call) => {
+    const [said] = call.args
+    const methods = said?.is === 'list' ? listOfTexts(said) : [plainTextOf(said) ?? '*']
+    return addRoutes(
+      call,
+      methods.map((one) => one.toUpperCase()),
+      call.args[1],
+      call.args[2],
+    )
+  }) as Native),
   apiResource: resource(false),
   resource: resource(true),
   apiResources: resources(false),

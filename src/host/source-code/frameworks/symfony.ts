@@ -243,6 +243,7 @@ function readMethod(
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
+  const { length: lacking } = contract.replies
   tracer.thrown = []
   const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
@@ -257,7 +258,10 @@ function readMethod(
       })
     }
   }
+  const isFollowed = tracer.thrown.length > 0 || contract.replies.length > lacking
   replyToErrors(reading)
+  // That an entity may not be there is not all that is answered, though nobody could follow the rest.
+  if (lacking > 0 && !isFollowed) contract.reply({ status: '200' })
 }
 
 /** `$this->denyAccessUnlessGranted('ROLE_USER')` before anything else, `#[CurrentUser] User $user` */

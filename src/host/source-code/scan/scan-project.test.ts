@@ -442,6 +442,21 @@ public class Alerts : CarterModule {
 }`,
   ],
   [
+    "a guard within a decorator of the program's own",
+    'alerts.ts',
+    `
+import { applyDecorators, CanActivate, Controller, Get, UnauthorizedException, UseGuards } from '@nestjs/common'
+class StaffGuard implements CanActivate {
+  canActivate(context) {
+    if (!context.switchToHttp().getRequest().headers.authorization) throw new UnauthorizedException()
+    return true
+  }
+}
+const ForStaff = (path: string) => applyDecorators(Controller(path), UseGuards(StaffGuard))
+@ForStaff('alerts') export class Alerts { @Get() all() { return [] } }
+@Controller('open') export class Open { @Get() all() { return [] } }`,
+  ],
+  [
     'a chain that a bean is given',
     'Shop.java',
     `
@@ -1302,6 +1317,24 @@ class OldTokens implements HandlerInterceptor {
 @RestController class Cars {
   @GetMapping("/cars") String all() { return "a"; }
   @GetMapping("/open") String open() { return "a"; }
+}`,
+    },
+  ],
+  [
+    'an interceptor of a package that is told what to check',
+    {
+      'src/main/resources/application.yml': 'sa-token:\n  token-name: shop\n',
+      'src/main/java/shop/Cars.java': `
+package shop;
+import org.springframework.web.bind.annotation.*;
+@Configuration class Config implements WebMvcConfigurer {
+  public void addInterceptors(InterceptorRegistry registry) {
+    registry.addInterceptor(new SaInterceptor(handle -> StpUtil.checkLogin())).addPathPatterns("/**");
+  }
+}
+@RestController class Cars {
+  @GetMapping("/cars") String all() { return "a"; }
+  @SaIgnore @GetMapping("/open") String open() { return "a"; }
 }`,
     },
   ],
