@@ -319,7 +319,9 @@ function expression(node: Syntax | undefined): Expression {
         }
         return { is: 'call', to: of, args, types: given.map(type), line: node.line }
       }
-      return { is: 'typed', of: expression(node.get('operand')), type: type(to) }
+      const of = expression(node.get('operand'))
+      // `[]byte(name)` is still that text.
+      return to?.text === '[]byte' ? of : { is: 'typed', of, type: type(to) }
     }
     case 'type_assertion_expression':
       return { is: 'typed', of: expression(node.get('operand')), type: type(node.get('type')) }
