@@ -13,6 +13,17 @@ const texts = (...names: string[]): JsonObject => ({
 })
 
 const account = texts('email', 'password')
+const yesOrNo: JsonObject = { type: 'boolean' }
+const twoFactor: JsonObject = {
+  type: 'object',
+  properties: {
+    enable: yesOrNo,
+    twoFactorCode: text,
+    resetSharedKey: yesOrNo,
+    resetRecoveryCodes: yesOrNo,
+    forgetMachine: yesOrNo,
+  },
+}
 const operations: { method: string; path: string; body?: JsonObject; query?: string[] }[] = [
   { method: 'POST', path: '/register', body: account },
   {
@@ -25,7 +36,7 @@ const operations: { method: string; path: string; body?: JsonObject; query?: str
   { method: 'POST', path: '/resendConfirmationEmail', body: texts('email') },
   { method: 'POST', path: '/forgotPassword', body: texts('email') },
   { method: 'POST', path: '/resetPassword', body: texts('email', 'resetCode', 'newPassword') },
-  { method: 'POST', path: '/manage/2fa', body: { type: 'object' } },
+  { method: 'POST', path: '/manage/2fa', body: twoFactor },
   { method: 'GET', path: '/manage/info' },
   { method: 'POST', path: '/manage/info', body: texts('newEmail', 'newPassword') },
 ]

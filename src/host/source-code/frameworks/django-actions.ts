@@ -1,4 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
+import { formType } from '../program/contract'
 import {
   itemsOf,
   type Located,
@@ -63,6 +64,22 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
     noteFilters(reading, view, schema)
     contract.reply({ status: '200', schema: paged(reading, view, { type: 'array', items: schema }) })
   } else contract.reply({ status: action === 'create' ? '201' : '200', schema })
+}
+
+/** A page with a form takes what that asks for; one that deletes something only wants to be asked. */
+export function readForm(reading: Reading, view: View, base: string): void {
+  const { contract, tracer } = reading
+  if (base.endsWith('DeleteView')) {
+    contract.isFollowed = true
+    return
+  }
+  const form = attribute(tracer, view, 'form_class')
+  if (form?.is !== 'type' || methodNamed(tracer, view, 'get_form_class')) return
+  const schema = schemasOf(reading).ofValue(form)
+  const { properties } = schemasOf(reading).resolved(schema)
+  if (Object.keys(recordOf(properties)).length === 0) return
+  const hasFile = Object.values(recordOf(properties)).some((one) => recordOf(one).format === 'binary')
+  contract.bodyAs(hasFile ? 'multipart/form-data' : formType).schema = schema
 }
 
 /** `filterset_fields = ['status']`, and the words that search and order. */

@@ -15,7 +15,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { followView, readAction, readOwn } from './django-actions'
+import { followView, readAction, readForm, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
 import { admitted, answering, type Known, methodsOfForeign } from './django-packages'
 import {
@@ -128,6 +128,7 @@ export function addView(
       if (own.has(method)) continue
       add(method, view, (reading) => {
         readPermissions(reading, undefined, view.is === 'type' ? view : undefined)
+        if (method === 'POST' && view.is === 'type') readForm(reading, view, name)
         reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
       })
     }

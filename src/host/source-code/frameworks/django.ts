@@ -165,7 +165,8 @@ export const djangoRest: Framework = {
     // `CompanyViewSet.archive.mapping`: an action and its methods
     'function.mapping': (self, tracer) => (self.is === 'function' ? mappingOf(tracer, self) : undefined),
     'django.conf.settings.*': (_, tracer, name) => settingNamed(tracer, name),
-    ...methodsOf(['django.Request', 'self.request'], {
+    // `self.request`, where `self` is known or not.
+    ...methodsOf(['django.Request', 'self.request', 'request'], {
       data: body,
       body: plainBody,
       ...each('query_params GET', part('query')),

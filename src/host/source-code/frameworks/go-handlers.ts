@@ -1,3 +1,4 @@
+import { readInto } from '../libraries/go'
 import { type Contract, formType } from '../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
@@ -85,6 +86,15 @@ export const formValue: Native = ({ tracer, args }) => {
       .bodyAs(isMultipart ? 'multipart/form-data' : 'application/x-www-form-urlencoded')
       .get(name),
   }
+}
+
+/** `httpjson.Decode(r, &order)`: whatever package reads a body into something, that says what it is. */
+const readByOthers: Native = ({ tracer: { contract }, args }) => {
+  const from = args.findIndex((one) => one.is === 'outside' && one.path === request)
+  const into = args.slice(from + 1).find((one) => /^(?:instance|object)$/.test(oneOf(one).is))
+  if (from < 0 || !into || !takesForm(contract) || contract.bodyTypes.size > 0) return undefined
+  readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
+  return unknown
 }
 
 const takesForm = ({ method }: Contract) => /^(?:POST|PUT|PATCH)$/.test(method)
@@ -244,6 +254,7 @@ export const httpKnowledge: Knowledge = {
       return made
     },
     ...methodsOf([request], {
+      read: readByOthers,
       ...each('FormValue PostFormValue', formValue),
       FormFile: formFile,
       MultipartReader: ({ tracer }) => {

@@ -200,7 +200,13 @@ const described: Native = (call) => {
         // What stands before it is not part of its description.
         const own = handlersIn([said.get('middleware') ?? list([])])
         const guards = [...reading.guards, ...own]
-        const before = { ...reading, guards, route: { ...reading.route, handlers: [] } }
+        // A body that it does not describe is known by what the handler reads.
+        const isReading = /^P/.test(contract.method) && contract.bodyTypes.size === 0
+        const before = {
+          ...reading,
+          guards,
+          route: { ...reading.route, handlers: isReading ? [handler] : [] },
+        }
         keepPromises(contract, () => followHandlers(before, given))
         const schemes = plainValue(said.get('security'))
         if (

@@ -140,10 +140,22 @@ const mapFilter: Native = (call) => {
   return self
 }
 
+/** `new SaInterceptor(handle -> StpUtil.checkLogin())` asks all, unless it looks at addresses by itself. */
+function guardOfPackage({ tracer, module }: Call, value: Value | undefined): Interceptor | undefined {
+  const one = oneOf(value)
+  const [asking] = one.is === 'outside' && one.path === 'SaInterceptor' ? (one.args ?? []) : []
+  if (asking?.is !== 'function') return undefined
+  const { line, lastLine } = asking.code
+  const source = tracer.program.excerpt(asking.scope.module.path, line, lastLine)
+  return /\bcheckLogin\(\)/.test(source) && !/\bSaRouter\b/.test(source)
+    ? { file: module.path, patterns: [{ paths: [], asks: true }] }
+    : undefined
+}
+
 /** `registry.addInterceptor(signedIn).addPathPatterns("/api/**").excludePathPatterns("/api/login")` */
 const addInterceptor: Native = (call) => {
   const { tracer, args } = call
-  const guard = guardIn(call, args[0], /^preHandle$/)
+  const guard = guardIn(call, args[0], /^preHandle$/) ?? guardOfPackage(call, args[0])
   if (guard) interceptorsOf(tracer).push(guard)
   return outside('spring.interceptor', { data: guard?.patterns ?? [] })
 }
@@ -160,6 +172,7 @@ export const springInterceptors: Record<string, Native> = {
   ...javaDoors,
   'ServletContext.addFilter': addFilter,
   FilterRegistrationBean: addFilter,
+  SaInterceptor: ({ args }) => outside('SaInterceptor', { args }),
   ...methodsOf(['java.filter'], {
     setFilter: (call) => {
       const made = oneOf(addFilter(call))

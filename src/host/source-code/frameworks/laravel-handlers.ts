@@ -4,8 +4,10 @@ import { type Call, methodsOf, type Native, type Tracing } from '../program/nati
 import { checked } from '../program/shape'
 import {
   allOf,
+  list,
   type Module,
   type Outside,
+  object,
   oneOf,
   outside,
   plainTextOf,
@@ -18,7 +20,7 @@ import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { schemasOf, wrapped } from './laravel-data'
 import { noteGuards } from './laravel-guards'
-import { schemaOfRules } from './laravel-rules'
+import { listOfTexts, schemaOfRules } from './laravel-rules'
 import { methodOf } from './marks'
 import type { Reading } from './routes'
 import { replyToErrors } from './script-handlers'
@@ -187,7 +189,14 @@ export const requestMembers: Framework['members'] = {
 export const handlerCalls: Record<string, Native> = {
   ...methodsOf(['laravel.Request'], {
     ...each('validate validateWithBag', validate),
-    ...each('validated safe all only except input get post json', input),
+    ...each('validated safe all except input get post json', input),
+    only: ({ tracer, args }) =>
+      object(
+        listOfTexts(list(args.flatMap((one) => (one.is === 'list' ? one.items : [one])))).map((name) => [
+          name,
+          inputNamed(tracer, name),
+        ]),
+      ),
     query: ({ tracer, args }) => {
       const name = plainTextOf(args[0])
       return {

@@ -72,7 +72,9 @@ const body =
   ({ contract }, { type }, module) => {
     const held = heldIn(type)
     const input: Input = contract.bodyAs(mediaType)
-    if (held) input.typed = { type: held, module }
+    // What may be anything is known by what the code looks for.
+    if (shortName(held) === 'Value') input.schema = undefined
+    else if (held) input.typed = { type: held, module }
     else if (mediaType === 'application/octet-stream') input.schema = binary
   }
 
@@ -146,10 +148,23 @@ export function readHandler(
     const isAround = /^(?:Option|Result|Valid|Validated|ValidatedJson|Garde)$/.test(name)
     const type = isAround && known[shortName(held)] ? held : parameter.type
     const extract = known[shortName(type)]
-    if (extract) extract(reading, { ...parameter, ...(type && { type }) }, module)
-    else if (type) noteOwnExtractor(reading, type, module)
+    if (extract) {
+      extract(reading, { ...parameter, ...(type && { type }) }, module)
+      if (name === 'Option' && contract.bodyTypes.size > 0) contract.bodyRequired = false
+    } else if (type) noteOwnExtractor(reading, type, module)
   }
-  const value = tracer.call(handler, [], module)
+  const args = code.parameters.some(({ type }) => isOpenJson(type))
+    ? code.parameters.map(
+        ({ type }): Value =>
+          isOpenJson(type)
+            ? { is: 'input', input: contract.body }
+            : type
+              ? tracer.instance({ type, module })
+              : unknown,
+      )
+    : []
+  const value = tracer.call(handler, args, module)
+  if (args.length > 0 && contract.body.members.size > 0) contract.body.typed = undefined
   contract.isFollowed = true
   // Whoever gets the request from there may send people away.
   if ([...contract.called].some((one) => /(?:^|[._])(?:proxy|forward)/i.test(one))) contract.isWatched = true
@@ -162,6 +177,12 @@ export function readHandler(
     contract.reply({ schema: { type: 'string' }, mediaType: 'text/plain' })
   noteErrors(reading, code.returns, module)
 }
+
+/** `Json<serde_json::Value>` */
+const isOpenJson = (type: Type | undefined): boolean =>
+  shortName(type) === 'Option'
+    ? isOpenJson(heldIn(type))
+    : shortName(type) === 'Json' && shortName(heldIn(type)) === 'Value'
 
 const isText = (type: Type | undefined): boolean =>
   /^(?:String|str)$/.test(shortName(type)) ||

@@ -49,6 +49,8 @@ function readFiles(tracing: Tracing): RouteFiles {
 
   /** Where a name such as `@ShopBundle/Resources/config/routing.yml` leads. */
   function placeOf(name: string, from: string): string {
+    // All controllers of the program, wherever they stand.
+    if (name === 'routing.controllers') return ''
     const [, bundle, rest = ''] = /^@(\w+)\/(.*)$/.exec(name) ?? []
     if (!bundle) return joined(folderOf(from), name) ?? name.replace(/^(?:\.\.?\/)+/, '')
     const home = program.paths.find((one) => one.endsWith(`/${bundle}.php`))

@@ -1,6 +1,7 @@
 import { becomes } from '../program/builtins'
 import { valueOfData } from '../program/data'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { isVague } from '../program/vague'
 import {
   decided,
   hasHole,
@@ -107,11 +108,16 @@ const splitAt: Native = ({ args: [value, at, most] }) => {
 export function readInto(from: Extract<Value, { is: 'input' }>, into: Value): void {
   const one = oneOf(into)
   const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
-  if (typed) from.input.typed = typed
+  const isAnything = typed?.type.is === 'map' && isVague(typed.type.of)
+  if (typed && !isAnything) from.input.typed = typed
   else if (one.is === 'list' && one.items[0]?.is === 'instance') {
     const { type, ...rest } = one.items[0].typed
     from.input.typed = { ...rest, type: { is: 'list', of: type } }
-  } else if (one.is === 'object') from.input.schema = { type: 'object' }
+  } else if (one.is === 'object') {
+    from.input.schema = { type: 'object' }
+    // `body["name"].(string)`: what is looked for in a map tells what is sent.
+    one.like = [from]
+  }
 }
 
 const converted = (schema: typeof string): Native => {
@@ -128,6 +134,14 @@ const joinedPath: Native = ({ args }) =>
       .join('/')
       .replace(/\/{2,}/g, '/'),
   )
+
+/** `strings.Join([]string{base, "users"}, "/")` */
+const joined: Native = ({ args: [parts, between] }) => {
+  const one = oneOf(parts)
+  const sign = plainTextOf(between)
+  const isWhole = one.is === 'list' && !one.open && one.items.every((part) => textOf(part) !== undefined)
+  return isWhole && sign !== undefined ? text(one.items.map(textOf).join(sign)) : shaped(string)
+}
 
 /** `strings.TrimSuffix(base, "/")`; what came with a request stays that. */
 const changed =
@@ -197,6 +211,7 @@ export const goLibrary: Knowledge = {
     ...each('uuid.New uuid.NewString', () => shaped(format('uuid'))),
     'time.Now': () => shaped(format('date-time')),
     'fmt.Sprintf': formatted,
+    'strings.Join': joined,
     'strings.TrimPrefix': trimmed,
     'strings.TrimSuffix': changed((one, part) => without(one, part, true)),
     'strings.ToLower': changed((one) => one.toLowerCase()),

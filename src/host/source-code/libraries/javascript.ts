@@ -212,7 +212,12 @@ export const scriptLibrary: Knowledge = {
     }) as Native),
     'Promise.all': ({ args }) => args[0],
     'JSON.stringify': ({ args }) => args[0],
-    'JSON.parse': ({ args }) => (isKnown(args[0]) ? args[0] : unknown),
+    'JSON.parse': ({ tracer: { contract }, args: [written] }) => {
+      // `JSON.parse(await request.text())`
+      const isBody = written?.is === 'input' && written.input === contract.body
+      if (isBody && contract.bodyTypes.delete('text/plain')) contract.bodyAs('application/json')
+      return isKnown(written) ? written : unknown
+    },
     'Date.now': () => shaped({ type: 'integer' }),
   },
   members: {

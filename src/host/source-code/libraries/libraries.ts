@@ -13,6 +13,7 @@ import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
+import { pythonSchemas } from './python-schemas'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
@@ -35,7 +36,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     scriptStores,
   ],
-  python: [pythonLibrary, pythonBodies, pythonTexts, pythonFiles, pythonEntryPoints],
+  python: [pythonLibrary, pythonBodies, pythonSchemas, pythonTexts, pythonFiles, pythonEntryPoints],
   go: [goLibrary, goSettings],
   java: [javaLibrary],
   csharp: [csharpLibrary],

@@ -1,8 +1,8 @@
 import { named } from '../code'
-import { reduced } from '../program/builtins'
+import { becomes, reduced } from '../program/builtins'
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
 import { list, object, outside, shaped, text, textOf, unknown } from '../program/values'
-import { each, format, integer, string } from '../types/basics'
+import { boolean, each, format, integer, number, string } from '../types/basics'
 import { asks, beginsWith } from './text-questions'
 
 const holders = [
@@ -33,6 +33,19 @@ export const rustLibrary: Knowledge = {
       'any.into any.to_owned any.as_str any.fetch_all any.fetch_one any.fetch_optional any.get any.as_deref any.cloned any.copied',
       (({ self }) => self ?? unknown) as Native,
     ),
+    // What a part of a body is taken for says what it is.
+    ...methodsOf(['input'], {
+      as_str: becomes(string),
+      ...each('as_i64 as_u64', becomes(integer)),
+      as_f64: becomes(number),
+      as_bool: becomes(boolean),
+      and_then: ({ tracer, self = unknown, args: [next = unknown], module }) =>
+        tracer.call(next, [self], module),
+      as_array: ({ self }) => {
+        if (self?.is === 'input') self.input.any.isPart = true
+        return self
+      },
+    }),
     ...methodsOf(['text'], {
       starts_with: beginsWith,
       ends_with: asks((whole, part) => whole.endsWith(part)),

@@ -238,6 +238,9 @@ export class Calls {
         if (method.is === 'function' && method.code.hasThis && method.code.parameters.length === 0)
           this.#follow({ ...method, self: one }, this.tracer.callOf([], call.module, call.line))
     }
+    const reads = call.module.language === 'go' && to && readsBody.test(lastOf(to.path))
+    const read = reads ? this.native('http.Request.read', call) : undefined
+    if (read) return read
     const { contract } = this.tracer
     const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
     if (whole.length > 1) contract.isHandedOn = true
@@ -604,6 +607,8 @@ const holdsText = (type: Type | undefined): boolean =>
   type?.is !== 'named' || /^(?:string|object|char\w*|path\w*|\w{1,3})$/i.test(type.name)
 
 /** These write into what they are handed. */
+/** `httpjson.Decode(r, &order)` */
+const readsBody = /^(?:Decode|Bind|Read|Parse|Unmarshal)(?:\w*(?:JSON|Json|Body))?$/
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
 
 /** How much there is in these: `addTo(target, endpoints)` gives nothing back, and was not called in vain. */

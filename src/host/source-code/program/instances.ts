@@ -69,7 +69,9 @@ export class Instances {
     const one = oneOf(value)
     if (one.is === 'input') {
       const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
-      if (!isVague(type) && !one.input.isSaid) one.input.typed ??= { ...typed, type }
+      // Bytes are how it came, whatever stands in them.
+      const isRaw = type.is === 'named' && type.name === '[]byte'
+      if (!isVague(type) && !isRaw && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
     }
     // A result and its error, each of a type of its own.

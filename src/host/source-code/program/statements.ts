@@ -1,3 +1,4 @@
+import { uniqueName } from '../../../base/unique-name'
 import {
   type Expression,
   type Mark,
@@ -21,6 +22,7 @@ import {
   keysOf,
   type Located,
   list,
+  type Module,
   membersOf,
   object,
   oneOf,
@@ -270,10 +272,13 @@ export class Statements {
         return false
       case 'type':
         if (scope.parent) {
-          const code = scope.module.language === 'javascript' ? this.#marked(one.code, scope) : one.code
-          const type = { is: 'type' as const, code, module: scope.module, statics: new Map(), scope }
+          const { module } = scope
+          const code =
+            module.language === 'javascript' ? this.#marked(one.code, scope) : innerType(one.code, module)
+          const type = { is: 'type' as const, code, module, statics: new Map(), scope }
           scope.names.set(one.code.name, type)
-          if (!scope.module.types.has(one.code.name)) scope.module.types.set(one.code.name, type)
+          if (!module.types.has(code.name)) module.types.set(code.name, type)
+          if (code.name !== one.code.name) scope.mean(one.code.name, { type: named(code.name), module })
         }
         if (scope.module.language === 'python') {
           const named = scope.names.get(one.code.name) ?? scope.module.types.get(one.code.name)
@@ -456,4 +461,12 @@ function keepNames(scope: Scope, inner: readonly Scope[], isAny = false): void {
     const isPast = isNothing || (isAny && found.length === inner.length)
     scope.names.set(name, eitherOf([...(isPast ? [] : [before]), ...found]))
   }
+}
+
+/** A type within a function of Go or Rust: another function may have one of the same name, which is not this one. */
+function innerType(code: TypeCode, { types, language }: Module): TypeCode {
+  if (language !== 'go' && language !== 'rust') return code
+  const isOther = (name: string) => (types.get(name)?.code.line ?? code.line) !== code.line
+  const name = uniqueName(code.name, isOther, '')
+  return name === code.name ? code : { ...code, name }
 }

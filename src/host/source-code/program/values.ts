@@ -345,8 +345,13 @@ export class Scope {
     readonly parent?: Scope,
     /** What `this` is. */
     readonly self?: Value,
-    private readonly bound?: Typed['bound'],
+    private bound?: Typed['bound'],
   ) {}
+
+  /** What the name of a type stands for from here on. */
+  mean(name: string, typed: Typed): void {
+    this.bound = new Map([...(this.types ?? []), [name, typed]])
+  }
 
   /** What the names of types stand for here. */
   get types(): Typed['bound'] {

@@ -161,7 +161,7 @@ function bodyOf(
   const schema = schemas.ofInput(contract.body)
   // Code that looks at the requests of all methods says nothing of those that have no body.
   if (!isUsual && isEmpty(schema)) return undefined
-  note('body-schema-unknown', holdsUnknown(schema, schemas))
+  note('body-schema-unknown', holdsUnknown(schema, schemas) || saysOnlyObject(schemas.resolved(schema)))
   const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
   return { required: contract.bodyRequired ?? true, content }
 }
@@ -217,6 +217,12 @@ export function holdsUnknown(schema: unknown, schemas: Schemas, seen = new Set<u
   ]
   return parts.some((part) => holdsUnknown(part, schemas, seen))
 }
+
+/** An object of any kind is what a program takes that looks into it out of sight. */
+const saysOnlyObject = ({ type, properties, additionalProperties, allOf, anyOf, oneOf }: JsonObject) =>
+  type === 'object' &&
+  !(properties ?? allOf ?? anyOf ?? oneOf) &&
+  (additionalProperties === undefined || additionalProperties === true)
 
 /** What a comment says first. */
 export const firstSentence = (doc: string | undefined) =>

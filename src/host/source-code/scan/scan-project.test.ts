@@ -1321,6 +1321,24 @@ class OldTokens implements HandlerInterceptor {
     },
   ],
   [
+    'an interceptor of a package that is told what to check',
+    {
+      'src/main/resources/application.yml': 'sa-token:\n  token-name: shop\n',
+      'src/main/java/shop/Cars.java': `
+package shop;
+import org.springframework.web.bind.annotation.*;
+@Configuration class Config implements WebMvcConfigurer {
+  public void addInterceptors(InterceptorRegistry registry) {
+    registry.addInterceptor(new SaInterceptor(handle -> StpUtil.checkLogin())).addPathPatterns("/**");
+  }
+}
+@RestController class Cars {
+  @GetMapping("/cars") String all() { return "a"; }
+  @SaIgnore @GetMapping("/open") String open() { return "a"; }
+}`,
+    },
+  ],
+  [
     'what controllers alone have before them',
     {
       'Program.cs': `
