@@ -13,6 +13,14 @@ const holders = [
   }),
 ]
 
+/** Without a part that it has; else there is nothing. */
+const without =
+  (has: (whole: string, part: string) => boolean, rest: (whole: string, part: string) => string): Native =>
+  ({ self, args }) => {
+    const [whole, part] = [textOf(self), textOf(args[0])]
+    return whole !== undefined && part && has(whole, part) ? text(rest(whole, part)) : unknown
+  }
+
 export const rustLibrary: Knowledge = {
   calls: {
     ...each('Vec.new Vec.with_capacity Vec.from', () => list([], true)),
@@ -50,6 +58,14 @@ export const rustLibrary: Knowledge = {
       starts_with: beginsWith,
       ends_with: asks((whole, part) => whole.endsWith(part)),
       contains: asks((whole, part) => whole.includes(part)),
+      strip_prefix: without(
+        (whole, part) => whole.startsWith(part),
+        (whole, part) => whole.slice(part.length),
+      ),
+      strip_suffix: without(
+        (whole, part) => whole.endsWith(part),
+        (whole, part) => whole.slice(0, -part.length),
+      ),
     }),
     'any.to_string': ({ self }) => (/^(?:text|input)$/.test(self?.is ?? '') ? self : shaped(string)),
     // `sqlx::query_as!(User, "…").fetch_all(…)` gives users.
