@@ -412,7 +412,9 @@ export class Schemas {
       }
     }
     if (input.schema) return { ...input.schema }
-    return input.item ? { type: 'array', items: this.ofInput(input.item, depth + 1) } : {}
+    if (!input.item) return input.isMap ? mapOf({}) : {}
+    const item = this.ofInput(input.item, depth + 1)
+    return input.isMap ? mapOf(item) : { type: 'array', items: item }
   }
 }
 
