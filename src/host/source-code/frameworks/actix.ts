@@ -3,6 +3,7 @@ import { type Call, methodsOf, type Native } from '../program/natives'
 import {
   allOf,
   isKnown,
+  itemsOf,
   type Located,
   list,
   type Module,
@@ -85,9 +86,11 @@ const begin =
 const service: Native = (call) => {
   const router = routerOf(call)
   for (const one of call.args.flatMap((arg) => (arg.is === 'list' ? arg.items : allOf(arg)))) {
-    if (one.is === 'outside' && one.data instanceof Router)
+    if (one.is === 'outside' && one.data instanceof Router) {
       router.add({ is: 'router', path: '', router: one.data })
-    else addMarked(router, one)
+      for (const other of one.args ?? [])
+        router.add({ is: 'router', path: pathIn(other), router: one.data, isPlaced: true })
+    } else addMarked(router, one)
   }
   return call.self
 }
@@ -113,8 +116,10 @@ const prefixed =
   (path: string): Native =>
   ({ tracer, args }) => {
     const router = Routers.of(tracer).make(style)
-    router.prefix = pathIn(args[0])
-    return routerValue(path, router)
+    // `web::resource(["/users", "/people"])` stands in several places.
+    const [first, ...others] = itemsOf(args[0])
+    router.prefix = pathIn(first ?? args[0])
+    return { ...routerValue(path, router), args: others }
   }
 
 /** Packages that document a program have the same functions under their own names. */

@@ -26,6 +26,14 @@ const doorsOf = ({ found }: Reading['tracer']) =>
 const sourceOf = ({ program }: Reading['tracer'], { code, scope }: Located<'function'>) =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
 
+/** `if (!settings.Security.RequireLogin) { context.User = admin; await _next(context); return; }` */
+const letsInBySetting =
+  /\bif\s*\(\s*!?\s*[\w.]*(?:settings|options|config)[\w.]*(?:log_?in|auth(?!or(?!i[sz]))|password|anonymous)\w*\s*\)(?:(?!\breturn\b|\b401\b|nauthorized)[\s\S]){0,600}?\b_?next(?:\.Invoke)?\(/i
+
+const lenient = 'aspnet lenient'
+/** Whether anybody may be taken for a user, if the settings say so. */
+export const isLenient = ({ found }: Reading['tracer']): boolean => found.has(lenient)
+
 /** Some only mean what has a mark of theirs. */
 const asksForMark = /\bGet(?:Metadata|CustomAttributes?)<(?!I?AllowAnonymous)/
 
@@ -41,6 +49,7 @@ export function noteDoor({ tracer, self, args, types }: Call): void {
   const door = method ? methodOf(method, meaning.code, meaning.module) : oneOf(args[0])
   if (door.is !== 'function') return
   const source = sourceOf(tracer, door)
+  if (letsInBySetting.test(source)) tracer.found.set(lenient, true)
   if (/\b401\b|Unauthorized|ChallengeAsync/.test(source) && !asksForMark.test(source))
     tracer.found.set(known, [...doorsOf(tracer), door])
 }

@@ -8,7 +8,7 @@ import { readHandler } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
 import { noteSignIn } from './aspnet-sign-in'
 import { placeGroup } from './aspnet-versions'
-import { Routers, routerValue } from './routes'
+import { type Router, Routers, routerValue } from './routes'
 import { statusOf } from './status'
 
 // Endpoints without controllers: `app.MapGet("/cars", All)`.
@@ -59,7 +59,8 @@ export const map =
             noteSignIn(
               reading,
               said.isAuthorized || says('Authorize') || around.some((one) => one?.isAuthorized),
-              said.isOpen || says('AllowAnonymous'),
+              said.isOpen || says('AllowAnonymous') || around.some((one) => one?.isOpen),
+              false,
             )
             for (const reply of said.replies) contract.reply(reply)
             const before = contract.replies.length
@@ -86,6 +87,13 @@ const mapChecks: Native = (call) => {
   said?.replies.push(...['200', '503'].map((status) => ({ status, schema: texts, mediaType: 'text/plain' })))
   return endpoint
 }
+
+/** Whoever asks one of its endpoints has to sign in. */
+export const closeAll = (router: Router): void =>
+  router.add({
+    is: 'guards',
+    guards: [outside('aspnet.said', { data: { ...nothingSaid(), isAuthorized: true } })],
+  })
 
 const group: Native = (call) => {
   const router = Routers.of(call.tracer).make(style)

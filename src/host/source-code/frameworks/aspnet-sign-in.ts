@@ -2,7 +2,7 @@ import type { SignIn } from '../program/contract'
 import type { Call, Native, Tracing } from '../program/natives'
 import { membersOf, oneOf, outside, plainTextOf, unknown } from '../program/values'
 import { isTestFile } from '../test-files'
-import { isClosedBefore, noteDoor, signInAtDoors } from './aspnet-doors'
+import { isClosedBefore, isLenient, noteDoor, signInAtDoors } from './aspnet-doors'
 import { refuses } from './aspnet-marks'
 import type { Reading } from './routes'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from './sign-ins'
@@ -75,11 +75,17 @@ const each = (names: string, look: Look): Record<string, Native> =>
   )
 
 /** `[Authorize]` and its like, on a method, its class or the route. */
-export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false): void {
+/** @param isFiltered whether the filters of controllers stand before it, too */
+export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, isFiltered = true): void {
   const { contract, tracer } = reading
+  const areAllAsked = tracer.found.has(closed) || (isFiltered && tracer.found.has(filtered))
   const isClosed = isClosedBefore(reading, isOpen)
   contract.isOpen = isOpen && !isClosed
-  if (!isClosed && (isOpen || !(isAsked || tracer.found.has(closed)))) return
+  if (!isClosed && (isOpen || !(isAsked || areAllAsked))) return
+  if (isLenient(tracer)) {
+    contract.gaps.add('auth-unknown')
+    return
+  }
   const how =
     (tracer.found.get('aspnet sign-in') as SignIn | undefined) ??
     writtenSignIn(tracer) ??
@@ -105,10 +111,14 @@ function writtenSignIn({ found, program }: Tracing): SignIn | undefined {
 }
 
 const closed = 'aspnet closed'
-const close: Native = ({ tracer, self }) => {
-  tracer.found.set(closed, true)
-  return self
-}
+/** Controllers alone are. */
+const filtered = 'aspnet filtered'
+const closing =
+  (what: string): Native =>
+  ({ tracer, self }) => {
+    tracer.found.set(what, true)
+    return self
+  }
 
 /** `options.Filters.Add<PermissionFilter>()` stands before all controllers. */
 const addFilter: Native = ({ tracer, args, types, module }) => {
@@ -117,7 +127,7 @@ const addFilter: Native = ({ tracer, args, types, module }) => {
   const name = one.is === 'type' ? one.code.name : type?.is === 'named' ? type.name : ''
   const asks =
     /auth|permission|log_?in|token/i.test(name) && refuses(tracer, module, { name, args: [], line: 0 })
-  if (asks) tracer.found.set(closed, true)
+  if (asks) tracer.found.set(filtered, true)
   return undefined
 }
 
@@ -151,8 +161,8 @@ export const signingIn: Record<string, Native> = {
     if (args[0]) tracer.call(args[0], [outside('AuthorizationOptions')], module)
     return self
   },
-  'AuthorizationOptions.FallbackPolicy=': close,
-  'any.SetFallbackPolicy': close,
-  AuthorizeFilter: close,
-  'aspnet.Controllers.RequireAuthorization': close,
+  'AuthorizationOptions.FallbackPolicy=': closing(closed),
+  'any.SetFallbackPolicy': closing(closed),
+  AuthorizeFilter: closing(filtered),
+  'aspnet.Controllers.RequireAuthorization': closing(filtered),
 }

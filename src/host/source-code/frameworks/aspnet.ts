@@ -6,7 +6,7 @@ import { readAppService } from './aspnet-app-services'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { aspnetDoors } from './aspnet-doors'
-import { endpoints } from './aspnet-endpoints'
+import { closeAll, endpoints } from './aspnet-endpoints'
 import { madeResults, readHandler, results } from './aspnet-handlers'
 import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
@@ -30,6 +30,11 @@ import type { Framework } from './framework'
 import { Marks, meantIn, methodsOfType } from './marks'
 import { joinPaths, Routers, routerValue } from './routes'
 
+const makesControllers = ({ program }: Tracing): boolean =>
+  ['ControllerFeatureProvider', 'IApplicationFeatureProvider'].some(
+    (name) => program.building('csharp', name).length > 0,
+  )
+
 function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
     if (code.abstract || readAppService(tracer, code, module) || readServiceBase(tracer, code, module))
@@ -40,6 +45,8 @@ function read(tracer: Tracing, module: Module): void {
       isMadeAnswering(tracer, code, module)
     const isNamed = /Controller$/.test(code.name) || /Controller/.test(JSON.stringify(code.bases))
     if (code.sort !== 'class' || !(isMarked || isNamed || marks.find(code, 'ApiController'))) continue
+    // Those that wait for a type are only there to build on, unless the program makes some of them.
+    if (code.parameters.length > 0 && !makesControllers(tracer)) continue
     // What stands above one part of a class holds for all of them.
     const parts = partsOf(tracer, code, module)
     const ownMarks = parts.flatMap((part) => part.marks)
@@ -146,6 +153,8 @@ function readModules(tracer: Tracing, module: Module): void {
     const above = self.is === 'object' ? oneOf(self.members.get('super')) : undefined
     const router = Routers.of(tracer).make(style, true)
     if (above?.is === 'outside') router.prefix = pathIn(above.args?.[0])
+    const made = code.methods.find(({ name }) => name === 'constructor')
+    if (made && /"name":"RequireAuthorization"/.test(JSON.stringify(made.body))) closeAll(router)
     const method: Value = { is: 'function', code: add, scope: module.scope, self }
     tracer.call(method, [routerValue('IEndpointRouteBuilder', router)], module)
   }

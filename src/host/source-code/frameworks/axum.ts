@@ -47,6 +47,10 @@ const answers =
     })
   }
 
+/** `on(MethodFilter::GET, list)`, `on(MethodFilter::PUT.or(MethodFilter::POST), save)` */
+const filtered = (filter: Value | undefined): string[] =>
+  allOf(filter).map((one) => (one.is === 'outside' ? one.path.split('.').at(-1)!.toUpperCase() : '*'))
+
 const read = (reading: Reading) => {
   const handler = oneOf(reading.route.handlers.at(-1))
   noteLayers(reading)
@@ -208,12 +212,11 @@ export const axum: Framework = {
         }),
       ),
       any: answers('*'),
-      // `on(MethodFilter::GET, list)`
-      on: (call) => {
-        const filter = oneOf(call.args[0])
-        const method = filter.is === 'outside' ? filter.path.split('.').at(-1)!.toUpperCase() : '*'
-        return answers(method)({ ...call, args: call.args.slice(1) })
-      },
+      on: (call) =>
+        filtered(call.args[0]).reduce<Value | undefined>(
+          (self, method) => answers(method)({ ...call, self, args: call.args.slice(1) }) ?? self,
+          call.self,
+        ),
     }),
     'axum_extra.routing.Resource.named': ({ tracer, args }) =>
       outside(resource, { data: { name: pathIn(args[0]), router: Routers.of(tracer).make(style) } }),

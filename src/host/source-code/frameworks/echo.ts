@@ -20,7 +20,7 @@ import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } 
 import { guardMade, mounts } from './go-served'
 import { type PathStyle, segments } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
-import { answerToError, followHandlers, handlersIn } from './script-handlers'
+import { answerToError, followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style: PathStyle = { ...segments(true), isGlued: true }
@@ -104,6 +104,8 @@ export const echo: Framework = {
         return unknown
       }) as Native),
     }),
+    ...each('middleware.KeyAuth middleware.JWT echojwt.JWT', () => signIn('bearerAuth')),
+    'middleware.BasicAuth': () => signIn('basicAuth'),
     'echo.NewHTTPError': ({ args }) => object([['status', args[0] ?? unknown]]),
     // A binder of its own reads one part alone.
     'any.BindBody': ({ tracer, args }) => {

@@ -16,6 +16,7 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import { builderCalls } from './flask-appbuilder'
+import { classfulCalls } from './flask-classful'
 import { configCalls, configMembers } from './flask-config'
 import { describedBy } from './flask-connexion'
 import { readInvenio } from './flask-invenio'
@@ -45,10 +46,16 @@ const routers = [...apps, ...blueprints, ...apis, ...namespaces, 'flask.current_
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 /** The application that is being put together, by a name that all files know. */
 const current = 'flask.current_app'
+/** What files add to it that are read before anybody makes it. */
+const early = 'flask early'
 
 const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router => {
-  const app = self?.is === 'outside' && self.path === current ? tracer.found.get(current) : undefined
-  return app ? (app as Router) : Routers.of(tracer).behind(self, style)
+  if (self?.is !== 'outside' || self.path !== current) return Routers.of(tracer).behind(self, style)
+  const app = (tracer.found.get(current) ?? tracer.found.get(early)) as Router | undefined
+  if (app) return app
+  const router = Routers.of(tracer).make(style)
+  tracer.found.set(early, router)
+  return router
 }
 
 type Named = ReadonlyMap<string, Value>
@@ -262,7 +269,11 @@ const make =
       return routerValue('flask_restful.Api', router)
     }
     const router = Routers.of(tracer).make(style, isApp)
-    if (isApp && !tracer.found.has(current)) tracer.found.set(current, router)
+    if (isApp && !tracer.found.has(current)) {
+      tracer.found.set(current, router)
+      const waiting = tracer.found.get(early) as Router | undefined
+      if (waiting) router.add({ is: 'router', path: '', router: waiting })
+    }
     router.prefix = pathIn(named.get('url_prefix') ?? named.get('prefix'))
     router.add({ is: 'guards', guards: isApp ? everywhere(call) : guards })
     return routerValue(isApp ? 'flask.Flask' : 'flask.Blueprint', router)
@@ -342,6 +353,7 @@ export const flask: Framework = {
     ...configCalls,
     ...builderCalls(style, read),
     ...jsonApiCalls(style, read),
+    ...classfulCalls(read),
     ...each('connexion.FlaskApp.add_api flask.Flask.add_api', describedBy(style, read)),
     ...methodsOf(routers, {
       ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),

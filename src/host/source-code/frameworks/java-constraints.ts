@@ -69,7 +69,26 @@ function ofQuarkus(program: Program): Constraint[] {
   })
 }
 
+/** `- /users/**===get===[admin]` below `resourceRole:`, and `- /open/**===*` below `excludedResource:`, which goes first */
+function ofSureness(text: string): Constraint[] {
+  const below = (name: string) =>
+    new RegExp(`^${name}:[^\\n]*\\n((?:[ \\t]*(?:[-#][^\\n]*)?\\n)*)`, 'm').exec(`${text}\n`)?.[1] ?? ''
+  const rules = (name: string, asks: boolean) =>
+    [...below(name).matchAll(/^\s*-\s*(\/[^\s=]*)===(\w+|\*)/gm)].map(([, path = '', method = '*']) => ({
+      paths: [path],
+      asks,
+      ...(method !== '*' && { method: method.toUpperCase() }),
+    }))
+  const asked = rules('resourceRole', true)
+  // Whom no rule names is asked, too.
+  return asked.length > 0 ? [...rules('excludedResource', false), { paths: ['/**'], asks: true }] : []
+}
+
 export function constraintsOf(program: Program): readonly Constraint[] {
+  const ofSure = [...program.settings].flatMap(([path, text]) =>
+    path.endsWith('src/main/resources/sureness.yml') ? ofSureness(text) : [],
+  )
+  if (ofSure.length > 0) return ofSure
   const ofPrograms = [...program.settings].flatMap(([path, text]) =>
     /(?:^|\/)web\.xml$/.test(path) && !path.includes('src/test/') ? ofServlets(text) : [],
   )

@@ -18,6 +18,7 @@ import { javaLimits } from '../types/java'
 import type { Schemas } from '../types/schemas'
 import { areWatched, isCaller, letsIn } from './java-filters'
 import { asksForSignIn } from './java-marks'
+import { asksItself } from './java-own-checks'
 import { signInOf } from './java-sign-in'
 import { Marks, methodOf } from './marks'
 import type { Reading } from './routes'
@@ -73,6 +74,7 @@ export function readMethod(
   tracer.thrown = []
   const value = tracer.call(method, args, module)
   contract.isFollowed = true
+  if (asksItself(code)) askForSignIn(reading)
   const status = dialect.status(reading, code, marks)
   const mediaType = dialect.produces(code, type, marks)
   const typed = code.returns && { type: code.returns, module, bound: method.bound }

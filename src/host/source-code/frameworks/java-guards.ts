@@ -77,6 +77,10 @@ function interceptorsOf({ found }: Tracing): Interceptor[] {
   return known
 }
 
+/** `if (token == null) return true;` */
+const letsStrangersPass =
+  /\b\w*(?:subject|principal|user|session|token|auth\w*)\s*==\s*null\b[^;{}]*\)\s*\{?\s*return\s+true\b/i
+
 /** The class of one who may send people away, and the method that does it. */
 export function guardIn(
   { tracer, module: { path: file } }: Pick<Call, 'tracer' | 'module'>,
@@ -90,7 +94,7 @@ export function guardIn(
   const { code, module } = meaning
   const source = sourceOf(tracer, module, code)
   const patterns: Pattern[] = [{ paths: [], asks: true }]
-  if (isStrict(source)) return { file, patterns }
+  if (isStrict(source, letsStrangersPass.test(source))) return { file, patterns }
   const method = code.methods.find(({ name }) => names.test(name))
   return method && refuses.test(source) && asksForPath.test(source)
     ? {
@@ -136,10 +140,22 @@ const mapFilter: Native = (call) => {
   return self
 }
 
+/** `new SaInterceptor(handle -> StpUtil.checkLogin())` asks all, unless it looks at addresses by itself. */
+function guardOfPackage({ tracer, module }: Call, value: Value | undefined): Interceptor | undefined {
+  const one = oneOf(value)
+  const [asking] = one.is === 'outside' && one.path === 'SaInterceptor' ? (one.args ?? []) : []
+  if (asking?.is !== 'function') return undefined
+  const { line, lastLine } = asking.code
+  const source = tracer.program.excerpt(asking.scope.module.path, line, lastLine)
+  return /\bcheckLogin\(\)/.test(source) && !/\bSaRouter\b/.test(source)
+    ? { file: module.path, patterns: [{ paths: [], asks: true }] }
+    : undefined
+}
+
 /** `registry.addInterceptor(signedIn).addPathPatterns("/api/**").excludePathPatterns("/api/login")` */
 const addInterceptor: Native = (call) => {
   const { tracer, args } = call
-  const guard = guardIn(call, args[0], /^preHandle$/)
+  const guard = guardIn(call, args[0], /^preHandle$/) ?? guardOfPackage(call, args[0])
   if (guard) interceptorsOf(tracer).push(guard)
   return outside('spring.interceptor', { data: guard?.patterns ?? [] })
 }
@@ -156,6 +172,7 @@ export const springInterceptors: Record<string, Native> = {
   ...javaDoors,
   'ServletContext.addFilter': addFilter,
   FilterRegistrationBean: addFilter,
+  SaInterceptor: ({ args }) => outside('SaInterceptor', { args }),
   ...methodsOf(['java.filter'], {
     setFilter: (call) => {
       const made = oneOf(addFilter(call))

@@ -2,6 +2,7 @@ import type { SignIn } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import { isTestFile } from '../test-files'
 import { guardSources } from './java-filters'
+import { settingsBelow } from './java-settings'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from './sign-ins'
 
 // How people show who they are to a program in Java. Its controllers only say that they have to.
@@ -11,7 +12,7 @@ const bySettings: [RegExp[], SignIn][] = [
   [[/\bmicronaut\b/, /^\s*authentication:\s*cookie\b/m], signInWithCookie('JWT')],
   [[/\bmicronaut\b/, /^\s*authentication:\s*session\b/m], signInWithCookie('SESSION')],
   [[/\bmicronaut\b/, /\bsecurity\b/, /\bjwt\b/], signInBy('bearerAuth')],
-  [[/\bresourceserver\b|\bmp\.jwt\.verify\b|\bquarkus\.oidc\./], signInBy('bearerAuth')],
+  [[/\bresourceserver\b|\bmp\.jwt\.verify\b/], signInBy('bearerAuth')],
   [[/\bquarkus\.http\.auth\.basic\s*=\s*true\b|<auth-method>\s*BASIC/], signInBy('basicAuth')],
   [[/<auth-method>\s*FORM/], signInWithCookie('JSESSIONID')],
 ]
@@ -42,7 +43,8 @@ export function signInOf(tracer: Tracing): SignIn | undefined {
   )
   const [, said] =
     bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
-  const set = said ?? tokenNamed(settings)
+  const isOpenId = settingsBelow(program, 'quarkus.oidc.').size > 0
+  const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
   const read = set ? [set] : [...guardSources(tracer)].flatMap((source) => signInIn(source) ?? [])
   if (read.length === 0) read.push(...sessionOf(tracer))
   found.set(heard, read)
@@ -61,4 +63,5 @@ function sessionOf(tracer: Tracing): SignIn[] {
   }
   return []
 }
-const readsToken = /\breq(?:uest)?\.getHeader\(\s*"(authori[sz]ation|(?:[\w-]*[-_])?token)"/i
+const readsToken =
+  /\b(?:c|ctx|req(?:uest)?|\w*context)\.getHeader(?:String)?\(\s*(?:\w+\.)*"?(authori[sz]ation|(?:[\w-]*[-_])?token)"?\s*\)/i

@@ -47,6 +47,8 @@ export function packageCalls(add: (call: Call, method: string, path: Value) => v
       }
       return unknown
     },
+    // `Route::prefix(LaravelLocalization::setLocale())`
+    'LaravelLocalization.setLocale': () => text('{locale}'),
     'Passport.routes': (call) => addAll(call, tokens),
   }
 }

@@ -22,6 +22,7 @@ import { read } from './laravel-handlers'
 import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
 import { brackets, type PathStyle } from './path-styles'
+import { singularOf } from './plural'
 import { joinPaths, type Route, type Router, Routers } from './routes'
 
 /** Lumen leaves out what stands in brackets: `/users[/{id}]`. */
@@ -74,7 +75,7 @@ const gather =
   }
 
 /** `['auth:' . Guard::API->value, Banned::class]`: of a name that nobody can read as a whole, its beginning. */
-const middlewareIn = (args: readonly Value[]): string[] =>
+export const middlewareIn = (args: readonly Value[]): string[] =>
   args.flatMap((one) => {
     if (one.is === 'list') return middlewareIn(one.items)
     if (one.is === 'type') return one.code.name
@@ -275,22 +276,25 @@ const where =
 /** What an action of a controller answers: its name, its method and its path. */
 type Action = [action: string, method: string, path: string]
 
+/** `docks.boats` is `docks/{dock}/boats`. */
+function nested(path: string): string {
+  const parts = path.split('.')
+  return parts.map((part, at) => (at < parts.length - 1 ? `${part}/{${variableOf(part)}}` : part)).join('/')
+}
+
+const variableOf = (part: string) => singularOf(part.split('/').at(-1)!).replace(/-/g, '_')
+
 /** The operations of a resource; that of an API has no forms. */
 const resource =
   (hasForms: boolean): Native =>
   (call) => {
-    const path = pathIn(call.args[0])
-    const parts = path.split('.')
-    const one = (part: string) => `{${singular(part).replace(/-/g, '_')}}`
-    const start = parts
-      .map((part, index) => (index < parts.length - 1 ? `${part}/${one(part)}` : part))
-      .join('/')
-    const detail = `${start}/${one(parts.at(-1)!.split('/').at(-1)!)}`
+    const start = nested(pathIn(call.args[0]))
+    const detail = `${start}/{${variableOf(start)}}`
     const forms: Action[] = [
       ['create', 'GET', `${start}/create`],
       ['edit', 'GET', `${detail}/edit`],
     ]
-    return addActions(call, [
+    const made = addActions(call, [
       ['index', 'GET', start],
       ['store', 'POST', start],
       ...(hasForms ? forms : []),
@@ -299,6 +303,7 @@ const resource =
       ['update', 'PATCH', detail],
       ['destroy', 'DELETE', detail],
     ])
+    return renamed(made, membersOf(membersOf(call.args[2]).get('parameters')))
   }
 
 /** `Route::resources(['users' => UserController::class])` */
@@ -306,19 +311,41 @@ const resources =
   (hasForms: boolean): Native =>
   (call) => {
     for (const [name, controller] of membersOf(call.args[0]))
-      resource(hasForms)({ ...call, args: [{ is: 'text', text: name }, controller] })
+      resource(hasForms)({ ...call, args: [{ is: 'text', text: name }, controller, call.args[1] ?? unknown] })
     return unknown
   }
 
-/** There is one for everybody who asks, such as their profile. */
-const singleton: Native = (call) => {
-  const path = pathIn(call.args[0])
-  return addActions(call, [
-    ['show', 'GET', path],
-    ['update', 'PUT', path],
-    ['update', 'PATCH', path],
-  ])
+/** There is one for everybody who asks, such as their profile; it may be made and deleted if somebody says so. */
+const singleton =
+  (hasForms: boolean): Native =>
+  (call) => {
+    const path = nested(pathIn(call.args[0]))
+    const added = addActions(call, [
+      ['show', 'GET', path],
+      ...(hasForms ? [['edit', 'GET', `${path}/edit`] satisfies Action] : []),
+      ['update', 'PUT', path],
+      ['update', 'PATCH', path],
+    ])
+    const make: Action[] = [
+      ...(hasForms ? [['create', 'GET', `${path}/create`] satisfies Action] : []),
+      ['store', 'POST', path],
+    ]
+    const remove: Action = ['destroy', 'DELETE', path]
+    return { ...(added as Outside), path: 'laravel.Singleton', data: { call, make, remove } satisfies Single }
+  }
+
+interface Single {
+  call: Call
+  make: Action[]
+  remove: Action
 }
+const also =
+  (choose: (single: Single) => Action[]): Native =>
+  ({ self }) => {
+    const single = (self as Outside).data as Single
+    addActions(single.call, choose(single))
+    return self
+  }
 
 function addActions(call: Call, all: readonly Action[]): Value {
   const [, said, options] = call.args
@@ -334,8 +361,9 @@ function addActions(call: Call, all: readonly Action[]): Value {
   }))
   const chosen = { only, except }
   const router = Routers.of(call.tracer).make(style)
+  const mayInherit = buildsOnPackage(call.tracer, oneOf(controller))
   for (const { action, method, at, handler } of made) {
-    if (handler.is !== 'function') continue
+    if (handler.is !== 'function' && !mayInherit) continue
     const guards = aroundIn(call.self).guards
     router.add({
       is: 'route',
@@ -353,6 +381,20 @@ function addActions(call: Call, all: readonly Action[]): Value {
   keep(router, chosen)
   routerNow(call).add({ is: 'router', path: '', router })
   return outside('laravel.Resource', { data: { router, chosen } })
+}
+
+/** `class Posts extends Orders\\Http\\ListController`: what a controller of a package can do stands elsewhere. */
+function buildsOnPackage(tracer: Tracing, type: Value): boolean {
+  if (type.is !== 'type') return false
+  const { code, module } = type
+  return code.bases.some((base) => {
+    const meaning = tracer.meanings.of({ type: base, module })
+    if (meaning.is === 'defined')
+      return meaning.code !== code && buildsOnPackage(tracer, { ...type, ...meaning, is: 'type' })
+    const name = base.is === 'named' ? base.name : ''
+    const from = module.code.imports.find(({ local }) => local === name)
+    return from?.imported.endsWith('Controller') === true && !/^Illuminate\b/.test(from.from)
+  })
 }
 
 interface Chosen {
@@ -386,7 +428,10 @@ function renamed(self: Value | undefined, names: ReadonlyMap<string, Value>): Va
     const own = plainTextOf(value)
     for (const entry of router.entries) {
       if (entry.is === 'route' && own)
-        entry.route.path = entry.route.path.replace(`/${name}/{${singular(name)}}`, `/${name}/{${own}}`)
+        entry.route.path = `/${entry.route.path}`.replace(
+          `/${name}/{${variableOf(name)}}`,
+          `/${name}/{${own}}`,
+        )
     }
   }
   return self
@@ -401,26 +446,26 @@ const choose =
     return self
   }
 
-const singular = (word: string): string =>
-  word.endsWith('ies')
-    ? `${word.slice(0, -3)}y`
-    : /(?:ss|x|ch|sh)es$/.test(word)
-      ? word.slice(0, -2)
-      : word.replace(/s$/, '')
-
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'options']
 const groupCalls: Record<string, Native> = {
   ...Object.fromEntries(verbs.map((name) => [name, route(name.toUpperCase())])),
   any: route('*'),
-  match: (call) => {
-    const methods = listOfTexts(call.args[0]).map((one) => one.toUpperCase())
-    return addRoutes(call, methods, call.args[1], call.args[2])
-  },
+  ...each('match addRoute', ((call) => {
+    const [said] = call.args
+    const methods = said?.is === 'list' ? listOfTexts(said) : [plainTextOf(said) ?? '*']
+    return addRoutes(
+      call,
+      methods.map((one) => one.toUpperCase()),
+      call.args[1],
+      call.args[2],
+    )
+  }) as Native),
   apiResource: resource(false),
   resource: resource(true),
   apiResources: resources(false),
   resources: resources(true),
-  ...each('singleton apiSingleton', singleton),
+  singleton: singleton(true),
+  apiSingleton: singleton(false),
   group,
   prefix: gather(({ prefix }, { args }) => ({ prefix: joinPaths(prefix, pathIn(args[0])) })),
   middleware: gather(({ guards }, { args }) => ({ guards: [...guards, ...middlewareIn(args)] })),
@@ -438,7 +483,7 @@ const groupCalls: Record<string, Native> = {
     gather(() => ({})),
   ),
   // Pages, and what leads to them.
-  ...each('view inertia redirect permanentRedirect', ((call) =>
+  ...each('view inertia livewire redirect permanentRedirect', ((call) =>
     addRoutes(call, ['GET'], call.args[0], unknown)) as Native),
 }
 
@@ -478,6 +523,9 @@ export const routeCalls: Record<string, Native> = {
     },
     ...each('name whereAlpha whereAlphaNumeric whereIn', ({ self }: Call) => self),
   }),
+  'Volt.route': (call) => addRoutes({ ...call, self: undefined }, ['GET'], call.args[0], unknown),
+  'laravel.Singleton.creatable': also(({ make, remove }) => [...make, remove]),
+  'laravel.Singleton.destroyable': also(({ remove }) => [remove]),
   'laravel.Resource.shallow': shallow,
   'laravel.Resource.only': choose('only'),
   'laravel.Resource.except': choose('except'),

@@ -16,6 +16,7 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
+import { readAttributes } from './laravel-attributes'
 import { laravelData, schemasOf } from './laravel-data'
 import { handlerCalls, requestMembers } from './laravel-handlers'
 import { placeFiles, routeCalls, style } from './laravel-routes'
@@ -44,7 +45,8 @@ function typeNamed({ program }: Tracing, name: string): Value | undefined {
 export const laravel: Framework = {
   style,
   prepare: placeFiles,
-  uses: /\bLaravel\\Lumen\b|Illuminate\\(?:Support\\Facades\\Route|Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
+  uses: /\bLaravel\\Lumen\b|\bSpatie\\RouteAttributes\b|Illuminate\\(?:Support\\Facades\\Route|Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
+  read: (tracer, module) => readAttributes(tracer, module, style),
   derived: laravelData.derived!,
   members: {
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),

@@ -10,12 +10,18 @@ import type { Reading } from './routes'
 // Who has to sign in: marks say which guards stand before a class and its methods, and who needs none.
 
 /** `const Auth = () => applyDecorators(UseGuards(JwtGuard), …)`: what the program's own decorators are made of. */
-function composed(tracer: Tracing, { scope }: Marks, type: Marked, code: Marked): string {
-  const sources = [...type.marks, ...code.marks].flatMap(({ name }) => {
+function composed(tracer: Tracing, { scope }: Marks, type: Marked, code: Marked) {
+  const makers = [...type.marks, ...code.marks].flatMap(({ name }) => {
     const one = oneOf(tracer.names.find(scope.module, name, 'value'))
-    return one.is === 'function' ? sourceOf(tracer, one) : []
+    const source = one.is === 'function' ? sourceOf(tracer, one) : ''
+    return one.is === 'function' && /UseGuards|SetMetadata/.test(source) ? [{ source, scope: one.scope }] : []
   })
-  return sources.filter((source) => /UseGuards|SetMetadata/.test(source)).join('')
+  const guards = makers.flatMap(({ source, scope }) =>
+    [...source.matchAll(/\bUseGuards\(([^()]*)\)/g)]
+      .flatMap(([, names = '']) => names.match(/\w+/g) ?? [])
+      .map((name) => guardIn(tracer, { is: 'name', name }, scope)),
+  )
+  return { source: makers.map(({ source }) => source).join(''), guards }
 }
 
 export function noteSignIn(
@@ -25,7 +31,11 @@ export function noteSignIn(
   code: Marked,
 ): void {
   const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
-  const written = guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope)))
+  const made = composed(tracer, marks, type, code)
+  const written = [
+    ...guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope))),
+    ...made.guards,
+  ]
   if (
     marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'AllowAny', 'IsPublic') ??
     marks.find(type, 'Public', 'SkipAuth', 'AllowAnonymous', 'AllowAny', 'IsPublic')
@@ -57,8 +67,7 @@ export function noteSignIn(
     ? said
     : said.filter(({ name }) => knowsPrograms.test(name))
   const names =
-    [...asking.map(({ name }) => name), ...above.map(({ code }) => code.name)].join() +
-    composed(tracer, marks, type, code)
+    [...asking.map(({ name }) => name), ...above.map(({ code }) => code.name)].join() + made.source
   const sources = [...asking.map(({ source }) => source), ...own]
   // `req.headers.auth`, where nobody speaks of the usual one.
   const [, ownHeader] = usualHeader.test(sources.join()) ? [] : (readsHeader.exec(sources.join()) ?? [])

@@ -42,6 +42,7 @@ export function signInOf(
   // What it puts around a handler has somebody around itself.
   if (asksInside.test(source)) return signInBy('bearerAuth')
   if (cookie && isPageTest.test(source) && !soundsLenient.test(code.name)) return signInWithCookie(cookie)
+  if (cookie && handsToSignIn(source)) return signInWithCookie(cookie)
   const first = firstCalled(tracer, { code, scope })
   const before = first && depth < 3 ? signInOf(tracer, first, cookie, depth + 1) : undefined
   if (before) return before
@@ -54,6 +55,19 @@ export function signInOf(
   if (cookie && /\bsession\b|current_user|\bg\.user\b|is_authenticated|log_?in/i.test(source))
     return signInWithCookie(cookie)
   return signInIn(program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(wordsAside, ''))
+}
+
+/** `return login_required(view)(*args)`, where only somebody who is known gets on before that: `if user: return view(*args)` */
+function handsToSignIn(source: string): boolean {
+  const [whole, view] = /^[ \t]*return (?:\w+\.)*login_required\((\w+)\)\(/m.exec(source) ?? []
+  if (!whole) return false
+  const before = source.slice(0, source.indexOf(whole)).split('\n')
+  return before.every((line, at) => {
+    if (!line.trimStart().startsWith(`return ${view}(`)) return true
+    const depth = line.search(/\S/)
+    const test = before.slice(0, at).findLast((one) => one.trim() !== '' && one.search(/\S/) < depth)
+    return /^\s*if (?:\w+\.)*(?:\w*user|session|token)(?:\.is_authenticated)?:/.test(test ?? '')
+  })
 }
 
 /**

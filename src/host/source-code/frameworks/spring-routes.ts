@@ -88,6 +88,10 @@ const nest: Native = (call) => {
   return call.self
 }
 
+/** `nest(path("/users"), route(GET("/"), handler::all))`, by itself */
+const nested: Native = (call) =>
+  nest({ ...call, self: routerValue(routes, Routers.of(call.tracer).make(style)) })
+
 const merge: Native = (call) => {
   for (const one of call.args.flatMap(allOf)) {
     if (one.is === 'outside' && one.data instanceof Router) {
@@ -97,13 +101,15 @@ const merge: Native = (call) => {
   return call.self
 }
 
-/** What a program hands out as a bean is served; whoever gets the others puts them somewhere. */
-export function serveBeans(tracer: Tracing, type: TypeCode, module: Module): void {
+/** What a program hands out as a bean is served below `start`; whoever gets the others puts them somewhere. */
+export function serveBeans(tracer: Tracing, type: TypeCode, module: Module, start: string): void {
   for (const code of type.methods) {
     const isRoutes = code.returns?.is === 'named' && code.returns.name === 'RouterFunction'
     if (!isRoutes || !code.marks.some(({ name }) => name === 'Bean')) continue
     const made = oneOf(tracer.call(methodOf(code, type, module), [], module))
-    if (made.is === 'outside' && made.data instanceof Router) Routers.of(tracer).apps.add(made.data)
+    if (made.is !== 'outside' || !(made.data instanceof Router)) continue
+    made.data.prefix = start
+    Routers.of(tracer).apps.add(made.data)
   }
 }
 
@@ -114,6 +120,7 @@ const answer =
 
 export const springRoutes: Knowledge['calls'] = {
   ...each('RouterFunctions.route SpringdocRouteBuilder.route route', begin),
+  ...each('RouterFunctions.nest nest', nested),
   ...Object.fromEntries(
     verbs.flatMap((name) => [
       [`RequestPredicates.${name}`, predicate(name)],

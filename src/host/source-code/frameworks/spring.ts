@@ -97,7 +97,7 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code } of module.types.values()) {
-      serveBeans(tracer, code, module)
+      serveBeans(tracer, code, module, start(module))
       serveViews(tracer, code, module, start)
       const promised = withContract(tracer, code, module, contractWords)
       const type = { ...(promised?.type ?? code), marks: [...withMeanings(tracer, module, code.marks)] }

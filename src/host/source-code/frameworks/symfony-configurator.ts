@@ -26,12 +26,25 @@ const imported = 'symfony.ImportedRoutes'
 
 /** The files that the program itself begins with; they name the others. */
 const isFirst = /(?:^|\/)config\/routes(?:\/[\w-]+)?\.php$/
+const isKernel = /^(?!.*(?:^|\/)tests?\/).*Kernel\.php$/i
 
 /** Before anything else is read: they also say what stands before controllers and other files. */
 export function readConfigured(tracer: Tracing, style: PathStyle): void {
   for (const path of tracer.program.paths) {
     const module = isFirst.test(path) ? tracer.program.module(path) : undefined
     if (module) fill(tracer, module, Routers.of(tracer).make(style, true))
+    else if (isKernel.test(path)) fromKernel(tracer, path, style)
+  }
+}
+
+/** `protected function configureRoutes(RoutingConfigurator $routes)` names or adds more. */
+function fromKernel(tracer: Tracing, path: string, style: PathStyle): void {
+  const asks = /function configureRoutes\(\s*\\?(?:\w+\\)*RoutingConfigurator\b/
+  const isMeant = asks.test(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+  const module = isMeant ? tracer.program.module(path) : undefined
+  for (const type of module?.types.values() ?? []) {
+    const method = methodIn({ tracer, module: module! }, type, 'configureRoutes')
+    tracer.call(method, [routerValue(configurator, Routers.of(tracer).make(style, true))], module!)
   }
 }
 
@@ -59,6 +72,11 @@ function fileNamed(program: Program, name: string, from: Module): Module | undef
 /** The routers that one stands in, the innermost first. */
 const around = new WeakMap<Router, readonly Router[]>()
 
+function place(router: Router, outer: Router): void {
+  outer.add({ is: 'router', path: '', router })
+  around.set(router, [outer, ...(around.get(outer) ?? [])])
+}
+
 interface Added {
   router: Router
   routes: Route[]
@@ -75,9 +93,24 @@ export const configuratorCalls = (
 ): Record<string, Native> => ({
   [`${configurator}.add`]: ({ tracer, self, args, module, line }) => {
     const router = Routers.of(tracer).behind(self, style)
-    const route: Route = { method: '*', path: pathIn(args[1]), module, line, handlers: [], read: () => {} }
-    router.add({ is: 'route', route })
-    return outside(added, { data: { router, routes: [route] } satisfies Added })
+    const said = oneOf(args[1])
+    // `['en' => '/about', 'nl' => '/over-ons']`
+    const paths = said.is === 'object' ? [...said.members.values()].map(pathIn) : [pathIn(args[1])]
+    const routes = paths.map(
+      (path): Route => ({ method: '*', path, module, line, handlers: [], read: () => {} }),
+    )
+    router.add(...routes.map((route) => ({ is: 'route' as const, route })))
+    return outside(added, { data: { router, routes } satisfies Added })
+  },
+  // `$routes->collection('blog_')->prefix('/blog')`
+  [`${configurator}.collection`]: ({ tracer, self }) => {
+    const router = Routers.of(tracer).make(style)
+    place(router, Routers.of(tracer).behind(self, style))
+    return routerValue(configurator, router)
+  },
+  [`${configurator}.prefix`]: ({ tracer, self, args }) => {
+    Routers.of(tracer).behind(self, style).prefix = pathIn(args[0])
+    return self
   },
   [`${configurator}.import`]: ({ tracer, self, args, module }) => {
     // `$routes->import('.', 'api_platform')->prefix('/api')`
@@ -100,8 +133,7 @@ export const configuratorCalls = (
       return outside(imported, { data })
     }
     const router = Routers.of(tracer).make(style)
-    outer.add({ is: 'router', path: '', router })
-    around.set(router, [outer, ...(around.get(outer) ?? [])])
+    place(router, outer)
     fill(tracer, file, router)
     return outside(imported, { data: router })
   },
@@ -128,20 +160,24 @@ export const configuratorCalls = (
     methods: (call: Call) => {
       const said = addedBy(call)
       const [first, ...more] = call.args[0] ? listOfTexts(call.args[0]) : []
-      const [route] = said?.routes ?? []
-      if (!said || !route || !first) return call.self
-      route.method = first.toUpperCase()
-      for (const method of more) {
-        const other = { ...route, method: method.toUpperCase() }
-        said.routes.push(other)
-        said.router.add({ is: 'route', route: other })
+      if (!said || !first) return call.self
+      for (const route of [...said.routes]) {
+        route.method = first.toUpperCase()
+        for (const method of more) {
+          const other = { ...route, method: method.toUpperCase() }
+          said.routes.push(other)
+          said.router.add({ is: 'route', route: other })
+        }
       }
       return call.self
     },
   }),
   ...Object.fromEntries(
     ['options', 'requirements', 'defaults', 'host', 'schemes', 'condition', 'namePrefix'].flatMap((name) =>
-      [added, imported].map((owner) => [`${owner}.${name}`, ({ self }: Call) => self ?? unknown]),
+      [added, imported, configurator].map((owner) => [
+        `${owner}.${name}`,
+        ({ self }: Call) => self ?? unknown,
+      ]),
     ),
   ),
 })

@@ -49,6 +49,8 @@ function readFiles(tracing: Tracing): RouteFiles {
 
   /** Where a name such as `@ShopBundle/Resources/config/routing.yml` leads. */
   function placeOf(name: string, from: string): string {
+    // All controllers of the program, wherever they stand.
+    if (name === 'routing.controllers') return ''
     const [, bundle, rest = ''] = /^@(\w+)\/(.*)$/.exec(name) ?? []
     if (!bundle) return joined(folderOf(from), name) ?? name.replace(/^(?:\.\.?\/)+/, '')
     const home = program.paths.find((one) => one.endsWith(`/${bundle}.php`))
@@ -68,8 +70,11 @@ function readFiles(tracing: Tracing): RouteFiles {
   }
 
   // Other loaders know by themselves what stands there: `type: api_platform`.
-  const namedBy = (entry: unknown, to: string): string[] =>
-    isLoader.test(String(recordOf(entry).type ?? '')) ? [] : below(to)
+  const namedBy = (entry: unknown, to: string): string[] => {
+    const type = String(recordOf(entry).type ?? '')
+    const isOfClasses = /^(?:attribute|annotation)s?$/.test(type) && !/\.(?:ya?ml|xml)$/.test(to)
+    return isLoader.test(type) || isOfClasses ? [] : below(to)
+  }
 
   const imports = (path: string): string[] =>
     Object.values(texts.get(path) ?? {}).flatMap((entry) =>
@@ -81,7 +86,18 @@ function readFiles(tracing: Tracing): RouteFiles {
     if (within_.includes(path)) return
     const source = program.settings.get(path) ?? ''
     for (const [name, entry] of Object.entries(texts.get(path) ?? {})) {
-      const { path: place, prefix, controller, defaults, methods, requirements, type } = recordOf(entry)
+      const {
+        pattern,
+        path: place = pattern,
+        prefix,
+        controller,
+        defaults,
+        requirements,
+        type,
+      } = recordOf(entry)
+      // Before version 3, paths were called patterns, and methods stood among the requirements.
+      const { _method, ...demands } = recordOf(requirements)
+      const methods = recordOf(entry).methods ?? _method
       // Each language may have an address of its own.
       const starts = textsIn(prefix ?? '').map((one) => joinedTo(before, one))
       const line = source.slice(0, source.search(lineOf(name))).split('\n').length
@@ -92,9 +108,7 @@ function readFiles(tracing: Tracing): RouteFiles {
         controller: String(controller ?? recordOf(defaults)._controller ?? ''),
       }
       const all = [methods ?? '*'].flat().flatMap((one) => String(one).split(/[|,]\s*/))
-      const rules = Object.fromEntries(
-        Object.entries(recordOf(requirements)).map(([key, one]) => [key, String(one)]),
-      )
+      const rules = Object.fromEntries(Object.entries(demands).map(([key, one]) => [key, String(one)]))
       if (place !== undefined && !resourcesIn(entry).length) {
         for (const one of textsIn(place))
           found.routes.push({ ...said, path: joinedTo(before, one), methods: all, rules })

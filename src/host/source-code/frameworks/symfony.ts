@@ -44,12 +44,19 @@ const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('sch
 /** The settings name the folders of controllers, and may put a path before them, or several. */
 function prefixesFor(tracer: Tracing, { path }: Module): string[] {
   const found = routeFiles(tracer).folders.filter(
-    ({ type, folder }) => /^(?:attribute|annotation)s?$/.test(type) && `/${path}`.includes(`/${folder}`),
+    ({ type, folder }) => /^(?:attribute|annotation)s?$/.test(type) && isWithin(`/${path}`, `/${folder}`),
   )
   // Who names the nearest folder means these controllers.
   const length = Math.max(...found.map(({ folder }) => folder.length))
   const nearest = found.filter(({ folder }) => folder.length === length)
   return nearest.length > 0 ? [...new Set(nearest.map(({ prefix }) => prefix))] : ['']
+}
+
+// `../src/Modules/*/Controller`
+function isWithin(path: string, folder: string): boolean {
+  if (!folder.includes('*')) return path.includes(folder)
+  const parts = folder.split(/\*+/).map((one) => one.replace(/\W/g, '\\$&'))
+  return new RegExp(parts.join('[^/]*')).test(path)
 }
 
 /** `App\\Controller\\PingController::ping`, a class that can be called, or `ShopBundle:Cart:show` */
@@ -125,12 +132,12 @@ function routeMarks({ code }: Module): ReadonlyMap<string, string | undefined> {
 
 function read(tracer: Tracing, module: Module): void {
   addResources(tracer, module, style)
-  const marks = new Marks(tracer, module)
   const names = routeMarks(module)
   for (const type of module.types.values()) {
     const { code } = type
     // What stands in a class that others build on belongs to each of them.
     if (code.abstract) continue
+    const marks = new Marks(tracer, module, code)
     const around = marks.find(code, ...names.keys())
     const prefixes = prefixesFor(tracer, module)
     const router = Routers.of(tracer).make(style, true)
@@ -150,7 +157,9 @@ function read(tracer: Tracing, module: Module): void {
       outer: Mark | undefined,
       verb?: string | undefined,
     ): void {
-      const at = handler.scope.module === module ? marks : new Marks(tracer, handler.scope.module)
+      const { module: home } = handler.scope
+      const owner = [...home.types.values()].find((one) => one.code.methods.includes(handler.code))
+      const at = owner?.code === code ? marks : new Marks(tracer, home, owner?.code)
       const own =
         at.named(mark, 'methods') ??
         at.value(at.find(handler.code, 'Method')) ??
@@ -194,7 +203,7 @@ function read(tracer: Tracing, module: Module): void {
 
 /** What stands above a class is written right before: `/users` and `.{_format}`. */
 const glued = (start: string, end: string): string =>
-  start && end && !end.startsWith('/') ? start + end : joinPaths(start, end)
+  /^[^/\u0001]/.test(end) ? start + end : joinPaths(start, end)
 
 /** The last variable may be left out where something stands for it. */
 const withUsual = (path: string, usual: Value | undefined): string =>
@@ -234,6 +243,7 @@ function readMethod(
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
+  const { length: lacking } = contract.replies
   tracer.thrown = []
   const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
@@ -248,7 +258,10 @@ function readMethod(
       })
     }
   }
+  const isFollowed = tracer.thrown.length > 0 || contract.replies.length > lacking
   replyToErrors(reading)
+  // That an entity may not be there is not all that is answered, though nobody could follow the rest.
+  if (lacking > 0 && !isFollowed) contract.reply({ status: '200' })
 }
 
 /** `$this->denyAccessUnlessGranted('ROLE_USER')` before anything else, `#[CurrentUser] User $user` */
@@ -371,7 +384,7 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:(?:Annotation|Attribute)\\Route|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b/,
+  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b/,
   prepare: (tracer) => readConfigured(tracer, style),
   read,
   readAll,

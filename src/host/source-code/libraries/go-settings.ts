@@ -1,6 +1,8 @@
 import { named } from '../code'
-import { type Given, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { outside, plainTextOf, text, type Value } from '../program/values'
+import { type Given, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import { object, oneOf, outside, plainTextOf, text, type Value } from '../program/values'
+import { each } from '../types/basics'
+import { goName } from '../types/go'
 
 // What a program is set to is known by what the code says for whoever sets nothing.
 
@@ -25,6 +27,30 @@ const setting: Native = ({ tracer, args: [key], module }) => {
   )
 }
 
+/** `viper.Unmarshal(&config)` and `viper.UnmarshalKey("server", &config.Server)` put all of that into a struct. */
+function fill(tracer: Tracing, into: Value | undefined, prefix: string): void {
+  const known = (tracer.found.get('viper') ?? new Map()) as ReadonlyMap<string, Value>
+  const one = oneOf(into)
+  const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
+  if (one.is !== 'object' || meaning?.is !== 'defined') return
+  for (const field of meaning.code.fields) {
+    const key = `${prefix}${(goName(field, 'mapstructure')?.name ?? field.name).toLowerCase()}`
+    const usual = known.get(key)
+    const isAround = [...known.keys()].some((name) => name.startsWith(`${key}.`))
+    if (usual) one.members.set(field.name, usual)
+    else if (isAround && field.type) {
+      const type = field.type.is === 'nullable' ? field.type.of : field.type
+      const inner = one.members.get(field.name) ?? {
+        ...object([]),
+        open: true,
+        type: { type, module: meaning.module },
+      }
+      one.members.set(field.name, inner)
+      fill(tracer, inner, `${key}.`)
+    }
+  }
+}
+
 /** `env:"BASE_PATH" envDefault:"/api"`; other fields have numbers there. */
 const usualPath: Given = ({ args }) => {
   const value = args[0]?.value
@@ -42,6 +68,11 @@ export const goSettings: Knowledge = {
     ),
     'flag.String': flagged,
     'pflag.String': flagged,
-    ...methodsOf(['viper', 'viper.Viper'], { SetDefault: setUsual, GetString: setting }),
+    ...methodsOf(['viper', 'viper.Viper'], {
+      SetDefault: setUsual,
+      GetString: setting,
+      ...each('Unmarshal UnmarshalExact', (({ tracer, args }) => fill(tracer, args[0], '')) as Native),
+      UnmarshalKey: ({ tracer, args: [key, into] }) => fill(tracer, into, `${keyIn(key)}.`),
+    }),
   },
 }

@@ -74,7 +74,7 @@ const filesLike: Native = ({ tracer, args, module }) => {
   const said = plainTextOf(args[0])
   if (said === undefined) return unknown
   const plain = said.replace(/\/{2,}/g, '/')
-  const whole = plain.startsWith('/') ? plain.slice(1) : (joined(folderOf(module.path), plain) ?? plain)
+  const whole = joined(plain.startsWith('/') ? '' : folderOf(module.path), plain.replace(/^\//, '')) ?? plain
   const parts = whole.split('*').map((part) => part.replace(/[.+?^${}()|[\]\\]/g, '\\$&'))
   const pattern = new RegExp(`^${parts.join('[^/]*')}$`)
   return list(tracer.program.paths.filter((path) => pattern.test(path)).map((path) => text(`/${path}`)))

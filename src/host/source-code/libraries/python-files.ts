@@ -152,15 +152,6 @@ const imported: Native = (call) => {
   return loaded(call)
 }
 
-/** All that a module has, as pairs of a name and what it stands for. */
-const members: Native = ({ tracer, args }) => {
-  const one = oneOf(args[0])
-  if (one.is !== 'module') return unknown
-  for (const other of one.modules) tracer.run(other)
-  const all = one.modules.flatMap(({ scope, types }) => [...types, ...scope.names])
-  return list(all.map(([name, value]) => list([text(name), value])))
-}
-
 const parts = (value: Value | undefined): string[] | undefined => plainTextOf(value)?.split('/')
 
 const joinedPath: Native = ({ self, args }) => {
@@ -193,7 +184,6 @@ export const pythonFiles: Knowledge = {
   calls: {
     ...each('importlib.import_module __import__', loaded),
     ...each('werkzeug.utils.import_string django.utils.module_loading.import_string', imported),
-    'inspect.getmembers': members,
     'importlib.util.spec_from_file_location': fileFrom,
     'importlib.util.module_from_spec': ({ args }) => {
       const module = specIn(args[0])

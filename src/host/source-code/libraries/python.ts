@@ -7,7 +7,6 @@ import {
   constant,
   eitherOf,
   hole,
-  isKnown,
   isTrue,
   itemsOf,
   type Located,
@@ -25,6 +24,7 @@ import {
 } from '../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 import { isEmpty, orNull, type Schemas } from '../types/schemas'
+import { methodCalls } from './python-methods'
 
 const numberIn = (value: Value | undefined) => {
   const one = oneOf(value)
@@ -302,7 +302,10 @@ export const pythonLibrary: Knowledge = {
       each('model_validate parse_obj model_construct', validated),
     ),
     // `api_prefix: str = Field('/api', env='API_PREFIX')`
-    'pydantic.Field': ({ args, named }) => args[0] ?? named.get('default') ?? unknown,
+    ...each('pydantic.Field dataclasses.field', (({ tracer, module, args, named }) => {
+      const make = named.get('default_factory')
+      return args[0] ?? named.get('default') ?? (make ? tracer.call(make, [], module) : unknown)
+    }) as Native),
     // What a settings file says unless the environment does.
     ...each(
       'decouple.config environ.Env() environ.Env().str environs.Env() environs.Env().str starlette.config.Config()',
@@ -399,11 +402,7 @@ export const pythonLibrary: Knowledge = {
     'any.isoformat': () => shaped(string),
     'any.format': ({ self }) => self ?? unknown,
     isinstance: () => shaped(boolean),
-    getattr: ({ args, tracer, module }) => {
-      const name = textOf(args[1])
-      const found = name && args[0] ? tracer.member(args[0], name, module) : unknown
-      return isKnown(found) ? found : (args[2] ?? found)
-    },
+    ...methodCalls,
     print: () => constant(null),
   },
   members: {

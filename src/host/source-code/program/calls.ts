@@ -222,7 +222,14 @@ export class Calls {
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
-      if (one.is === 'function' && !isLater) this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      // `@command @option('--port') @option('--host')`: each of these gets the same function.
+      const isAgain =
+        one.is === 'function' &&
+        this.tracer.isStarting &&
+        one.code.marks.length > 1 &&
+        this.followed.has(one.code)
+      if (one.is === 'function' && !isLater && !isAgain)
+        this.#follow(one, this.tracer.callOf([], call.module, call.line))
       // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
       if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
       // `install(new ServletModule() { … })`

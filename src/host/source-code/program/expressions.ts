@@ -296,11 +296,26 @@ export class Expressions {
     // `http.MethodGet`, `routes.Kind`
     if (home && home.is === 'outside' && /^[a-z]\w*$/.test(home.path)) return true
     if (home && home.is === 'module') return home.modules.some(({ scope: own }) => own.isGiven(one.name))
+    if (one.is === 'member' && this.#isOfClass(one, scope)) return true
     if (!this.isSettled(one.of, scope)) return false
     const isNamed = one.is === 'member' || this.isSettled(one.at, scope)
     const name = one.is === 'member' ? one.name : isNamed ? textOf(this.evaluate(one.at, scope)) : undefined
     const owner = this.evaluate(one.of, scope)
     return name !== undefined && owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, name)
+  }
+
+  /** `self.is_open`, which in Python stands in the class until somebody gives the object one of its own. */
+  #isOfClass({ of, name }: Extract<Expression, { is: 'member' }>, { module, object }: Scope): boolean {
+    return (
+      module.language === 'python' &&
+      of.is === 'name' &&
+      of.name === 'self' &&
+      object?.is === 'object' &&
+      object.type !== undefined &&
+      !object.open &&
+      !object.members.has(name) &&
+      !this.members.isUnsure(object, name)
+    )
   }
 
   /** Whether a constant of a package of Go is meant, in whatever file it stands. */

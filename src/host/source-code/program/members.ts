@@ -184,8 +184,21 @@ export class Members {
           outside(name, { self: value })
         )
       case 'instance':
-        return this.own(value, name, module) ?? outside(name, { self: value })
+        return (
+          this.#ofChoice(value, name, module) ??
+          this.own(value, name, module) ??
+          outside(name, { self: value })
+        )
     }
+  }
+
+  /** In PHP, `Page::About->value` is the text that stands for that choice. */
+  #ofChoice({ typed, variant }: Value & { is: 'instance' }, name: string, module: Module): Value | undefined {
+    if (!variant || module.language !== 'php' || name !== 'value') return undefined
+    const meaning = this.tracer.meanings.of(typed)
+    const field =
+      meaning.is === 'defined' ? meaning.code.fields.find((one) => one.name === variant) : undefined
+    return field?.value && this.tracer.evaluate(field.value, typed.module.scope)
   }
 
   /** In Go, what a struct takes over whole lends it its members. */

@@ -209,8 +209,11 @@ const mostChoices = 24
 
 const isNothing = (value: Value | undefined) => value?.is === 'constant' && value.value === null
 
-/** `return nil, err`: a function that puts a program together has many of these. */
-const isFailure = ({ items }: Located<'list'>) => items.length > 1 && isNothing(items[0])
+/** `return nil, err`, `return "", err`: a function that puts a program together has many of these. */
+const isFailure = ({ items }: Located<'list'>) =>
+  items.length > 1 && (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
+const isEmptyText = (value: Value | undefined) => value?.is === 'text' && value.text === ''
+const isError = (value: Value | undefined) => !isNothing(value) && value?.is !== 'text'
 
 /** How much it holds. */
 export const sizeOf = (value: Value | undefined): number =>

@@ -416,6 +416,47 @@ public class StaffAttribute() : RoleAttribute(Role.Staff);
 }`,
   ],
   [
+    'a resource that asks by itself who is there',
+    'Alerts.java',
+    `
+import jakarta.ws.rs.*;
+@Path("/") public class Alerts {
+  @GET @Path("alerts") public String all(@Context SecurityContext who) {
+    if (!who.isUserInRole("staff")) throw new ForbiddenException();
+    return "a";
+  }
+  @GET @Path("open") public String open(@Context SecurityContext who) { return who.isUserInRole("staff") ? "a" : "b"; }
+}`,
+  ],
+  [
+    'a module that says it of all its endpoints',
+    'Program.cs',
+    `
+var app = WebApplication.CreateBuilder(args).Build();
+app.MapCarter();
+app.MapGet("/open", () => 1);
+app.Run();
+public class Alerts : CarterModule {
+  public Alerts() : base("/alerts") { RequireAuthorization(); }
+  public override void AddRoutes(IEndpointRouteBuilder app) => app.MapGet("", () => 1);
+}`,
+  ],
+  [
+    "a guard within a decorator of the program's own",
+    'alerts.ts',
+    `
+import { applyDecorators, CanActivate, Controller, Get, UnauthorizedException, UseGuards } from '@nestjs/common'
+class StaffGuard implements CanActivate {
+  canActivate(context) {
+    if (!context.switchToHttp().getRequest().headers.authorization) throw new UnauthorizedException()
+    return true
+  }
+}
+const ForStaff = (path: string) => applyDecorators(Controller(path), UseGuards(StaffGuard))
+@ForStaff('alerts') export class Alerts { @Get() all() { return [] } }
+@Controller('open') export class Open { @Get() all() { return [] } }`,
+  ],
+  [
     'a chain that a bean is given',
     'Shop.java',
     `
@@ -771,6 +812,36 @@ func main() {
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   expect(project.operations.map((one) => one.path)).toContain('/alerts')
   expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open'])
+})
+
+test('nobody knows who has to sign in where settings let all in', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  writeFileSync(
+    join(root, 'Program.cs'),
+    `
+using Microsoft.AspNetCore.Mvc;
+var builder = WebApplication.CreateBuilder(args);
+builder.Services.AddAuthentication().AddJwtBearer();
+var app = builder.Build();
+app.UseMiddleware<Readers>();
+app.MapGet("/cars", [Authorize] () => 1);
+app.Run();
+public class Readers(RequestDelegate next, Settings settings) {
+  public async Task InvokeAsync(HttpContext context) {
+    if (!settings.Security.RequireLogin) {
+      context.User = new User { Name = "admin" };
+      await next(context);
+      return;
+    }
+    context.User = Read(context.Request.Headers["Authorization"]);
+    await next(context);
+  }
+}`,
+  )
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ security, gaps }) => [security, gaps.includes('auth-unknown')])).toEqual([
+    [undefined, true],
+  ])
 })
 
 test('a way of signing in that refuses strangers closes what has no rules of its own', async () => {
@@ -1222,6 +1293,64 @@ import javax.ws.rs.*;
 class Tokens extends AuthenticatingFilter {
   String tokenOf(HttpServletRequest request) { return request.getHeader("Authorization").replace("Bearer ", ""); }
 }`,
+    },
+  ],
+  [
+    'a package with rules for addresses, whatever an interceptor thinks of old tokens,',
+    {
+      'src/main/resources/sureness.yml':
+        'resourceRole:\n  # staff\n  - /cars/**===get===[staff]\n  - /open===get===[staff]\n\nexcludedResource:\n  - /open/**===*\n',
+      'src/main/java/shop/Cars.java': `
+package shop;
+import org.springframework.web.bind.annotation.*;
+class OldTokens implements HandlerInterceptor {
+  public boolean preHandle(HttpServletRequest request, HttpServletResponse response, Object handler) {
+    Subject subject = Holder.subject();
+    if (subject == null) { return true; }
+    if (isOld(request.getHeader("Authorization"))) { response.setStatus(401); return false; }
+    return true;
+  }
+}
+@Configuration class Config implements WebMvcConfigurer {
+  public void addInterceptors(InterceptorRegistry registry) { registry.addInterceptor(new OldTokens()); }
+}
+@RestController class Cars {
+  @GetMapping("/cars") String all() { return "a"; }
+  @GetMapping("/open") String open() { return "a"; }
+}`,
+    },
+  ],
+  [
+    'an interceptor of a package that is told what to check',
+    {
+      'src/main/resources/application.yml': 'sa-token:\n  token-name: shop\n',
+      'src/main/java/shop/Cars.java': `
+package shop;
+import org.springframework.web.bind.annotation.*;
+@Configuration class Config implements WebMvcConfigurer {
+  public void addInterceptors(InterceptorRegistry registry) {
+    registry.addInterceptor(new SaInterceptor(handle -> StpUtil.checkLogin())).addPathPatterns("/**");
+  }
+}
+@RestController class Cars {
+  @GetMapping("/cars") String all() { return "a"; }
+  @SaIgnore @GetMapping("/open") String open() { return "a"; }
+}`,
+    },
+  ],
+  [
+    'what controllers alone have before them',
+    {
+      'Program.cs': `
+using Microsoft.AspNetCore.Mvc;
+var builder = WebApplication.CreateBuilder(args);
+builder.Services.AddControllers(options => options.Filters.Add(new AuthorizeFilter()));
+builder.Services.AddAuthentication().AddJwtBearer();
+var app = builder.Build();
+app.MapControllers();
+app.MapGroup("/open").AllowAnonymous().MapGet("", () => 1);
+app.Run();
+[ApiController] public class CarsController : ControllerBase { [HttpGet("/cars")] public int All() => 1; }`,
     },
   ],
   [

@@ -1,0 +1,81 @@
+import type { Call, Native, Tracing } from '../program/natives'
+import {
+  decided,
+  isKnown,
+  type Located,
+  list,
+  oneOf,
+  type Typed,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+
+// Programs may note something at their methods, with decorators of their own, and look for it later.
+
+const ownerOf = (value: Value | undefined): Typed | undefined => {
+  const one = oneOf(value)
+  return one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
+}
+
+/** The names of all methods that an object has, those of its own class first. */
+function namesOf(tracer: Tracing, typed: Typed | undefined, depth = 0): string[] {
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined' || depth > 10) return []
+  const above = tracer.meanings.bases(meaning).flatMap((base) => namesOf(tracer, base, depth + 1))
+  return [...new Set([...meaning.code.methods.map(({ name }) => name), ...above])]
+}
+
+/** A method with all that its decorators have noted there. */
+function noted(tracer: Tracing, method: Located<'function'>): Value {
+  const { module } = method.scope
+  return method.code.marks.toReversed().reduce<Value>((value, mark) => {
+    const decorator = mark.value && oneOf(tracer.evaluate(mark.value, module.scope))
+    if (decorator?.is !== 'function') return value
+    const made = oneOf(tracer.call(decorator, [value], module))
+    return made.is === 'function' ? made : value
+  }, method)
+}
+
+function methodOf({ tracer, module }: Call, owner: Value, name: string): Value {
+  const found = tracer.member(owner, name, module)
+  return ownerOf(owner) && found.is === 'function' ? noted(tracer, { ...found, self: owner }) : found
+}
+
+/** What nobody has noted at a function is not there. */
+const isMissing = (owner: Value, found: Value) =>
+  !isKnown(found) || (owner.is === 'function' && found.is === 'outside' && found.self === owner)
+
+const attribute: Native = (call) => {
+  const [owner = unknown, said, usual] = call.args
+  const name = textOf(said)
+  const found = name ? methodOf(call, owner, name) : unknown
+  if (!name || !isMissing(owner, found)) return found
+  const isNothing = owner.is === 'function' && usual?.is === 'constant' && usual.value === null
+  return isNothing ? { ...usual, isSure: true } : (usual ?? found)
+}
+
+/** All that a module has, as pairs of a name and what it stands for. */
+function namedIn(tracer: Tracing, { modules }: Located<'module'>): Value[] {
+  for (const one of modules) tracer.run(one)
+  const all = modules.flatMap(({ scope, types }) => [...types, ...scope.names])
+  return all.map(([name, value]) => list([text(name), value]))
+}
+
+export const methodCalls: Record<string, Native> = {
+  getattr: attribute,
+  hasattr: ({ tracer, module, args: [owner = unknown, said] }) => {
+    const name = textOf(said)
+    if (owner.is !== 'function' || !name) return undefined
+    return decided(!isMissing(owner, tracer.member(owner, name, module)))
+  },
+  dir: ({ tracer, args }) => list(namesOf(tracer, ownerOf(args[0])).map(text)),
+  // `for name, method in inspect.getmembers(self, inspect.ismethod)`
+  'inspect.getmembers': (call) => {
+    const owner = oneOf(call.args[0])
+    if (owner.is === 'module') return list(namedIn(call.tracer, owner))
+    const names = namesOf(call.tracer, ownerOf(owner)).filter((name) => !name.startsWith('__'))
+    return list(names.map((name) => list([text(name), methodOf(call, owner, name)])))
+  },
+}
