@@ -67,17 +67,18 @@ function modelOf({ program, names }: Tracing, app: string | undefined, name: str
   return module && names.exported(module, name, 'type')
 }
 
-function ownKey(tracer: Tracing, { code, module }: Located<'type'>, depth = 0): JsonObject | undefined {
+function ownKey(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+  depth = 0,
+): JsonObject | undefined {
   const key = code.fields.find(({ value }) => JSON.stringify(value ?? '').includes('"primary_key"'))
   const shape = key?.value && Shape.in(tracer.evaluate(key.value, module.scope))
   if (shape)
     return Object.fromEntries(Object.entries(shape.schema).filter(([name]) => /^(?:type|format)$/.test(name)))
   for (const type of depth < 8 ? code.bases : []) {
     const base = tracer.meanings.of({ type, module })
-    const found =
-      base.is === 'defined' &&
-      base.code !== code &&
-      ownKey(tracer, { ...base, is: 'type', statics: new Map() }, depth + 1)
+    const found = base.is === 'defined' && base.code !== code && ownKey(tracer, base, depth + 1)
     if (found) return found
   }
   return undefined
@@ -107,11 +108,12 @@ const fields: Record<string, Native> = {
 }
 
 /** Each model has a number of its own, unless it says otherwise. */
-const model: Derived = ({ code }, own) => {
+const model: Derived = ({ code, module }, own, tracer) => {
   const hasKey = code.fields.some(
     ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
   )
-  const properties = { ...(!hasKey && { id: { ...integer, readOnly: true } }), ...recordOf(own.properties) }
+  const key = hasKey ? undefined : (ownKey(tracer, { code, module }) ?? integer)
+  const properties = { ...(key && { id: { ...key, readOnly: true } }), ...recordOf(own.properties) }
   return { ...own, properties }
 }
 
