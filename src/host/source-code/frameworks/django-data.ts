@@ -1,5 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import { choicesIn, modelSerializer } from '../libraries/python'
+import { choicesIn, field, modelSerializer } from '../libraries/python'
 import {
   type Call,
   type Derived,
@@ -13,6 +13,7 @@ import { isVague } from '../program/vague'
 import {
   allOf,
   isTrue,
+  itemsOf,
   type Located,
   list,
   oneOf,
@@ -82,6 +83,15 @@ function ownKey(
     if (found) return found
   }
   return undefined
+}
+
+/** `PrimaryKeyRelatedField(queryset=User.objects.all())` takes what finds one of those. */
+const related: Native = (call) => {
+  const { tracer, named } = call
+  const [thing] = itemsOf(named.get('queryset'))
+  const meaning = thing?.is === 'instance' ? tracer.meanings.of(thing.typed) : undefined
+  const key = (meaning?.is === 'defined' && ownKey(tracer, meaning)) || integer
+  return field(isTrue(named.get('many')) ? { type: 'array', items: key } : key, true)(call)
 }
 
 const fields: Record<string, Native> = {
@@ -189,6 +199,7 @@ export const djangoData: Knowledge = {
       'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new drf_writable_nested.WritableNestedModelSerializer.new',
       serializer,
     ),
+    'rest_framework.serializers.PrimaryKeyRelatedField': related,
     ...each('django.forms.Form.new django.forms.ModelForm.new', form),
     ...methodsOf(['django.objects'], {
       ...each('get first last create earliest latest', entity),
