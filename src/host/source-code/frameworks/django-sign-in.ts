@@ -270,7 +270,7 @@ function looksFirst(
 
 /** Read for what they say: `@permission_classes([AllowAny])` */
 const isOfRest = /(?:^|\.)(?:(?:permission|authentication)_classes|api_view|action|require_\w+)$/
-const asksOnPage = /(?:^|[."])(?:(?:login|permission|staff_member)_required|user_passes_test)(?:$|")/
+export const asksOnPage = /(?:^|[."])(?:(?:login|permission|staff_member)_required|user_passes_test)(?:$|")/
 /** `@method_decorator(login_required, name='dispatch')` */
 const isForMethods = /(?:^|\.)method_decorator$/
 

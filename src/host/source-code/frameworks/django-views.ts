@@ -28,7 +28,7 @@ import {
   usual,
   verbs,
 } from './django-ready'
-import { admit, askBehind, readPermissions } from './django-sign-in'
+import { admit, askBehind, asksOnPage, readPermissions } from './django-sign-in'
 import { after, lostViewSets, type ViewSets } from './django-urls'
 import { allMethods } from './marks'
 import type { Reading, Router } from './routes'
@@ -71,6 +71,8 @@ interface Opened {
 
 /** `login_required(UserView.as_view())`: the view, and the names of what was put around it. */
 function opened(given: Value): Opened {
+  if (given.is === 'function' && given.within)
+    return { view: given, around: given.within.replaceAll('()', '').split(' ') }
   const inner =
     given.is === 'outside' ? given.args?.find(({ is }) => /^(?:type|function|outside)$/.test(is)) : undefined
   if (!inner || given.is !== 'outside') return { view: given, around: [] }
@@ -113,8 +115,11 @@ export function addView(
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
     if (!isAllowed(tracer, view, method)) return
     const read = (reading: Reading) => {
-      if (around.some((name) => demandsSomebody.test(name))) reading.contract.gaps.add('auth-unknown')
+      const asksThere = around.some((name) => asksOnPage.test(name))
+      if (!asksThere && around.some((name) => demandsSomebody.test(name)))
+        reading.contract.gaps.add('auth-unknown')
       follow(reading)
+      if (asksThere) admit(reading, 'session')
     }
     router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
   }

@@ -278,6 +278,10 @@ function expression(node: Syntax | undefined): Expression {
           ? { is: 'object', entries: [], type: made }
           : { is: 'typed', of: nothing, type: made }
       }
+      const usual = called?.get('field')?.text === 'StringVar' ? given[2] : given[3]
+      // `flag.StringVar(&prefix, "prefix", "/api", "where it stands")` has put that there for whoever sets nothing.
+      if (/\.StringVarP?$/.test(called?.text ?? '') && /^["`]\//.test(usual?.text ?? ''))
+        return { is: 'put', to: expression(given[0]?.get('operand')), value: expression(usual) }
       const line = (called?.get('field') ?? node).line
       // `container.All[RouteApi]()` looks like something in a map.
       const isOf = called?.type === 'index_expression' && isGeneric.test(called.text)
@@ -361,8 +365,9 @@ function expression(node: Syntax | undefined): Expression {
 
 function literal(body: Syntax | undefined, of: Type): Expression {
   const parts = (body?.children ?? []).filter((one) => one.type !== 'comment')
-  // The elements of `[]User{{Name: "a"}}` leave their type out.
-  const inner = of.is === 'list' || of.is === 'map' ? of.of : undefined
+  // The elements of `[]User{{Name: "a"}}` leave their type out, and those of `[]*User{{Name: "a"}}` do, too.
+  const each = of.is === 'list' || of.is === 'map' ? of.of : undefined
+  const inner = each?.is === 'nullable' ? each.of : each
   const value = (node: Syntax | undefined): Expression => {
     const element = node?.type === 'literal_element' ? node.children[0] : node
     return element?.type === 'literal_value'

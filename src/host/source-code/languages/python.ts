@@ -83,6 +83,9 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
     case 'raise_statement':
       return [{ is: 'throw', value: node.children[0] && expression(node.children[0]) }]
+    // What stands after it is for the others.
+    case 'continue_statement':
+      return [{ is: 'throw' }]
     case 'for_statement':
       return [
         {
@@ -361,6 +364,9 @@ function expression(node: Syntax | undefined): Expression {
         const found: Expression = { is: 'other', parts: [asked], gives: 'boolean' }
         return isConstant && operator === 'not in' ? { is: 'not', of: found } : found
       }
+      // `place is None`
+      if (/^is\b/.test(operator) && right!.is === 'constant' && right!.value === null)
+        return { is: 'same', left: left!, right: right!, ...(operator === 'is not' && { not: true }) }
       return binary(operator, left!, right!)
     }
     case 'not_operator':

@@ -1,6 +1,16 @@
 import { named } from '../code'
 import { type Given, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
-import { object, oneOf, outside, plainTextOf, text, type Value } from '../program/values'
+import {
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  text,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import { goName } from '../types/go'
 
@@ -15,17 +25,15 @@ const setUsual: Native = ({ tracer, args: [key, value] }) => {
   return undefined
 }
 
-const setting: Native = ({ tracer, args: [key], module }) => {
-  const known = tracer.found.get('viper') as ReadonlyMap<string, Value> | undefined
+/** All that is known of it is what it is called. */
+function namedText(key: Value | undefined, module: Module): Value {
   const field = plainTextOf(key)?.split('.').at(-1)
-  return (
-    known?.get(keyIn(key)) ?? {
-      is: 'instance',
-      typed: { type: named('string'), module },
-      ...(field && { field }),
-    }
-  )
+  return { is: 'instance', typed: { type: named('string'), module }, ...(field && { field }) }
 }
+
+const setting: Native = ({ tracer, args: [key], module }) =>
+  (tracer.found.get('viper') as ReadonlyMap<string, Value> | undefined)?.get(keyIn(key)) ??
+  namedText(key, module)
 
 /** `viper.Unmarshal(&config)` and `viper.UnmarshalKey("server", &config.Server)` put all of that into a struct. */
 function fill(tracer: Tracing, into: Value | undefined, prefix: string): void {
@@ -51,6 +59,18 @@ function fill(tracer: Tracing, into: Value | undefined, prefix: string): void {
   }
 }
 
+/** `&cli.StringFlag{Name: "prefix", Value: "/api"}`, for `c.String("prefix")` */
+const flagOfCommand: Native = ({ tracer, args: [made = unknown] }) => {
+  const known = (tracer.found.get('cli') ?? new Map()) as Map<string, Value>
+  const usual = membersOf(made).get('Value')
+  if (plainTextOf(usual)?.startsWith('/'))
+    tracer.found.set('cli', known.set(keyIn(membersOf(made).get('Name')), usual!))
+  return made
+}
+const ofCommand: Native = ({ tracer, args: [key], module }) =>
+  (tracer.found.get('cli') as ReadonlyMap<string, Value> | undefined)?.get(keyIn(key)) ??
+  namedText(key, module)
+
 /** `env:"BASE_PATH" envDefault:"/api"`; other fields have numbers there. */
 const usualPath: Given = ({ args }) => {
   const value = args[0]?.value
@@ -66,6 +86,8 @@ export const goSettings: Knowledge = {
     ...Object.fromEntries(
       ['viper.New', 'viper.GetViper'].map((name) => [name, () => outside('viper.Viper')]),
     ),
+    'cli.StringFlag': flagOfCommand,
+    ...each('cli.Context.String cli.Command.String', ofCommand),
     'flag.String': flagged,
     'pflag.String': flagged,
     ...methodsOf(['viper', 'viper.Viper'], {

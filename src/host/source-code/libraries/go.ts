@@ -138,6 +138,14 @@ const joinedPath: Native = ({ args }) =>
       .replace(/\/{2,}/g, '/'),
   )
 
+/** `strings.Join([]string{base, "users"}, "/")` */
+const joined: Native = ({ args: [parts, between] }) => {
+  const one = oneOf(parts)
+  const sign = plainTextOf(between)
+  const isWhole = one.is === 'list' && !one.open && one.items.every((part) => textOf(part) !== undefined)
+  return isWhole && sign !== undefined ? text(one.items.map(textOf).join(sign)) : shaped(string)
+}
+
 /** `strings.TrimSuffix(base, "/")`; what came with a request stays that. */
 const changed =
   (change: (one: string, ...more: string[]) => string): Native =>
@@ -206,6 +214,7 @@ export const goLibrary: Knowledge = {
     ...each('uuid.New uuid.NewString', () => shaped(format('uuid'))),
     'time.Now': () => shaped(format('date-time')),
     'fmt.Sprintf': formatted,
+    'strings.Join': joined,
     'strings.TrimPrefix': trimmed,
     'strings.TrimSuffix': changed((one, part) => without(one, part, true)),
     'strings.ToLower': changed((one) => one.toLowerCase()),

@@ -251,7 +251,9 @@ export class Calls {
     // A wrapper mostly gives back what it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
     if (call.args.length === 1 && isWhole)
-      return to && first.is === 'function' ? { ...first, within: to.path } : first
+      return to && first.is === 'function'
+        ? { ...first, within: [to.path, ...(first.within ? [first.within] : [])].join(' ') }
+        : first
     // `openapi.NewRouter(router, title)`: what a package puts around a part of the framework can do the same.
     const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
     if (isAround && first?.is === 'outside' && first.data !== undefined) return first

@@ -186,6 +186,10 @@ export class Expressions {
           (part) => part.is === 'text' && part.isSure && part.text === contract.address,
         )
         if (isAddress && (left ?? right)) contract.addresses.add((left ?? right)!)
+        // `if place is None`, where surely nobody has said one
+        const areNothing = sides.every((part) => part.is === 'constant' && part.value === null)
+        if (areNothing && sides.some((part) => part.is === 'constant' && part.isSure))
+          return decided(!one.not)
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
         // `if group := found.Group; group != ""`, `if conf.method == "any"`: what may be another text is no single one.
         const isOther =

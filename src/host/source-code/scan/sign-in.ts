@@ -108,7 +108,7 @@ export const isGuarded = (found: FoundRoute, contract: Contract): boolean =>
 /** `keeper(list)`: who puts something unknown around a handler may ask before he calls it. */
 function isWrapped(answer: Value): boolean {
   if (answer.is === 'function')
-    return answer.within !== undefined && !wraps.test(answer.within) && isStranger(outside(answer.within))
+    return (answer.within?.split(' ') ?? []).some((one) => !wraps.test(one) && isStranger(outside(one)))
   const holds = answer.is === 'outside' && answer.args?.some(({ is }) => is === 'function')
   return holds === true && !wraps.test(answer.path) && isStranger(answer)
 }
