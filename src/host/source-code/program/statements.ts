@@ -10,6 +10,7 @@ import {
 } from '../code'
 import { entriesOf } from './builtins'
 import type { Following, Frame } from './following'
+import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import {
   allOf,
@@ -156,9 +157,9 @@ export class Statements {
     const owner = oneOf(this.tracer.evaluate(of, scope))
     const typed = owner.is === 'object' ? owner.type : owner.is === 'instance' ? owner.typed : undefined
     const meaning = typed && this.tracer.meanings.of(typed)
-    if (meaning?.is !== 'defined') return
+    const fields = meaning && fieldsIn(meaning)
     const { needed } = this.tracer.contract
-    needed.set(meaning.code, (needed.get(meaning.code) ?? new Set()).add(name))
+    if (fields) needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
   }
 
   /** Whether a test holds; undefined when only the running program knows. */
