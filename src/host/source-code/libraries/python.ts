@@ -55,7 +55,7 @@ export function choicesIn(value: Value | undefined): JsonObject {
 }
 
 /** A field of a serializer: of Marshmallow or of the REST framework of Django. */
-const field =
+export const field =
   (schema: JsonObject, isNeeded: boolean): Native =>
   ({ named, args }) => {
     const needed = named.get('required')

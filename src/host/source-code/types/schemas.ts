@@ -117,6 +117,28 @@ export class Schemas {
     return { $ref: componentPrefix + key }
   }
 
+  /** The same for a request, where people are sent away who leave out some fields of a type. */
+  asking(schema: JsonObject, typed: Typed, needed: ReadonlyMap<TypeCode, ReadonlySet<string>>): JsonObject {
+    const meaning = this.tracer.meanings.of(typed)
+    const fields = meaning.is === 'defined' ? needed.get(meaning.code) : undefined
+    if (meaning.is !== 'defined' || !fields) return schema
+    const { code, module } = meaning
+    const names = code.fields.flatMap((field) => {
+      const name = fields.has(field.name) && typeRules[module.language].property(field, code)?.name
+      return name ? [name] : []
+    })
+    const whole = this.resolved(schema)
+    const required = new Set([...askedIn(whole), ...names])
+    if (!isRecord(whole.properties) || names.length === 0) return schema
+    const { properties, description } = whole
+    return this.named(`${nameOfSchema(schema)}Input`, {
+      type: 'object',
+      ...(description !== undefined && { description }),
+      properties,
+      required: Object.keys(properties).filter((name) => required.has(name)),
+    })
+  }
+
   /** The schema itself where there is a reference to a component. */
   resolved(schema: JsonObject): JsonObject {
     const { $ref } = schema
@@ -412,7 +434,9 @@ export class Schemas {
       }
     }
     if (input.schema) return { ...input.schema }
-    return input.item ? { type: 'array', items: this.ofInput(input.item, depth + 1) } : {}
+    if (!input.item) return input.isMap ? mapOf({}) : {}
+    const item = this.ofInput(input.item, depth + 1)
+    return input.isMap ? mapOf(item) : { type: 'array', items: item }
   }
 }
 
