@@ -189,7 +189,7 @@ function trimmedStart(text: string, signs = ' \t\r\n'): string {
   return at < 0 ? '' : [...text].slice(at).join('')
 }
 
-function changedText(change: (text: string, ...args: (string | undefined)[]) => string): Native {
+export function changedText(change: (text: string, ...args: (string | undefined)[]) => string): Native {
   return ({ self, args }) => {
     const one = textOf(self)
     if (one === undefined) return self ?? unknown
