@@ -491,6 +491,9 @@ function innerType(code: TypeCode, { types, language }: Module): TypeCode {
 const isRefusal = (statuses: readonly string[], returned: Value | undefined): boolean => {
   if (statuses.length > 0) return statuses.every((status) => status.startsWith('4'))
   const last = returned?.is === 'list' ? returned.items.at(-1) : returned
+  // `return fiber.NewError(400, "who?")`
+  if (last?.is === 'outside') return /error/i.test(last.path)
+  if (last?.is === 'object') return !last.type && last.members.has('status')
   return last?.is === 'shaped' && last.schema.type === 'string'
 }
 
