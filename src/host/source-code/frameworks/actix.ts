@@ -18,7 +18,7 @@ import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { braces } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { readHandler, replyOf, rustReplies } from './rust-handlers'
+import { methodIn, readHandler, replyOf, rustReplies } from './rust-handlers'
 import { noteLayers } from './rust-sign-in'
 import { signIn } from './script-handlers'
 import { statusOf } from './status'
@@ -192,11 +192,7 @@ export const actix: Framework = {
     ...methodsOf(webs, {
       ...Object.fromEntries(verbs.map((name) => [name, begin(name.toUpperCase())])),
       route: begin('*'),
-      // `web::method(Method::HEAD)`
-      method: (call) => {
-        const one = oneOf(call.args[0])
-        return begin(one.is === 'outside' ? one.path.split('.').at(-1)! : '*')(call)
-      },
+      method: (call) => begin(methodIn(call.args[0]))(call),
     }),
     'actix.Route.to': ({ self, args }) => {
       const one = self as Outside

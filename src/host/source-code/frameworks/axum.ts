@@ -16,7 +16,7 @@ import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { braces, colons, type PathStyle } from './path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
-import { readHandler, rustReplies } from './rust-handlers'
+import { methodIn, readHandler, rustReplies } from './rust-handlers'
 import { noteLayers } from './rust-sign-in'
 
 /** `/users/{id}`; before version 0.8 `/users/:id`. */
@@ -48,8 +48,7 @@ const answers =
   }
 
 /** `on(MethodFilter::GET, list)`, `on(MethodFilter::PUT.or(MethodFilter::POST), save)` */
-const filtered = (filter: Value | undefined): string[] =>
-  allOf(filter).map((one) => (one.is === 'outside' ? one.path.split('.').at(-1)!.toUpperCase() : '*'))
+const filtered = (filter: Value | undefined): string[] => allOf(filter).map(methodIn)
 
 const read = (reading: Reading) => {
   const handler = oneOf(reading.route.handlers.at(-1))

@@ -125,13 +125,14 @@ export class Expressions {
         // `req.cookies[settings.session.name]`: nobody has sent that who comes without one.
         const isLacking = owner.is === 'input' && at.is === 'outside' && owner.input.lacks?.test(at.path)
         if (isLacking) return { is: 'input', input: owner.input.get(at.path) }
-        // `for name in body: body[name]`: what the loop went through were names.
-        if (owner.is === 'input' && at.is === 'input' && at.input === owner.input.item) {
-          owner.input.item = undefined
-          owner.input.schema ??= { type: 'object' }
-          return unknown
+        if (owner.is === 'input') {
+          // `for name in body: body[name]`: what the loop went through were names.
+          const isNamed = at.is === 'input' && at.input === owner.input.item
+          if (isNamed) owner.input.item = undefined
+          // `body[str(user.id)]`
+          if (isNamed || (at.is === 'shaped' && at.schema.type === 'string')) owner.input.isMap = true
+          return { is: 'input', input: owner.input.any }
         }
-        if (owner.is === 'input') return { is: 'input', input: owner.input.any }
         return unknown
       }
       case 'call':

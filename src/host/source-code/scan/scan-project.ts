@@ -12,6 +12,7 @@ import type {
 } from '../../../codescan/model/records'
 import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
+import { isMethodToken } from '../../../openapi/path-item'
 import { Callers, mayCall } from '../callers/callers'
 import { lostViewSets } from '../frameworks/django-urls'
 import { frameworks } from '../frameworks/frameworks'
@@ -426,6 +427,11 @@ class Findings {
     const { route, style } = found
     if (isNoOperation(found)) return
     const origin = { file: route.module.path, line: route.line }
+    // No document could hold it.
+    if (!isMethodToken(route.method)) {
+      this.fail(origin, 'What method this route answers could not be read. It is missing.')
+      return
+    }
     const isDynamic = hasHole(found.path)
     if (isDynamic) {
       const source = this.program.excerpt(route.module.path, route.line, route.line).trim()
