@@ -28,6 +28,26 @@ const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, sty
 
 const read = (reading: Reading) => followHandlers(reading, () => [outside(context), outside('koa.Next')])
 
+/** `route.get('/users/:id', (ctx, id) => …)` of `koa-route` */
+const readAlone = (reading: Reading) =>
+  followHandlers(reading, () => [
+    outside(context),
+    ...[...reading.path.matchAll(/\{(\w+)/g)].map(
+      ([, name = '']) => ({ is: 'input', input: reading.contract.path.get(name) }) as const,
+    ),
+    outside('koa.Next'),
+  ])
+
+/** It is a middleware that answers at one address, and stands in no router. */
+const alone =
+  (method: string): Native =>
+  ({ tracer, args: [path, ...handlers], module, line }) => {
+    const router = Routers.of(tracer).make(style)
+    const route = { method, path: pathIn(path), module, line, handlers: handlersIn(handlers), read: readAlone }
+    router.add({ is: 'route', route })
+    return routerValue('@koa/router', router)
+  }
+
 const route =
   (method: string): Native =>
   (call) => {
@@ -86,6 +106,14 @@ const part =
     input: contract[name],
   })
 
+const eachMethod = (add: (method: string) => Native): Record<string, Native> => ({
+  ...Object.fromEntries(
+    'get post put patch delete head options'.split(' ').map((name) => [name, add(name.toUpperCase())]),
+  ),
+  del: add('DELETE'),
+  all: add('*'),
+})
+
 const inFolders = egg(style, route)
 
 const described = 'koa-joi-router.Router'
@@ -93,7 +121,7 @@ const routers = ['koa.Application', described, '@koa/router', 'koa-router', '@ko
 
 export const koa: Framework = {
   style,
-  uses: /['"](?:koa|@koa\/router|koa-router|koa-joi-router|egg|@eggjs\/[\w-]+|@midwayjs\/[\w-]+)['"]|\bapp\.controller\.|\bcontroller\b[^{}\n]*\}\s*=\s*app\b/,
+  uses: /['"](?:koa|@koa\/router|koa-router|koa-joi-router|koa-route|egg|@eggjs\/[\w-]+|@midwayjs\/[\w-]+)['"]|\bapp\.controller\.|\bcontroller\b[^{}\n]*\}\s*=\s*app\b/,
   readAll: (tracer, modules) => {
     readEgg(tracer, modules)
     readDecorated(style, true)(tracer, modules)
@@ -120,6 +148,7 @@ export const koa: Framework = {
       }
       return call.self
     },
+    ...methodsOf(['koa-route'], eachMethod(alone)),
     // One handler of several: they stand in their order.
     'koa-compose': ({ args }) => args[0],
     // `mount('/admin', app)`
@@ -132,11 +161,7 @@ export const koa: Framework = {
       return routerValue('@koa/router', outer)
     },
     ...methodsOf(routers, {
-      ...Object.fromEntries(
-        'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
-      ),
-      del: route('DELETE'),
-      all: route('*'),
+      ...eachMethod(route),
       // `router.register('/users', ['get', 'post'], answer)`
       register: (call) => {
         const [path = unknown, methods, ...handlers] = call.args
