@@ -327,6 +327,7 @@ export const pythonLibrary: Knowledge = {
       'Optional[] typing.Optional[] Annotated[] typing.Annotated[]',
       (({ args }) => itemsOf(args[0])[0] ?? args[0]) as Native,
     ),
+    ...each('cast typing.cast', (({ args }) => args[1]) as Native),
     ...each('Union[] typing.Union[]', (({ args }) => eitherOf(itemsOf(args[0]))) as Native),
     ...each('dict[] Dict[] typing.Dict[]', (({ args }) => ({
       is: 'object',
