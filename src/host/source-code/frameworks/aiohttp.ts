@@ -129,7 +129,10 @@ export const aiohttp: Framework = {
       Response: response(),
       FileResponse: () =>
         outside('response', {
-          data: { value: { is: 'shaped', schema: binary }, mediaType: 'application/octet-stream' } satisfies MadeResponse,
+          data: {
+            value: { is: 'shaped', schema: binary },
+            mediaType: 'application/octet-stream',
+          } satisfies MadeResponse,
         }),
     }),
     ...methodsOf([app], {
@@ -142,7 +145,10 @@ export const aiohttp: Framework = {
         outside(resource, { data: { router: Routers.of(tracer).behind(self, style), path } }),
       add_subapp: ({ tracer, self, args: [path, inner] }) => {
         const router = routerIn(inner)
-        if (router) Routers.of(tracer).behind(self, style).add({ is: 'router', path: pathIn(path), router })
+        if (router)
+          Routers.of(tracer)
+            .behind(self, style)
+            .add({ is: 'router', path: pathIn(path), router })
         return unknown
       },
     }),

@@ -43,7 +43,14 @@ const alone =
   (method: string): Native =>
   ({ tracer, args: [path, ...handlers], module, line }) => {
     const router = Routers.of(tracer).make(style)
-    const route = { method, path: pathIn(path), module, line, handlers: handlersIn(handlers), read: readAlone }
+    const route = {
+      method,
+      path: pathIn(path),
+      module,
+      line,
+      handlers: handlersIn(handlers),
+      read: readAlone,
+    }
     router.add({ is: 'route', route })
     return routerValue('@koa/router', router)
   }

@@ -17,6 +17,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  sure,
   text,
   textOf,
   unknown,
@@ -410,6 +411,10 @@ export const pythonLibrary: Knowledge = {
     ...each('type.__name__ function.__name__', (self: Value) =>
       self.is === 'type' || self.is === 'function' ? text(self.code.name) : unknown,
     ),
+    'function.__module__': (self) => {
+      const name = self.is === 'function' && plainTextOf(self.scope.module.scope.names.get('__name__'))
+      return name ? sure(name) : unknown
+    },
     // `Version.V2.value`
     ...each('text.value constant.value', (self: Value) => self),
     'flask_sqlalchemy.SQLAlchemy().Model.query': (self) => ({ is: 'outside', path: 'sql.Query', data: self }),
