@@ -56,6 +56,7 @@ import {
   tagRest,
   withoutNumbered,
 } from './complete-operations'
+import { withoutHeadTwins } from './head-twins'
 import { importedBeside } from './imported-files'
 import { modulesBeside } from './modules-beside'
 import { firstSentence, operationOf } from './operation-of'
@@ -251,7 +252,7 @@ class Findings {
       this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
     }
     const routes = this.#largestFirst(
-      this.#loaded(this.#withoutTrials(withoutTwins(routers.routes()), trials), importers),
+      this.#loaded(this.#withoutTrials(withoutHeadTwins(withoutTwins(routers.routes())), trials), importers),
     )
     const places = placed(routes, (module) =>
       using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers)).find(Boolean),
