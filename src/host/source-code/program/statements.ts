@@ -139,8 +139,11 @@ export class Statements {
         const ends = this.execute(body, inner, frame)
         this.doubts -= doubt
         this.#ownDoubts -= doubt
-        if (isAsked && ends && isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1)))
-          for (const one of missedIn(when)) this.#need(one, scope)
+        if (isAsked && ends) {
+          const isRefused = isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1))
+          if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
+          frame.isSplit ||= !isRefused && !asksForError(when)
+        }
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -496,6 +499,10 @@ const isRefusal = (statuses: readonly string[], returned: Value | undefined): bo
   if (last?.is === 'object') return !last.type && last.members.has('status')
   return last?.is === 'shaped' && last.schema.type === 'string'
 }
+
+/** `if err != nil` */
+const asksForError = (test: Expression): boolean =>
+  test.is === 'same' && test.not === true && test.left.is === 'name' && /^err/i.test(test.left.name)
 
 /** What a test finds empty: `order.Name == "" || len(order.Items) == 0`. */
 function missedIn(test: Expression): Extract<Expression, { is: 'member' }>[] {
