@@ -167,6 +167,7 @@ export class Members {
         if (isCalled && module.language === 'python' && !value.type && this.calls.has(`object.${name}`))
           return outside(`object.${name}`, { self: value })
         const own =
+          (isCalled && module.language === 'rust' ? this.#methodBeside(value, name) : undefined) ??
           value.members.get(name) ??
           this.#promoted(value, name) ??
           (value.type && this.own(value, name, module))
@@ -192,6 +193,13 @@ export class Members {
           outside(name, { self: value })
         )
     }
+  }
+
+  /** In Rust, `shelf.fill()` is a method, whatever a field of that name holds. */
+  #methodBeside(value: Located<'object'>, name: string): Value | undefined {
+    const meaning = value.type && value.members.has(name) ? this.tracer.meanings.of(value.type) : undefined
+    const method = meaning?.is === 'defined' ? this.method(meaning, name, false) : undefined
+    return method && { ...method, self: value }
   }
 
   /** In PHP, `Page::About->value` is the text that stands for that choice. */
