@@ -1118,8 +1118,24 @@ test.each([
       'jobs/appsettings.json': '{ "Base": { "Path": "/jobs" } }',
       'jobs/Startup.cs': startup('OfJobs', 'Configuration.GetValue<string>("Base:Path")'),
       'jobs/Runs.cs': controller('runs'),
+      'core/Places.cs':
+        'public static class Places { public static void Put(IApplicationBuilder app, IConfiguration all) { app.UsePathBase(all["Base:Path"]); } }',
+      ...Object.fromEntries(
+        ['desk', 'yard'].flatMap((name) => [
+          [
+            `${name}/${name}.csproj`,
+            '<Project><ProjectReference Include="..\\core\\Core.csproj" /></Project>',
+          ],
+          [`${name}/appsettings.json`, name === 'desk' ? '{ "Base": { "Path": "/desk" } }' : '{ "Log": 1 }'],
+          [
+            `${name}/Startup.cs`,
+            `public class Of${name} { IConfiguration all; public void Configure(IApplicationBuilder app) { Places.Put(app, all); } }`,
+          ],
+          [`${name}/Notes.cs`, controller(`notes-${name}`)],
+        ]),
+      ),
     },
-    ['/api/cars', '/api/users', '/jobs/runs'],
+    ['/api/cars', '/api/users', '/desk/notes-desk', '/jobs/runs', '/notes-yard'],
   ],
   [
     'what another server takes away',
