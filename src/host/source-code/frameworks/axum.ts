@@ -16,7 +16,7 @@ import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { braces, colons, type PathStyle } from './path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
-import { readHandler, rustReplies } from './rust-handlers'
+import { methodIn, readHandler, rustReplies } from './rust-handlers'
 import { noteLayers } from './rust-sign-in'
 
 /** `/users/{id}`; before version 0.8 `/users/:id`. */
@@ -48,8 +48,7 @@ const answers =
   }
 
 /** `on(MethodFilter::GET, list)`, `on(MethodFilter::PUT.or(MethodFilter::POST), save)` */
-const filtered = (filter: Value | undefined): string[] =>
-  allOf(filter).map((one) => (one.is === 'outside' ? one.path.split('.').at(-1)!.toUpperCase() : '*'))
+const filtered = (filter: Value | undefined): string[] => allOf(filter).map(methodIn)
 
 const read = (reading: Reading) => {
   const handler = oneOf(reading.route.handlers.at(-1))
@@ -130,6 +129,20 @@ const addTyped =
     routerOf(call).add({
       is: 'route',
       route: { method, path: path.value, module, line, handlers: [handler], read },
+    })
+    return call.self
+  }
+
+/** `Server::axum().get("/users", list).freeze()` */
+const described = 'oasgen.Server'
+const addAnswer =
+  (method: string): Native =>
+  (call) => {
+    const { args, module, line } = call
+    const handlers = [args[1] ?? unknown]
+    routerOf(call).add({
+      is: 'route',
+      route: { method, path: pathIn(args[0]), module, line, handlers, read },
     })
     return call.self
   }
@@ -217,6 +230,12 @@ export const axum: Framework = {
           (self, method) => answers(method)({ ...call, self, args: call.args.slice(1) }) ?? self,
           call.self,
         ),
+    }),
+    'oasgen.Server.axum': ({ tracer }) => routerValue(described, Routers.of(tracer).make(style, true)),
+    ...methodsOf([described], {
+      ...Object.fromEntries(verbs.map((name) => [name, addAnswer(name.toUpperCase())])),
+      ...each('freeze route_json_spec route_yaml_spec swagger_ui', ({ self }: Call) => self),
+      into_router: (call) => routerValue(router, routerOf(call)),
     }),
     'axum_extra.routing.Resource.named': ({ tracer, args }) =>
       outside(resource, { data: { name: pathIn(args[0]), router: Routers.of(tracer).make(style) } }),

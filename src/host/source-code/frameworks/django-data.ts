@@ -1,5 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import { choicesIn, modelSerializer } from '../libraries/python'
+import { choicesIn, field, modelSerializer } from '../libraries/python'
 import {
   type Call,
   type Derived,
@@ -13,6 +13,7 @@ import { isVague } from '../program/vague'
 import {
   allOf,
   isTrue,
+  itemsOf,
   type Located,
   list,
   oneOf,
@@ -67,20 +68,32 @@ function modelOf({ program, names }: Tracing, app: string | undefined, name: str
   return module && names.exported(module, name, 'type')
 }
 
-function ownKey(tracer: Tracing, { code, module }: Located<'type'>, depth = 0): JsonObject | undefined {
+function ownKey(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+  depth = 0,
+): JsonObject | undefined {
   const key = code.fields.find(({ value }) => JSON.stringify(value ?? '').includes('"primary_key"'))
   const shape = key?.value && Shape.in(tracer.evaluate(key.value, module.scope))
   if (shape)
     return Object.fromEntries(Object.entries(shape.schema).filter(([name]) => /^(?:type|format)$/.test(name)))
   for (const type of depth < 8 ? code.bases : []) {
     const base = tracer.meanings.of({ type, module })
-    const found =
-      base.is === 'defined' &&
-      base.code !== code &&
-      ownKey(tracer, { ...base, is: 'type', statics: new Map() }, depth + 1)
+    const found = base.is === 'defined' && base.code !== code && ownKey(tracer, base, depth + 1)
     if (found) return found
   }
   return undefined
+}
+
+/** `PrimaryKeyRelatedField(queryset=User.objects.all())` takes what finds one of those. */
+const related: Native = (call) => {
+  const { tracer, named } = call
+  // One that is only read is the key of the model itself.
+  if (!named.has('queryset')) return field({}, true)(call)
+  const [thing] = itemsOf(named.get('queryset'))
+  const meaning = thing?.is === 'instance' ? tracer.meanings.of(thing.typed) : undefined
+  const key = (meaning?.is === 'defined' && ownKey(tracer, meaning)) || integer
+  return field(isTrue(named.get('many')) ? { type: 'array', items: key } : key, true)(call)
 }
 
 const fields: Record<string, Native> = {
@@ -107,11 +120,12 @@ const fields: Record<string, Native> = {
 }
 
 /** Each model has a number of its own, unless it says otherwise. */
-const model: Derived = ({ code }, own) => {
+const model: Derived = ({ code, module }, own, tracer) => {
   const hasKey = code.fields.some(
     ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
   )
-  const properties = { ...(!hasKey && { id: { ...integer, readOnly: true } }), ...recordOf(own.properties) }
+  const key = hasKey ? undefined : (ownKey(tracer, { code, module }) ?? integer)
+  const properties = { ...(key && { id: { ...key, readOnly: true } }), ...recordOf(own.properties) }
   return { ...own, properties }
 }
 
@@ -187,6 +201,7 @@ export const djangoData: Knowledge = {
       'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new drf_writable_nested.WritableNestedModelSerializer.new',
       serializer,
     ),
+    'rest_framework.serializers.PrimaryKeyRelatedField': related,
     ...each('django.forms.Form.new django.forms.ModelForm.new', form),
     ...methodsOf(['django.objects'], {
       ...each('get first last create earliest latest', entity),

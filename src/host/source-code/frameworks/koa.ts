@@ -28,33 +28,6 @@ const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, sty
 
 const read = (reading: Reading) => followHandlers(reading, () => [outside(context), outside('koa.Next')])
 
-/** `route.get('/users/:id', (ctx, id) => …)` of `koa-route` */
-const readAlone = (reading: Reading) =>
-  followHandlers(reading, () => [
-    outside(context),
-    ...[...reading.path.matchAll(/\{(\w+)/g)].map(
-      ([, name = '']) => ({ is: 'input', input: reading.contract.path.get(name) }) as const,
-    ),
-    outside('koa.Next'),
-  ])
-
-/** It is a middleware that answers at one address, and stands in no router. */
-const alone =
-  (method: string): Native =>
-  ({ tracer, args: [path, ...handlers], module, line }) => {
-    const router = Routers.of(tracer).make(style)
-    const route = {
-      method,
-      path: pathIn(path),
-      module,
-      line,
-      handlers: handlersIn(handlers),
-      read: readAlone,
-    }
-    router.add({ is: 'route', route })
-    return routerValue('@koa/router', router)
-  }
-
 const route =
   (method: string): Native =>
   (call) => {
@@ -71,6 +44,26 @@ const route =
       })
     }
     return call.self
+  }
+
+/** `app.use(route.get('/users/:id', (ctx, id) => …))`: one route alone, whose variables its handler is handed. */
+const alone =
+  (method: string): Native =>
+  ({ tracer, args, module, line }) => {
+    const router = Routers.of(tracer).make(style)
+    const path = pathIn(args[0])
+    const names = [...path.matchAll(/:(\w+)/g)].map(([, name]) => name!)
+    const given = ({ contract }: Reading): Value[] =>
+      names.map((name) => ({ is: 'input', input: contract.path.get(name) }))
+    const follow = (reading: Reading) =>
+      followHandlers(reading, (isLast) => [
+        outside(context),
+        ...(isLast ? given(reading) : []),
+        outside('koa.Next'),
+      ])
+    const route = { method, path, module, line, handlers: handlersIn(args.slice(1)), read: follow }
+    router.add({ is: 'route', route })
+    return routerValue('@koa/router', router)
   }
 
 const use: Native = (call) => {
@@ -113,13 +106,7 @@ const part =
     input: contract[name],
   })
 
-const eachMethod = (add: (method: string) => Native): Record<string, Native> => ({
-  ...Object.fromEntries(
-    'get post put patch delete head options'.split(' ').map((name) => [name, add(name.toUpperCase())]),
-  ),
-  del: add('DELETE'),
-  all: add('*'),
-})
+const verbs = 'get post put patch delete head options'.split(' ')
 
 const inFolders = egg(style, route)
 
@@ -128,7 +115,7 @@ const routers = ['koa.Application', described, '@koa/router', 'koa-router', '@ko
 
 export const koa: Framework = {
   style,
-  uses: /['"](?:koa|@koa\/router|koa-router|koa-joi-router|koa-route|egg|@eggjs\/[\w-]+|@midwayjs\/[\w-]+)['"]|\bapp\.controller\.|\bcontroller\b[^{}\n]*\}\s*=\s*app\b/,
+  uses: /['"](?:koa|@koa\/router|koa-router|koa-joi-router|egg|@eggjs\/[\w-]+|@midwayjs\/[\w-]+)['"]|\bapp\.controller\.|\bcontroller\b[^{}\n]*\}\s*=\s*app\b/,
   readAll: (tracer, modules) => {
     readEgg(tracer, modules)
     readDecorated(style, true)(tracer, modules)
@@ -155,9 +142,15 @@ export const koa: Framework = {
       }
       return call.self
     },
-    ...methodsOf(['koa-route'], eachMethod(alone)),
     // One handler of several: they stand in their order.
     'koa-compose': ({ args }) => args[0],
+    ...methodsOf(['koa-route'], {
+      ...Object.fromEntries(verbs.map((name) => [name, alone(name.toUpperCase())])),
+      del: alone('DELETE'),
+      all: alone('*'),
+    }),
+    // They give an application more to say, and hand it back.
+    ...each('koa-qs koa-websocket', ({ args }: Call) => args[0]),
     // `mount('/admin', app)`
     'koa-mount': ({ tracer, args }) => {
       const outer = Routers.of(tracer).make(style)
@@ -168,7 +161,9 @@ export const koa: Framework = {
       return routerValue('@koa/router', outer)
     },
     ...methodsOf(routers, {
-      ...eachMethod(route),
+      ...Object.fromEntries(verbs.map((name) => [name, route(name.toUpperCase())])),
+      del: route('DELETE'),
+      all: route('*'),
       // `router.register('/users', ['get', 'post'], answer)`
       register: (call) => {
         const [path = unknown, methods, ...handlers] = call.args

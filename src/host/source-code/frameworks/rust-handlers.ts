@@ -9,6 +9,7 @@ import {
   type Module,
   oneOf,
   outside,
+  plainTextOf,
   type Typed,
   unknown,
   type Value,
@@ -64,6 +65,13 @@ export const heldIn = (type: Type | undefined): Type | undefined =>
 
 export const shortName = (type: Type | undefined): string =>
   type?.is === 'named' ? type.name.split('::').at(-1)! : ''
+
+/** `Method::GET`, `MethodFilter::PUT`, and one of the program's own: `Method::from_bytes(b"QUERY")` */
+export function methodIn(value: Value | undefined): string {
+  const one = oneOf(value)
+  const name = one.is === 'outside' ? one.path.split('.').at(-1)! : (plainTextOf(one) ?? '')
+  return /^[A-Z]+$/i.test(name) ? name.toUpperCase() : '*'
+}
 
 export type Extract = (reading: Reading, parameter: Parameter, module: Module) => void
 
@@ -308,6 +316,9 @@ const json: Native = ({ args }) => replyOf({ value: args[0] ?? unknown, mediaTyp
 
 export const rustReplies: Knowledge = {
   calls: {
+    ...methodsOf(['http.Method', 'axum.http.Method', 'actix_web.http.Method'], {
+      ...each('from_bytes from_str', (({ args }) => args[0] ?? unknown) as Native),
+    }),
     ...rustSessions,
     Err: error,
     ...each('any.ok_or any.ok_or_else any.map_err', orError),

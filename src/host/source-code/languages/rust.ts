@@ -95,11 +95,19 @@ function markOf(node: Syntax): Mark[] {
   const name = path?.text ?? ''
   const value = inner?.get('value')
   const args = value ? [{ value: expression(value) }] : argumentsIn(inner?.get('arguments'))
-  return [{ name: name.split('::').at(-1)!, args, line: node.line }]
+  return [{ name: name.split('::').at(-1)!, args: args.map(codeInText), line: node.line }]
+}
+
+/** `#[get(path = "crate::ROUTES.users", wrap = "signed_in()")]`: a macro reads these texts as code. */
+function codeInText(one: Argument): Argument {
+  const code = /^(?:path|wrap)$/.test(one.name ?? '') && one.value.is === 'text' ? one.value.value : ''
+  if (!/^&?[a-z_]\w*(?:::|[.(]|$)/i.test(code)) return one
+  const [read] = argumentsIn({ text: `(${code})` })
+  return read ? { ...one, value: read.value } : one
 }
 
 /** What stands between the brackets of a macro is text to the grammar: read as what it looks like, it is a call's. */
-function argumentsIn(node: Syntax | undefined): Argument[] {
+function argumentsIn(node: Pick<Syntax, 'text'> | undefined): Argument[] {
   // Words such as `default` are no parts there.
   if (!node || /^.\s*.$/.test(node.text)) return []
   // `mount! { "/users" => users() }`
@@ -232,16 +240,8 @@ function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] 
           is: 'ways',
           ways: (node.get('body')?.children ?? []).map((arm) => {
             const value = arm.get('value')
-            const matched = arm.get('pattern')?.children[0]
-            const choices = matched?.type === 'or_pattern' ? matched.children : matched ? [matched] : []
-            const isPlain =
-              choices.length > 0 && choices.every(({ type }) => /^scoped_identifier$|literal$/.test(type))
             return {
-              when: isPlain
-                ? isOneOf(expression(node.get('value')), choices.map(expression))
-                : choices.length > 0
-                  ? nothing
-                  : undefined,
+              when: testOf(node.get('value'), arm.get('pattern')),
               body: value?.type === 'block' ? block(value) : value ? statement(value) : [],
             }
           }),
@@ -502,23 +502,25 @@ function expression(node: Syntax | undefined): Expression {
     }
     case 'match_expression': {
       const matched = expression(node.get('value'))
-      return {
-        is: 'choice',
-        of: (node.get('body')?.children ?? []).map((arm): Expression => {
-          const value = arm.get('value')
-          const named = arm.get('pattern')?.children[0]
-          const inner: Statement[] =
-            value?.type === 'block'
-              ? body(value, 'give')
-              : value?.type === 'return_expression'
-                ? statement(value)
-                : [{ is: 'give', value: expression(value) }]
-          // `Ok(user) => …`: what was matched goes on under that name.
-          return named?.type === 'tuple_struct_pattern' && !/^Err\b/.test(named.text)
-            ? { is: 'block', body: [{ is: 'let', to: pattern(named), value: matched }, ...inner] }
-            : { is: 'block', body: inner }
-        }),
-      }
+      return (node.get('body')?.children ?? []).reduceRight<Expression>((others, arm) => {
+        const value = arm.get('value')
+        const named = arm.get('pattern')?.children[0]
+        const inner: Statement[] =
+          value?.type === 'block'
+            ? body(value, 'give')
+            : value?.type === 'return_expression'
+              ? statement(value)
+              : [{ is: 'give', value: expression(value) }]
+        // `Ok(user) => …`: what was matched goes on under that name.
+        const isNamed = named?.type === 'tuple_struct_pattern' && !/^Err\b/.test(named.text)
+        const start: Statement[] = isNamed ? [{ is: 'let', to: pattern(named), value: matched }] : []
+        const own: Expression = { is: 'block', body: [...start, ...inner] }
+        const when = testOf(node.get('value'), arm.get('pattern'))
+        if (others === nothing) return own
+        return when && when !== nothing
+          ? { is: 'choice', when, of: [own, others] }
+          : { is: 'choice', of: [own, ...(others.is === 'choice' && !others.when ? others.of : [others])] }
+      }, nothing)
     }
     case 'block':
       return { is: 'block', body: body(node, 'give') }
@@ -548,6 +550,29 @@ function expression(node: Syntax | undefined): Expression {
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }
+}
+
+/** Whether an arm of `match` is meant; `nothing` where only the running program knows. */
+function testOf(matched: Syntax | undefined, arm: Syntax | undefined): Expression | undefined {
+  if (arm?.get('condition')) return nothing
+  const pattern = arm?.children[0]
+  return matched && pattern && isOfPattern(matched, pattern)
+}
+
+function isOfPattern(matched: Syntax, pattern: Syntax): Expression {
+  if (pattern.type === 'boolean_literal') {
+    const of = expression(matched)
+    return pattern.text === 'true' ? of : { is: 'not', of }
+  }
+  // `match (first.is_empty(), second.is_empty()) { (true, false) => … }`
+  if (pattern.type === 'tuple_pattern' && matched.type === 'tuple_expression') {
+    const of = pattern.children.map((one, at) => isOfPattern(matched.children[at] ?? matched, one))
+    return of.length === matched.children.length ? { is: 'choice', holds: 'all', of } : nothing
+  }
+  const choices = pattern.type === 'or_pattern' ? pattern.children : [pattern]
+  return choices.every(({ type }) => /^scoped_identifier$|literal$/.test(type))
+    ? isOneOf(expression(matched), choices.map(expression))
+    : nothing
 }
 
 /** `name[1..]`, `name[1..name.len() - 1]` */

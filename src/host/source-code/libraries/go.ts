@@ -16,6 +16,7 @@ import {
   sure,
   text,
   textOf,
+  texts,
   unknown,
   type Value,
 } from '../program/values'
@@ -106,6 +107,8 @@ const splitAt: Native = ({ args: [value, at, most] }) => {
 
 /** Types what came with the request like the variable that it is put into. */
 export function readInto(from: Extract<Value, { is: 'input' }>, into: Value): void {
+  // JSON in a field of a form is a text there.
+  if (from.input.schema === texts) return
   const one = oneOf(into)
   const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
   const isAnything = typed?.type.is === 'map' && isVague(typed.type.of)

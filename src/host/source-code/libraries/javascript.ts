@@ -218,6 +218,11 @@ export const scriptLibrary: Knowledge = {
       // `JSON.parse(await request.text())`
       const isBody = written?.is === 'input' && written.input === contract.body
       if (isBody && contract.bodyTypes.delete('text/plain')) contract.bodyAs('application/json')
+      // JSON in a field is a text there.
+      if (written?.is === 'input' && written.input.isPart) {
+        written.input.becomes({ type: 'string' })
+        return unknown
+      }
       return isKnown(written) ? written : unknown
     },
     'Date.now': () => shaped({ type: 'integer' }),

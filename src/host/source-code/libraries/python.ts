@@ -56,7 +56,7 @@ export function choicesIn(value: Value | undefined): JsonObject {
 }
 
 /** A field of a serializer: of Marshmallow or of the REST framework of Django. */
-const field =
+export const field =
   (schema: JsonObject, isNeeded: boolean): Native =>
   ({ named, args }) => {
     const needed = named.get('required')
@@ -183,7 +183,12 @@ export const modelSerializer: Derived = (type, own, tracer) => {
       // `owner_id`: the number of what `owner` leads to can only be read.
       const other = name.endsWith('_id') ? all[name.slice(0, -3)] : undefined
       // `name = auto_field(required=True)` leaves the rest to the model.
-      const own = isEmpty(declared[name]) ? undefined : declared[name]
+      const { readOnly: isRead, ...rest } = recordOf(declared[name])
+      const own = isEmpty(rest)
+        ? isRead && all[name]
+          ? { ...recordOf(all[name]), readOnly: true }
+          : undefined
+        : declared[name]
       const schema = recordOf(
         own ?? all[name] ?? (other && { ...recordOf(other), readOnly: true }) ?? declared[name],
       )

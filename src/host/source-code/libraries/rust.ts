@@ -1,7 +1,7 @@
 import { named } from '../code'
-import { becomes, reduced } from '../program/builtins'
+import { becomes, changedText, reduced } from '../program/builtins'
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
-import { list, object, outside, shaped, text, textOf, unknown } from '../program/values'
+import { decided, list, object, outside, plainTextOf, shaped, text, textOf, unknown } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
 import { asks, beginsWith } from './text-questions'
 
@@ -12,6 +12,12 @@ const holders = [
     return [`${home}.Mutex`, `${home}.RwLock`]
   }),
 ]
+
+/** `"//users".trim_start_matches('/')` takes away as many as there are. */
+const withoutStart = (whole: string, part: string): string =>
+  part && whole.startsWith(part) ? withoutStart(whole.slice(part.length), part) : whole
+const withoutEnd = (whole: string, part: string): string =>
+  part && whole.endsWith(part) ? withoutEnd(whole.slice(0, -part.length), part) : whole
 
 export const rustLibrary: Knowledge = {
   calls: {
@@ -50,6 +56,15 @@ export const rustLibrary: Knowledge = {
       starts_with: beginsWith,
       ends_with: asks((whole, part) => whole.endsWith(part)),
       contains: asks((whole, part) => whole.includes(part)),
+      // One that is empty now may be filled later, in ways that nobody follows.
+      is_empty: ({ self }) => (plainTextOf(self) ? decided(false) : shaped(boolean)),
+      trim_start_matches: changedText((one, part = '') => withoutStart(one, part)),
+      trim_end_matches: changedText((one, part = '') => withoutEnd(one, part)),
+      trim_matches: changedText((one, part = '') => withoutEnd(withoutStart(one, part), part)),
+      strip_prefix: changedText((one, part = '') => (one.startsWith(part) ? one.slice(part.length) : one)),
+      strip_suffix: changedText((one, part = '') =>
+        part && one.endsWith(part) ? one.slice(0, -part.length) : one,
+      ),
     }),
     'any.to_string': ({ self }) => (/^(?:text|input)$/.test(self?.is ?? '') ? self : shaped(string)),
     // `sqlx::query_as!(User, "…").fetch_all(…)` gives users.

@@ -189,7 +189,7 @@ function trimmedStart(text: string, signs = ' \t\r\n'): string {
   return at < 0 ? '' : [...text].slice(at).join('')
 }
 
-function changedText(change: (text: string, ...args: (string | undefined)[]) => string): Native {
+export function changedText(change: (text: string, ...args: (string | undefined)[]) => string): Native {
   return ({ self, args }) => {
     const one = textOf(self)
     if (one === undefined) return self ?? unknown
@@ -320,10 +320,15 @@ export const builtins: Knowledge = {
       }),
       ...each('items entries', ({ self }) => {
         const one = oneOf(self)
-        return one.is === 'input'
-          ? list([list([unknown, { is: 'input', input: one.input.any }])], true)
-          : unknown
+        if (one.is !== 'input') return unknown
+        one.input.isMap = true
+        return list([list([unknown, { is: 'input', input: one.input.any }])], true)
       }),
+      keys: ({ self }) => {
+        const one = oneOf(self)
+        if (one.is === 'input') one.input.isMap = true
+        return list([shaped({ type: 'string' })], true)
+      },
       ...each('getAll getlist', ({ self, args }) => {
         const one = oneOf(self)
         const name = textOf(args[0])

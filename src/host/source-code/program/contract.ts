@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../base/record'
 import type { GapCode } from '../../../codescan/model/gaps'
+import type { Field } from '../code'
 import { Input, sure, type Typed, texts, type Value } from './values'
 
 export interface Reply {
@@ -64,6 +65,9 @@ export class Contract {
 
   /** Somebody stands before the whole program who sends some people away. */
   isWatched = false
+
+  /** Fields of types without which people are sent away. */
+  readonly needed = new Map<readonly Field[], Set<string>>()
 
   /** Whoever sends something has to send all that its type has. */
   needsWhole = false
@@ -217,6 +221,14 @@ export class Contract {
       this.replies.push(...[this.status, ...this.#others].map((status) => ({ status })))
     this.status = undefined
     this.#others = []
+  }
+
+  /** The statuses of all replies from this one on. One that was set before is a reply as soon as there is another. */
+  repliesFrom(first: number, before: string | undefined): string[] {
+    const said = this.replies.slice(first).map(({ status }) => status)
+    if (said.length === 0 && this.status === before) return []
+    const all = this.status === undefined ? said : [...said, this.status]
+    return before !== undefined && all.length > 1 ? all.slice(1) : all
   }
 
   reply(reply: Partial<Reply> = {}): void {

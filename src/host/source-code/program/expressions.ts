@@ -125,13 +125,14 @@ export class Expressions {
         // `req.cookies[settings.session.name]`: nobody has sent that who comes without one.
         const isLacking = owner.is === 'input' && at.is === 'outside' && owner.input.lacks?.test(at.path)
         if (isLacking) return { is: 'input', input: owner.input.get(at.path) }
-        // `for name in body: body[name]`: what the loop went through were names.
-        if (owner.is === 'input' && at.is === 'input' && at.input === owner.input.item) {
-          owner.input.item = undefined
-          owner.input.schema ??= { type: 'object' }
-          return unknown
+        if (owner.is === 'input') {
+          // `for name in body: body[name]`: what the loop went through were names.
+          const isNamed = at.is === 'input' && at.input === owner.input.item
+          if (isNamed) owner.input.item = undefined
+          // `body[str(user.id)]`
+          if (isNamed || (at.is === 'shaped' && at.schema.type === 'string')) owner.input.isMap = true
+          return { is: 'input', input: owner.input.any }
         }
-        if (owner.is === 'input') return { is: 'input', input: owner.input.any }
         return unknown
       }
       case 'call':
@@ -206,7 +207,7 @@ export class Expressions {
           return decided((left === right) !== Boolean(one.not))
         else if (isOther) return decided(Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
-        else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope))) {
+        else if (!parts.every((part, index) => isWritten(sides[index]!) && this.isSettled(part, scope))) {
           const isFixed = parts.every(
             (part, index) =>
               sides[index]!.is === 'text' &&
@@ -355,15 +356,15 @@ export class Expressions {
     return first.is === 'text' && first.isSure ? first : value
   }
 
-  /** A text that was left out has nothing in it. */
+  /** A text that was left out has nothing in it, and a number is none. */
   #filled(one: Expression, scope: Scope): Value {
     const value = this.evaluate(one, scope)
-    const isText =
-      value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'string'
-    return isText && this.#isLeftOut(one, scope) ? text('') : value
+    const type = value.is === 'instance' && value.typed.type.is === 'named' ? value.typed.type.name : ''
+    const usual = type === 'string' ? text('') : /^u?int\d*$/.test(type) ? constant(0) : undefined
+    return usual && this.#isLeftOut(one, scope) ? usual : value
   }
 
-  /** In Go, a text that a struct was made without is empty, unless somebody may have put something there. */
+  /** In Go, what a struct was made without is empty, unless somebody may have put something there. */
   #isLeftOut(one: Expression, scope: Scope): boolean {
     if (scope.module.language !== 'go' || one.is !== 'member') return false
     const owner = this.evaluate(one.of, scope)
@@ -610,6 +611,9 @@ const namedIn = ({ fields, bases = [] }: { fields: readonly Field[]; bases?: rea
     : bases.flatMap((one) => (one.is === 'named' ? one.name.split('.').at(-1)! : []))
 
 const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
+
+const isWritten = (value: Value): boolean =>
+  value.is === 'text' || (value.is === 'constant' && typeof value.value === 'number')
 
 const isEmptyHolder = (value: Value) => /^(?:object|list)$/.test(value.is) && sizeOf(value) === 0
 

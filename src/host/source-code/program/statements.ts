@@ -10,6 +10,7 @@ import {
 } from '../code'
 import { entriesOf } from './builtins'
 import type { Following, Frame } from './following'
+import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import {
   allOf,
@@ -130,11 +131,19 @@ export class Statements {
         // What else there is may be passed over, too, if something before it may be taken.
         const doubt = holds && !isOpen ? 0 : 1
         isOpen ||= !holds
+        const { contract } = this.tracer
+        const isAsked = when && scope.module.language === 'go' && this.tracer.isCertain
+        const [before, status] = [contract.replies.length, contract.status]
         this.doubts += doubt
         this.#ownDoubts += doubt
         const ends = this.execute(body, inner, frame)
         this.doubts -= doubt
         this.#ownDoubts -= doubt
+        if (isAsked && ends) {
+          const isRefused = isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1))
+          if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
+          frame.isSplit ||= !isRefused && !asksForError(when)
+        }
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -144,6 +153,16 @@ export class Statements {
     } finally {
       keepNames(scope, taken, isAny)
     }
+  }
+
+  /** `if order.Name == "" { w.WriteHeader(400); return }` */
+  #need({ of, name }: Extract<Expression, { is: 'member' }>, scope: Scope): void {
+    const owner = oneOf(this.tracer.evaluate(of, scope))
+    const typed = owner.is === 'object' ? owner.type : owner.is === 'instance' ? owner.typed : undefined
+    const meaning = typed && this.tracer.meanings.of(typed)
+    const fields = meaning && fieldsIn(meaning)
+    const { needed } = this.tracer.contract
+    if (fields) needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
   }
 
   /** Whether a test holds; undefined when only the running program knows. */
@@ -471,4 +490,32 @@ function innerType(code: TypeCode, { types, language }: Module): TypeCode {
   const isOther = (name: string) => (types.get(name)?.code.line ?? code.line) !== code.line
   const name = uniqueName(code.name, isOther, '')
   return name === code.name ? code : { ...code, name }
+}
+
+/** Errors alone were answered, or given back. */
+const isRefusal = (statuses: readonly string[], returned: Value | undefined): boolean => {
+  if (statuses.length > 0) return statuses.every((status) => status.startsWith('4'))
+  const last = returned?.is === 'list' ? returned.items.at(-1) : returned
+  // `return fiber.NewError(400, "who?")`
+  if (last?.is === 'outside') return /error/i.test(last.path)
+  if (last?.is === 'object') return !last.type && last.members.has('status')
+  return last?.is === 'shaped' && last.schema.type === 'string'
+}
+
+/** `if err != nil` */
+const asksForError = (test: Expression): boolean =>
+  test.is === 'same' && test.not === true && test.left.is === 'name' && /^err/i.test(test.left.name)
+
+/** What a test finds empty: `order.Name == "" || len(order.Items) == 0`. */
+function missedIn(test: Expression): Extract<Expression, { is: 'member' }>[] {
+  if (test.is === 'choice' && test.holds === 'any') return test.of.flatMap(missedIn)
+  if (test.is !== 'same' || test.not) return []
+  const { left, right } = test
+  const isNothing = (right.is === 'text' && !right.value) || (right.is === 'constant' && !right.value)
+  const isAround =
+    left.is === 'call' &&
+    ((left.to.is === 'name' && left.to.name === 'len') ||
+      (left.to.is === 'member' && left.to.name === 'TrimSpace'))
+  const inner = isAround ? left.args[0]?.value : left
+  return isNothing && inner?.is === 'member' ? [inner] : []
 }

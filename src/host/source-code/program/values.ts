@@ -49,6 +49,8 @@ export class Input {
   schema: JsonObject | undefined
   typed: Typed | undefined
   required: boolean | undefined
+  /** Its items have names that only the running program knows. */
+  isMap = false
   /** Handed on as a whole to where we can't follow. */
   isPassedOn = false
   /** All of its members are known, wherever it goes. */

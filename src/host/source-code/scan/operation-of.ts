@@ -158,7 +158,9 @@ function bodyOf(
   note: Note,
 ): ScanOperation['requestBody'] {
   if (contract.bodyTypes.size === 0) return undefined
-  const schema = schemas.ofInput(contract.body)
+  const { body, needed } = contract
+  const said = schemas.ofInput(body)
+  const schema = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said
   // Code that looks at the requests of all methods says nothing of those that have no body.
   if (!isUsual && isEmpty(schema)) return undefined
   note('body-schema-unknown', holdsUnknown(schema, schemas) || saysOnlyObject(schemas.resolved(schema)))

@@ -2,8 +2,9 @@ import { canonicalJson } from '../../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import type { Field, Type, TypeCode } from '../code'
+import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
-import type { Meaning } from '../program/meanings'
+import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
 import type { Input } from '../program/values'
@@ -115,6 +116,27 @@ export class Schemas {
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
     this.components.set(key, schema)
     return { $ref: componentPrefix + key }
+  }
+
+  /** The same for a request, where people are sent away who leave out some fields of a type. */
+  asking(schema: JsonObject, typed: Typed, needed: Contract['needed']): JsonObject {
+    const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
+    const rules = typeRules[typed.module.language]
+    const names = fields.flatMap((field) => {
+      const isNeeded = needed.get(fields)?.has(field.name)
+      return (isNeeded && rules.property(field, { ...emptyOwner, fields: [...fields] })?.name) || []
+    })
+    const whole = this.resolved(schema)
+    if (!isRecord(whole.properties) || names.length === 0) return schema
+    const required = new Set([...askedIn(whole), ...names])
+    const { properties, description } = whole
+    const own = {
+      type: 'object',
+      ...(description !== undefined && { description }),
+      properties,
+      required: Object.keys(properties).filter((name) => required.has(name)),
+    }
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Input`, own) : own
   }
 
   /** The schema itself where there is a reference to a component. */
@@ -412,7 +434,9 @@ export class Schemas {
       }
     }
     if (input.schema) return { ...input.schema }
-    return input.item ? { type: 'array', items: this.ofInput(input.item, depth + 1) } : {}
+    if (!input.item) return input.isMap ? mapOf({}) : {}
+    const item = this.ofInput(input.item, depth + 1)
+    return input.isMap ? mapOf(item) : { type: 'array', items: item }
   }
 }
 
