@@ -14,6 +14,7 @@ test.each([
   ['GET {{host}}/api/users', 'unknown host api/users'],
   ['POST /api/users HTTP/1.1', 'nothing api/users'],
   ['get("/api/users/" + id)', 'nothing api/users/{}'],
+  ["http.get('../shop-api/cars/' + id)", 'nothing shop-api/cars/{}'],
   ['curl $BASE/users/7', 'nothing BASE users/{}'],
   ['get(BASE_URL + "/users")', 'nothing BASE_URL users'],
   ['"baseUrl": "http://127.0.0.1:8080/shop"', 'baseUrl: server shop'],
@@ -22,6 +23,6 @@ test.each([
 ])('%s', (text, address) => expect(read(text)).toEqual([address]))
 
 test('what only looks like an address is none', () => {
-  const text = `import a from '../model/users'; see https://pages.others.org/docs/users <b>/</b> src/a/b a / b / c`
+  const text = `import a from '../model/users'; require('../model/users'); see https://pages.others.org/docs/users <b>/</b> src/a/b a / b / c`
   expect(read(text)).toEqual([])
 })

@@ -26,6 +26,9 @@ const based = /(\w+)(?:\s*\+\s*["'`]|\s*\}+|(?<=\$\w+))$/
 /** `"base": "http://…`, `BASE=/api`, `const base: string = '/api` */
 const named = /(\w+)["'\]]?(?:\s*:\s*\w+)?\s*(?::?=|:)\s*[$@]?["'`]?$/
 
+/** `http.get('../shop-api/cars')`, `url = '../…'`: a page asks beside itself. Files are brought in by such texts, too. */
+const beside = /(?:\.(?:get|post|put|patch|delete|ajax)\(|\bfetch\(|\burl\s*[:=])\s*["'`]\.\.$/
+
 /** Texts that look like addresses, wherever they stand in a file. */
 export function* addressesIn(text: string, isTest = false): Generator<Address> {
   for (const { 0: run, index } of text.matchAll(runs)) {
@@ -62,7 +65,7 @@ function startOf(text: string, at: number, run: string): Start | undefined {
     const name = named.exec(start)?.[1]
     return { path: run, after: 'nothing', ...(name && { name }) }
   }
-  if (method.test(start)) return { path: run, after: 'nothing' }
+  if (method.test(start) || beside.test(start)) return { path: run, after: 'nothing' }
   if (/\w:\d{2,5}$/.test(start)) return { path: run, after: 'server' }
   return before === '}' ? { path: run, after: 'unknown' } : undefined
 }

@@ -1,5 +1,5 @@
 import type { FunctionCode } from '../code'
-import { type Call, methodsOf, type Native } from '../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
   isKnown,
@@ -45,20 +45,24 @@ const addRoute = (
 ) => router.add({ is: 'route', route: { method, path, module, line, handlers: [...guards, handler], read } })
 
 /** `#[get("/users")]` makes a service of the function below it; `service((list, show))` takes several. */
-function addMarked(router: Router, one: Value): void {
-  if (one.is === 'list') for (const item of one.items) addMarked(router, item)
+function addMarked(tracer: Tracing, router: Router, one: Value): void {
+  if (one.is === 'list') for (const item of one.items) addMarked(tracer, router, item)
   if (one.is !== 'function') return
   for (const mark of one.code.marks) {
     const methods = verbs.includes(mark.name) ? [mark.name] : mark.name === 'route' ? methodsIn(one.code) : []
-    const path = mark.args[0]?.value
+    const path = mark.args[0] && tracer.evaluate(mark.args[0].value, one.scope)
+    const guards = mark.args.flatMap(({ name, value }) =>
+      name === 'wrap' ? [tracer.evaluate(value, one.scope)] : [],
+    )
     for (const method of methods) {
       addRoute(
         router,
         method.toUpperCase(),
-        path?.is === 'text' ? path.value : '',
+        path ? pathIn(path) : '',
         one,
         one.scope.module,
         one.code.line,
+        guards,
       )
     }
   }
@@ -90,7 +94,7 @@ const service: Native = (call) => {
       router.add({ is: 'router', path: '', router: one.data })
       for (const other of one.args ?? [])
         router.add({ is: 'router', path: pathIn(other), router: one.data, isPlaced: true })
-    } else addMarked(router, one)
+    } else addMarked(call.tracer, router, one)
   }
   return call.self
 }

@@ -1,6 +1,5 @@
-import { projectAround, projectsIn } from '../program/links/csharp'
+import { projectAround, projectsWith } from '../program/links/csharp'
 import type { Native, Tracing } from '../program/natives'
-import type { Program } from '../program/program'
 import { type Module, oneOf, plainTextOf, type Value } from '../program/values'
 
 // `app.UsePathBase("/shop")`: a program answers below that path, too, and mostly whoever calls it finds it only there.
@@ -26,14 +25,8 @@ const textIn = (value: Value | undefined): string | undefined => {
 export const usePathBase: Native = ({ tracer, args, self }) => {
   const started = tracer.found.get('started') as Module | undefined
   const start = textIn(args[0])?.replace(/\/+$/, '')
-  if (started && start) placesOf(tracer).push({ start, folders: builtWith(tracer.program, started) })
+  if (started && start) placesOf(tracer).push({ start, folders: projectsWith(tracer.program, started.path) })
   return self
-}
-
-function builtWith(program: Program, module: Module): ReadonlySet<string> {
-  const found = new Set([projectAround(program, module.path)])
-  for (const one of found) for (const needed of projectsIn(program).get(one) ?? []) found.add(needed)
-  return found
 }
 
 /** Where the program stands that a file is built into: its own place says more than that of another one. */

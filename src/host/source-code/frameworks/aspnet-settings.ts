@@ -1,6 +1,7 @@
 import { load } from 'js-yaml'
 import { isRecord, recordOf } from '../../../base/record'
 import type { TypeCode } from '../code'
+import { projectAround, projectsWith } from '../program/links/csharp'
 import { sharedFolders } from '../program/links/paths'
 import {
   type Call,
@@ -38,7 +39,12 @@ function tryJson(source: string): unknown {
 /** Each program has settings of its own; those beside the one that is being started hold. */
 export function settingNamed({ program, found: known }: Tracing, name: string): string | undefined {
   const started = (known.get('started') as Module | undefined)?.path ?? ''
-  const files = [...program.settings.keys()].filter((path) => file.test(path))
+  const all = [...program.settings.keys()].filter((path) => file.test(path))
+  const own = projectAround(program, started)
+  const isOwn = (path: string) => own !== '' && projectAround(program, path) === own
+  // What a program with settings of its own leaves out may be said by what it is built of, and by no other program.
+  const parts = all.some(isOwn) ? projectsWith(program, started) : undefined
+  const files = parts ? all.filter((path) => parts.has(projectAround(program, path))) : all
   const nearest = files.sort((one, other) => sharedFolders(other, started) - sharedFolders(one, started))
   for (const path of nearest) {
     let found = tryJson(program.settings.get(path)!)

@@ -133,6 +133,20 @@ const addTyped =
     return call.self
   }
 
+/** `Server::axum().get("/users", list).freeze()` */
+const described = 'oasgen.Server'
+const addAnswer =
+  (method: string): Native =>
+  (call) => {
+    const { args, module, line } = call
+    const handlers = [args[1] ?? unknown]
+    routerOf(call).add({
+      is: 'route',
+      route: { method, path: pathIn(args[0]), module, line, handlers, read },
+    })
+    return call.self
+  }
+
 const resource = 'axum.Resource'
 /** `Resource::named("users").index(list).show(one)`: the address of one thing names its variable after all of them. */
 const addResource =
@@ -216,6 +230,12 @@ export const axum: Framework = {
           (self, method) => answers(method)({ ...call, self, args: call.args.slice(1) }) ?? self,
           call.self,
         ),
+    }),
+    'oasgen.Server.axum': ({ tracer }) => routerValue(described, Routers.of(tracer).make(style, true)),
+    ...methodsOf([described], {
+      ...Object.fromEntries(verbs.map((name) => [name, addAnswer(name.toUpperCase())])),
+      ...each('freeze route_json_spec route_yaml_spec swagger_ui', ({ self }: Call) => self),
+      into_router: (call) => routerValue(router, routerOf(call)),
     }),
     'axum_extra.routing.Resource.named': ({ tracer, args }) =>
       outside(resource, { data: { name: pathIn(args[0]), router: Routers.of(tracer).make(style) } }),

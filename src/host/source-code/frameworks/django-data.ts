@@ -88,6 +88,8 @@ function ownKey(
 /** `PrimaryKeyRelatedField(queryset=User.objects.all())` takes what finds one of those. */
 const related: Native = (call) => {
   const { tracer, named } = call
+  // One that is only read is the key of the model itself.
+  if (!named.has('queryset')) return field({}, true)(call)
   const [thing] = itemsOf(named.get('queryset'))
   const meaning = thing?.is === 'instance' ? tracer.meanings.of(thing.typed) : undefined
   const key = (meaning?.is === 'defined' && ownKey(tracer, meaning)) || integer

@@ -5,12 +5,16 @@ import { binary, each } from '../types/basics'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
 import { mounts } from './go-served'
-import { segments } from './path-styles'
+import { type PathStyle, segments } from './path-styles'
 import { type Reading, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
-const style = segments(true)
+/** `router.Group(".")` stands where the one around it does. */
+const style: PathStyle = {
+  ...segments(true),
+  forms: (path) => segments(true).forms(path.replace(/\/\.(?=\/|$)/g, '') || '/'),
+}
 const routers = ['gin.Engine', 'gin.RouterGroup', 'gin.IRouter', 'gin.IRoutes']
 const context = 'gin.Context'
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)

@@ -6,13 +6,14 @@ import { folderOf, foldersAbove, joined } from '../program/links/paths'
 import type { Tracing } from '../program/natives'
 import type { Program } from '../program/program'
 import type { Module } from '../program/values'
+import { joinPaths } from './routes'
 
 // Many programs have their interfaces made from an OpenAPI document when they are built: `class Pets implements PetsApi`
 // gets its addresses from there.
 
 interface Promised {
-  /** What the interface is called that promises it, before `Api`. */
-  owner: string
+  /** What the interface may be called that promises it. */
+  types: readonly string[]
   method: string
   path: string
   /** Where each parameter comes from, by the name that the code has for it. */
@@ -22,6 +23,8 @@ interface Promised {
   scheme: string | undefined
   /** What all addresses of the document begin with. */
   base: string
+  /** The package that the build puts the interfaces into, if it says one for each document. */
+  space: string
 }
 
 /** How a framework writes what the document says. */
@@ -66,8 +69,15 @@ const foldersIn = (script: string): string[] => [
   ...[...script.matchAll(/["']([\w.-]+(?:\/[\w.-]+)+)\/?["']/g)].map(([, folder]) => `${folder}/`),
 ]
 
+/** `<javaPackage>shop.v2</javaPackage>` beside the document */
+function spaceBeside(build: string, said: string): string {
+  const at = build.indexOf(said)
+  const around = build.slice(build.lastIndexOf('<configuration', at), build.indexOf('</configuration', at))
+  return /<(?:javaPackage|apiPackage)>\s*([\w.]+)/.exec(around)?.[1] ?? ''
+}
+
 /** The documents that a build makes code from, with the files that they stand in. */
-function* documentsOf(program: Program): Generator<[string, JsonObject]> {
+function* documentsOf(program: Program): Generator<[file: string, document: JsonObject, space: string]> {
   const read = (path: string) => program.excerpt(path, 1, Number.POSITIVE_INFINITY)
   const known = new Set<string>()
   for (const [build, text] of program.settings) {
@@ -79,7 +89,7 @@ function* documentsOf(program: Program): Generator<[string, JsonObject]> {
         .find((one) => !known.has(one) && read(one))
       if (!path) continue
       known.add(path)
-      yield [path, yamlOf(read(path))]
+      yield [path, yamlOf(read(path)), spaceBeside(text, said)]
     }
   }
 }
@@ -96,8 +106,15 @@ function resolved(program: Program, file: string, part: JsonObject): JsonObject 
     .reduce((one, key) => recordOf(one[key.replaceAll('~1', '/').replaceAll('~0', '~')]), whole)
 }
 
-function* promisedIn(program: Program, file: string, document: JsonObject): Generator<[string, Promised]> {
+function* promisedIn(
+  program: Program,
+  file: string,
+  document: JsonObject,
+  space: string,
+): Generator<[string, Promised]> {
   const server = recordOf((document.servers as unknown[] | undefined)?.[0]).url ?? document.basePath ?? ''
+  // The interfaces themselves stand below that.
+  const root = String(recordOf(document.paths)['x-codegen-contextRoot'] ?? '')
   const base = String(server).replace(/^[^/]*\/\/[^/]*|\/$/g, '')
   for (const [path, item] of Object.entries(recordOf(document.paths))) {
     const whole = resolved(program, file, recordOf(item))
@@ -118,14 +135,20 @@ function* promisedIn(program: Program, file: string, document: JsonObject): Gene
       const schemes = listOf(security).map((one) => Object.keys(recordOf(one))[0])
       const scheme = schemes.includes(undefined) ? undefined : schemes[0]
       const id = operation.operationId ?? `${path}${method}`
-      const owner = String((operation.tags as unknown[] | undefined)?.[0] ?? path.split('/')[1])
-        .split(/[^\p{L}\d]+/u)
-        .map((one) => one.charAt(0).toUpperCase() + one.slice(1))
-        .join('')
-      yield [plain(String(id)), { method: method.toUpperCase(), path, places, base, hasBody, owner, scheme }]
+      const first = path.split('/')[1] ?? ''
+      const owner = typeName(String((operation.tags as unknown[] | undefined)?.[0] ?? first))
+      const types = [`${owner}Api`, `${owner}ApiService`, `${typeName(first)}Resource`]
+      const about = { path: joinPaths(root, path), places, base, hasBody, types, scheme, space }
+      yield [plain(String(id)), { method: method.toUpperCase(), ...about }]
     }
   }
 }
+
+const typeName = (words: string) =>
+  words
+    .split(/[^\p{L}\d]+/u)
+    .map((one) => one.charAt(0).toUpperCase() + one.slice(1))
+    .join('')
 
 const refersTo = (document: JsonObject, reference: string): JsonObject =>
   reference
@@ -133,18 +156,21 @@ const refersTo = (document: JsonObject, reference: string): JsonObject =>
     .split('/')
     .reduce((one, key) => recordOf(one[key]), document)
 
-function promisedOf({ found, program }: Tracing): ReadonlyMap<string, Promised> {
-  const known = found.get('java contracts') as ReadonlyMap<string, Promised> | undefined
+/** By the names of their methods, which several documents may have. */
+function promisedOf({ found, program }: Tracing): ReadonlyMap<string, readonly Promised[]> {
+  const known = found.get('java contracts') as ReadonlyMap<string, readonly Promised[]> | undefined
   if (known) return known
-  const all = new Map([...documentsOf(program)].flatMap(([file, one]) => [...promisedIn(program, file, one)]))
+  const all = new Map<string, Promised[]>()
+  for (const about of documentsOf(program))
+    for (const [name, one] of promisedIn(program, ...about)) all.set(name, [one, ...(all.get(name) ?? [])])
   found.set('java contracts', all)
   return all
 }
 
 /** The files whose types keep such promises: they need name nothing of the framework. */
 export function* keepingContracts(tracer: Tracing): Generator<Module> {
-  for (const owner of new Set([...promisedOf(tracer).values()].map((one) => one.owner)))
-    for (const end of ['Api', 'ApiService']) yield* tracer.program.building('java', owner + end)
+  const names = [...promisedOf(tracer).values()].flat().flatMap(({ types }) => types)
+  for (const name of new Set(names)) yield* tracer.program.building('java', name)
 }
 
 const text = (value: string): Expression => ({ is: 'text', value })
@@ -156,18 +182,29 @@ export function withContract(
   module: Module,
   { verb, place, body, rest }: ContractWords,
 ): { type: TypeCode; base: string } | undefined {
-  const isMade = type.bases.some(
-    (base) =>
-      base.is === 'named' &&
-      /Api(?:Delegate|Service)?$/.test(base.name) &&
-      tracer.meanings.of({ type: base, module }).is === 'foreign',
+  const made = type.bases.flatMap((base) =>
+    base.is === 'named' &&
+    /(?:Api(?:Delegate|Service)?|Resource)$/.test(base.name) &&
+    tracer.meanings.of({ type: base, module }).is === 'foreign'
+      ? [base.name]
+      : [],
   )
-  if (!isMade || type.sort !== 'class') return undefined
+  if (made.length === 0 || type.sort !== 'class') return undefined
   const all = promisedOf(tracer)
+  const { imports } = module.code
+  const spaces = imports.flatMap(({ local, from }) => (made.includes(local) || local === '*' ? [from] : []))
+  const isOfOther = made.every((name) => name.endsWith('Resource'))
+  const meant = (name: string) => {
+    const own = all.get(plain(name)) ?? []
+    return (
+      own.find((one) => one.space && spaces.some((from) => `${from}.`.startsWith(`${one.space}.`))) ??
+      (isOfOther ? undefined : own[0])
+    )
+  }
   const words = [...Object.values(place), body, rest]
   let base: string | undefined
   const methods = type.methods.map((code): FunctionCode => {
-    const promised = all.get(plain(code.name))
+    const promised = meant(code.name)
     if (!promised) return code
     base ??= promised.base
     const first = promised.hasBody && code.parameters.find(({ name }) => !promised.places.has(plain(name)))

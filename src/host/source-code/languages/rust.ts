@@ -95,11 +95,19 @@ function markOf(node: Syntax): Mark[] {
   const name = path?.text ?? ''
   const value = inner?.get('value')
   const args = value ? [{ value: expression(value) }] : argumentsIn(inner?.get('arguments'))
-  return [{ name: name.split('::').at(-1)!, args, line: node.line }]
+  return [{ name: name.split('::').at(-1)!, args: args.map(codeInText), line: node.line }]
+}
+
+/** `#[get(path = "crate::ROUTES.users", wrap = "signed_in()")]`: a macro reads these texts as code. */
+function codeInText(one: Argument): Argument {
+  const code = /^(?:path|wrap)$/.test(one.name ?? '') && one.value.is === 'text' ? one.value.value : ''
+  if (!/^&?[a-z_]\w*(?:::|[.(]|$)/i.test(code)) return one
+  const [read] = argumentsIn({ text: `(${code})` })
+  return read ? { ...one, value: read.value } : one
 }
 
 /** What stands between the brackets of a macro is text to the grammar: read as what it looks like, it is a call's. */
-function argumentsIn(node: Syntax | undefined): Argument[] {
+function argumentsIn(node: Pick<Syntax, 'text'> | undefined): Argument[] {
   // Words such as `default` are no parts there.
   if (!node || /^.\s*.$/.test(node.text)) return []
   // `mount! { "/users" => users() }`

@@ -182,7 +182,12 @@ export const modelSerializer: Derived = (type, own, tracer) => {
       // `owner_id`: the number of what `owner` leads to can only be read.
       const other = name.endsWith('_id') ? all[name.slice(0, -3)] : undefined
       // `name = auto_field(required=True)` leaves the rest to the model.
-      const own = isEmpty(declared[name]) ? undefined : declared[name]
+      const { readOnly: isRead, ...rest } = recordOf(declared[name])
+      const own = isEmpty(rest)
+        ? isRead && all[name]
+          ? { ...recordOf(all[name]), readOnly: true }
+          : undefined
+        : declared[name]
       const schema = recordOf(
         own ?? all[name] ?? (other && { ...recordOf(other), readOnly: true }) ?? declared[name],
       )

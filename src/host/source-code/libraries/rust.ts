@@ -61,6 +61,10 @@ export const rustLibrary: Knowledge = {
       trim_start_matches: changedText((one, part = '') => withoutStart(one, part)),
       trim_end_matches: changedText((one, part = '') => withoutEnd(one, part)),
       trim_matches: changedText((one, part = '') => withoutEnd(withoutStart(one, part), part)),
+      strip_prefix: changedText((one, part = '') => (one.startsWith(part) ? one.slice(part.length) : one)),
+      strip_suffix: changedText((one, part = '') =>
+        part && one.endsWith(part) ? one.slice(0, -part.length) : one,
+      ),
     }),
     'any.to_string': ({ self }) => (/^(?:text|input)$/.test(self?.is ?? '') ? self : shaped(string)),
     // `sqlx::query_as!(User, "…").fetch_all(…)` gives users.

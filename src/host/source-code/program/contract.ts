@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../base/record'
 import type { GapCode } from '../../../codescan/model/gaps'
-import type { TypeCode } from '../code'
+import type { Field } from '../code'
 import { Input, sure, type Typed, texts, type Value } from './values'
 
 export interface Reply {
@@ -67,7 +67,7 @@ export class Contract {
   isWatched = false
 
   /** Fields of types without which people are sent away. */
-  readonly needed = new Map<TypeCode, Set<string>>()
+  readonly needed = new Map<readonly Field[], Set<string>>()
 
   /** Whoever sends something has to send all that its type has. */
   needsWhole = false

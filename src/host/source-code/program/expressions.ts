@@ -207,7 +207,7 @@ export class Expressions {
           return decided((left === right) !== Boolean(one.not))
         else if (isOther) return decided(Boolean(one.not))
         // What a variable holds here may have changed on a way that was not taken.
-        else if (!parts.every((part, index) => sides[index]!.is === 'text' && this.isSettled(part, scope))) {
+        else if (!parts.every((part, index) => isWritten(sides[index]!) && this.isSettled(part, scope))) {
           const isFixed = parts.every(
             (part, index) =>
               sides[index]!.is === 'text' &&
@@ -356,15 +356,15 @@ export class Expressions {
     return first.is === 'text' && first.isSure ? first : value
   }
 
-  /** A text that was left out has nothing in it. */
+  /** A text that was left out has nothing in it, and a number is none. */
   #filled(one: Expression, scope: Scope): Value {
     const value = this.evaluate(one, scope)
-    const isText =
-      value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'string'
-    return isText && this.#isLeftOut(one, scope) ? text('') : value
+    const type = value.is === 'instance' && value.typed.type.is === 'named' ? value.typed.type.name : ''
+    const usual = type === 'string' ? text('') : /^u?int\d*$/.test(type) ? constant(0) : undefined
+    return usual && this.#isLeftOut(one, scope) ? usual : value
   }
 
-  /** In Go, a text that a struct was made without is empty, unless somebody may have put something there. */
+  /** In Go, what a struct was made without is empty, unless somebody may have put something there. */
   #isLeftOut(one: Expression, scope: Scope): boolean {
     if (scope.module.language !== 'go' || one.is !== 'member') return false
     const owner = this.evaluate(one.of, scope)
@@ -611,6 +611,9 @@ const namedIn = ({ fields, bases = [] }: { fields: readonly Field[]; bases?: rea
     : bases.flatMap((one) => (one.is === 'named' ? one.name.split('.').at(-1)! : []))
 
 const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
+
+const isWritten = (value: Value): boolean =>
+  value.is === 'text' || (value.is === 'constant' && typeof value.value === 'number')
 
 const isEmptyHolder = (value: Value) => /^(?:object|list)$/.test(value.is) && sizeOf(value) === 0
 

@@ -1,4 +1,4 @@
-import { named, type Type, type TypeCode } from '../code'
+import { type Field, named, type Type, type TypeCode } from '../code'
 import type { Names } from './names'
 import type { Module, Typed, Value } from './values'
 
@@ -10,6 +10,12 @@ export type Meaning =
   | { is: 'foreign'; name: string; of: Typed[] }
   /** No name, but a form: a list, a union. */
   | { is: 'form'; type: Exclude<Type, { is: 'named' }>; typed: Typed }
+
+/** Those of a type with a name, or of one that is written out where it is used. */
+export const fieldsIn = (meaning: Meaning): readonly Field[] | undefined => {
+  if (meaning.is === 'defined') return meaning.code.fields
+  return meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : undefined
+}
 
 /** An alias that leads to itself ends somewhere. */
 const mostAliases = 20

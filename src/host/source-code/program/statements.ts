@@ -10,6 +10,7 @@ import {
 } from '../code'
 import { entriesOf } from './builtins'
 import type { Following, Frame } from './following'
+import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import {
   allOf,
@@ -138,8 +139,11 @@ export class Statements {
         const ends = this.execute(body, inner, frame)
         this.doubts -= doubt
         this.#ownDoubts -= doubt
-        if (isAsked && ends && isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1)))
-          for (const one of missedIn(when)) this.#need(one, scope)
+        if (isAsked && ends) {
+          const isRefused = isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1))
+          if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
+          frame.isSplit ||= !isRefused && !asksForError(when)
+        }
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -156,9 +160,9 @@ export class Statements {
     const owner = oneOf(this.tracer.evaluate(of, scope))
     const typed = owner.is === 'object' ? owner.type : owner.is === 'instance' ? owner.typed : undefined
     const meaning = typed && this.tracer.meanings.of(typed)
-    if (meaning?.is !== 'defined') return
+    const fields = meaning && fieldsIn(meaning)
     const { needed } = this.tracer.contract
-    needed.set(meaning.code, (needed.get(meaning.code) ?? new Set()).add(name))
+    if (fields) needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
   }
 
   /** Whether a test holds; undefined when only the running program knows. */
@@ -490,8 +494,15 @@ function innerType(code: TypeCode, { types, language }: Module): TypeCode {
 const isRefusal = (statuses: readonly string[], returned: Value | undefined): boolean => {
   if (statuses.length > 0) return statuses.every((status) => status.startsWith('4'))
   const last = returned?.is === 'list' ? returned.items.at(-1) : returned
+  // `return fiber.NewError(400, "who?")`
+  if (last?.is === 'outside') return /error/i.test(last.path)
+  if (last?.is === 'object') return !last.type && last.members.has('status')
   return last?.is === 'shaped' && last.schema.type === 'string'
 }
+
+/** `if err != nil` */
+const asksForError = (test: Expression): boolean =>
+  test.is === 'same' && test.not === true && test.left.is === 'name' && /^err/i.test(test.left.name)
 
 /** What a test finds empty: `order.Name == "" || len(order.Items) == 0`. */
 function missedIn(test: Expression): Extract<Expression, { is: 'member' }>[] {

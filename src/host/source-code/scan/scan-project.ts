@@ -25,6 +25,7 @@ import { type FoundRoute, Routers } from '../frameworks/routes'
 import { asksPeople, codeOf } from '../frameworks/script-handlers'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { docText } from '../languages/reading'
+import { withoutTests } from '../languages/rust-tests'
 import { librariesFor } from '../libraries/libraries'
 import { sessionCookie } from '../libraries/script-sessions'
 import { builtins } from '../program/builtins'
@@ -58,6 +59,7 @@ import {
   tagRest,
   withoutNumbered,
 } from './complete-operations'
+import { withoutHeadTwins } from './head-twins'
 import { importedBeside } from './imported-files'
 import { modulesBeside } from './modules-beside'
 import { firstSentence, operationOf } from './operation-of'
@@ -253,7 +255,7 @@ class Findings {
       this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
     }
     const routes = this.#largestFirst(
-      this.#loaded(this.#withoutTrials(withoutTwins(routers.routes()), trials), importers),
+      this.#loaded(this.#withoutTrials(withoutHeadTwins(withoutTwins(routers.routes())), trials), importers),
     )
     const places = placed(routes, (module) =>
       using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers)).find(Boolean),
@@ -359,9 +361,10 @@ class Findings {
         this.program.building(language, name).some(({ path }) => read.has(path)),
       )
     const lost = [...modules].flatMap((module) => {
-      const { path } = module
+      const { path, language } = module
       if (read.has(path) || this.#leftOut.has(path) || isAside.test(path) || isKept(module)) return []
-      const source = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(comments, blank)
+      const whole = this.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+      const source = (language === 'rust' ? withoutTests(whole) : whole).replace(comments, blank)
       const at = isOfClient.test(source) ? -1 : source.search(addsRoute)
       return at < 0 ? [] : [{ file: path, line: source.slice(0, at).split('\n').length }]
     })

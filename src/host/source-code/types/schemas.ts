@@ -2,8 +2,9 @@ import { canonicalJson } from '../../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import type { Field, Type, TypeCode } from '../code'
+import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
-import type { Meaning } from '../program/meanings'
+import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
 import type { Input } from '../program/values'
@@ -118,25 +119,24 @@ export class Schemas {
   }
 
   /** The same for a request, where people are sent away who leave out some fields of a type. */
-  asking(schema: JsonObject, typed: Typed, needed: ReadonlyMap<TypeCode, ReadonlySet<string>>): JsonObject {
-    const meaning = this.tracer.meanings.of(typed)
-    const fields = meaning.is === 'defined' ? needed.get(meaning.code) : undefined
-    if (meaning.is !== 'defined' || !fields) return schema
-    const { code, module } = meaning
-    const names = code.fields.flatMap((field) => {
-      const name = fields.has(field.name) && typeRules[module.language].property(field, code)?.name
-      return name ? [name] : []
+  asking(schema: JsonObject, typed: Typed, needed: Contract['needed']): JsonObject {
+    const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
+    const rules = typeRules[typed.module.language]
+    const names = fields.flatMap((field) => {
+      const isNeeded = needed.get(fields)?.has(field.name)
+      return (isNeeded && rules.property(field, { ...emptyOwner, fields: [...fields] })?.name) || []
     })
     const whole = this.resolved(schema)
-    const required = new Set([...askedIn(whole), ...names])
     if (!isRecord(whole.properties) || names.length === 0) return schema
+    const required = new Set([...askedIn(whole), ...names])
     const { properties, description } = whole
-    return this.named(`${nameOfSchema(schema)}Input`, {
+    const own = {
       type: 'object',
       ...(description !== undefined && { description }),
       properties,
       required: Object.keys(properties).filter((name) => required.has(name)),
-    })
+    }
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Input`, own) : own
   }
 
   /** The schema itself where there is a reference to a component. */

@@ -44,6 +44,10 @@ function reachOf(program: Program, own: string): ReadonlySet<string> {
   return all
 }
 
+/** The project that a file belongs to, and all that this is built of. */
+export const projectsWith = (program: Program, path: string): ReadonlySet<string> =>
+  reachOf(program, projectAround(program, path))
+
 /** Whether code can name what stands in another file; a project that names no other may have that said elsewhere. */
 export function isInReach(program: Program, from: string, path: string): boolean {
   const [own, other] = [projectAround(program, from), projectAround(program, path)]
