@@ -1,10 +1,12 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
 import { type Outside, outside, pathIn, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
-import type { Action } from './laravel-routes'
 import { joinPaths } from './routes'
 
 // `JsonApiRoute::server('v1')->resources(…)`: each resource has all operations, and relationships below them.
+
+/** What an action of a controller answers: its name, its method and its path. */
+export type Action = [action: string, method: string, path: string]
 
 /** Where actions stand, and the resource that they belong to. */
 interface Place {

@@ -19,7 +19,7 @@ import { each } from '../types/basics'
 import { crud } from './laravel-backpack'
 import { without } from './laravel-guards'
 import { read } from './laravel-handlers'
-import { jsonApiCalls } from './laravel-jsonapi'
+import { type Action, jsonApiCalls } from './laravel-jsonapi'
 import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
 import { brackets, type PathStyle } from './path-styles'
@@ -274,9 +274,6 @@ const where =
     }
     return call.self
   }
-
-/** What an action of a controller answers: its name, its method and its path. */
-export type Action = [action: string, method: string, path: string]
 
 /** `docks.boats` is `docks/{dock}/boats`. */
 function nested(path: string): string {
