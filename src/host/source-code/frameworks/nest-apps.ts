@@ -290,10 +290,11 @@ export const appCalls: Knowledge['calls'] = {
     appOf(call).guards.push(...guards.filter((one) => asksAll(call.tracer, one)))
     return call.self
   },
-  '@nestjs/core.RouterModule.register': ({ tracer, args }) => {
+  // Before Nest had one of its own, a package brought it.
+  ...each('@nestjs/core.RouterModule.register nest-router.RouterModule.forRoutes', (({ tracer, args }) => {
     notePlaces(tracer, args[0], '')
     return unknown
-  },
+  }) as Native),
   // `app.get(ConfigService)`
   ...each(`${app}.get ${app}.resolve`, (call: Call) => {
     const one = oneOf(call.args[0])

@@ -156,6 +156,8 @@ export const scriptLibrary: Knowledge = {
     ...each('any.unless express-unless express-unless.unless', ({ self, args }) =>
       outside('unless', { args, ...(self && { self }) }),
     ),
+    // `new Set(['/api'])`
+    Set: ({ tracer, args: [of] }) => (of ? list([...tracer.itemsOf(of)], !isKnown(of)) : list([])),
     // `new Map<string, User>()`
     Map: ({ types, tracer, args: [of] }) => {
       const pairs = itemsOf(of).map(itemsOf)

@@ -424,7 +424,9 @@ export class Calls {
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
-    const typed = type && !isOpen ? typedIn(scope, type) : undefined
+    // `prefix: str | None = None`: a caller who says nothing means just that.
+    const isNothing = value?.is === 'constant' && value.value === null && isText(type)
+    const typed = type && !isOpen && !isNothing ? typedIn(scope, type) : undefined
     // `func serve(h handler)`, called with a function: that has the methods of `handler` now.
     if (value?.is === 'function' && type?.is === 'named' && scope.module.language === 'go') {
       const meant = this.tracer.meanings.find(scope.module, type.name)
@@ -649,3 +651,7 @@ const givesItself: Partial<Record<LanguageId, RegExp>> = {
 }
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
+
+/** `str` of Python, or that or nothing */
+const isText = (type: Type | undefined): boolean =>
+  type?.is === 'nullable' ? isText(type.of) : type?.is === 'named' && type.name === 'str'
