@@ -213,7 +213,7 @@ export function addView(
 
 /** Whether a view of a package answers by itself; others only say how the methods of a class are called. */
 const isWhole = (name: string) =>
-  /\w\w(?<!API)View$/.test(name) && !usual(ready, name) && !usual(pageMethods, name)
+  /\w\w(?<!API)View$|SpectacularAPIView$/.test(name) && !usual(ready, name) && !usual(pageMethods, name)
 
 /** `@action(detail=True)`, whatever this file calls it. */
 function addsAction(tracer: Tracing, name: string, module: Module): boolean {

@@ -331,7 +331,8 @@ function noteRefusers(reading: Reading, handler: Located<'function'>): void {
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (guard.is === 'function') noteSignIn({ tracer, contract }, guard)
   if (contract.security.size > 0) return
-  const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
+  // `handlers.map(catchErrors)`: what is wrapped says how.
+  const source = guard.is === 'function' ? sourceOf(tracer, wrappedIn(guard)) : ''
   const { header, cookie } = contract
   const [kept] = [...cookie.members.keys()].filter((name) => isKept.test(name))
   const hasKey = [...header.members.keys()].some((name) => keyHeader.test(name))

@@ -223,6 +223,11 @@ export const scriptLibrary: Knowledge = {
         written.input.becomes({ type: 'string' })
         return unknown
       }
+      // The program has put the text together itself.
+      if (contract.isStreamed && written?.is !== 'input' && !plainTextOf(written)) {
+        contract.isStreamed = false
+        return { is: 'input', input: contract.body }
+      }
       return isKnown(written) ? written : unknown
     },
     'Date.now': () => shaped({ type: 'integer' }),
