@@ -1,16 +1,16 @@
 import { readInto } from '../libraries/go'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { allOf, outside, pathIn, plainTextOf, unknown } from '../program/values'
+import { allOf, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { httpKnowledge, partNamed, replyWith } from './go-handlers'
 import { mounts, readHandler, routerIn } from './go-served'
-import { braces } from './path-styles'
-import { Routers, routerValue } from './routes'
+import { patterns } from './path-styles'
+import { type Reading, Routers, routerValue } from './routes'
 import { handlersIn } from './script-handlers'
 import { statusOf } from './status'
 
-const style = braces()
+const style = patterns()
 const routers = ['chi.Mux', 'chi.Router']
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
 
@@ -44,6 +44,19 @@ const nested: Native = (call) => {
   return value
 }
 
+/** `r.Use(middleware.Heartbeat("/ping"))` answers there itself. */
+function addHeartbeat(call: Call, one: Value): void {
+  if (one.is !== 'outside' || one.path !== 'middleware.Heartbeat()') return
+  const { module, line } = call
+  const read = (reading: Reading) => {
+    readHandler(reading)
+    reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/plain' })
+    reading.contract.isFollowed = true
+  }
+  const path = pathIn(one.args?.[0])
+  routerOf(call).add({ is: 'route', route: { method: 'GET', path, module, line, handlers: [], read } })
+}
+
 export const chi: Framework = {
   style,
   uses: /"github\.com\/go-chi\/(?:chi|render|jwtauth)(?:\/v\d+)?"/,
@@ -71,6 +84,7 @@ export const chi: Framework = {
         return unknown
       },
       Use: (call) => {
+        for (const one of call.args) addHeartbeat(call, one)
         routerOf(call).add({ is: 'guards', guards: handlersIn(call.args) })
         return unknown
       },

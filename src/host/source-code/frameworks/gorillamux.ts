@@ -12,11 +12,11 @@ import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { httpKnowledge } from './go-handlers'
 import { mounts, readHandler } from './go-served'
-import { braces } from './path-styles'
+import { patterns } from './path-styles'
 import { joinPaths, type Route, Routers, routerValue } from './routes'
 import { handlersIn } from './script-handlers'
 
-const style = braces(true)
+const style = patterns(true)
 const router = 'mux.Router'
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
 

@@ -44,7 +44,7 @@ export const sourceOf = (
 
 interface Pattern {
   paths: readonly string[]
-  /** Undefined where nobody can tell. */
+  /** undefined where nobody can tell */
   asks: boolean | undefined
 }
 
@@ -195,6 +195,7 @@ export const springInterceptors: Record<string, Native> = {
     },
     excludePathPatterns: (call) => {
       const paths = textsIn(call)
+      // Whom it spares may be said out of sight.
       patternsIn(call).unshift({ paths, asks: paths.length > 0 ? false : undefined })
       return call.self
     },

@@ -1,4 +1,4 @@
-import { type Call, methodsOf, type Native } from '../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { oneOf, pathIn, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
@@ -19,6 +19,10 @@ function routerOf({ tracer, self }: Call): Router {
   const isOwn = one.is === 'object' || one.is === 'instance'
   if (isOwn || (one.is === 'outside' && one.path.startsWith(mux)))
     return Routers.of(tracer).behind(self, style)
+  return sharedRouter(tracer)
+}
+
+function sharedRouter(tracer: Tracing): Router {
   const shared = tracer.found.get('http router') as Router | undefined
   const router = shared ?? Routers.of(tracer).make(style, true)
   tracer.found.set('http router', router)
@@ -94,5 +98,8 @@ export const nethttp: Framework = {
     }),
     ...each('httprouter.Params.ByName httprouter.ParamsFromContext().ByName', partNamed('path')),
   },
-  members: httpKnowledge.members!,
+  members: {
+    ...httpKnowledge.members,
+    'http.DefaultServeMux': (_, tracer) => routerValue(mux, sharedRouter(tracer)),
+  },
 }

@@ -171,6 +171,12 @@ export const braces = (isStrict = false): PathStyle => ({
   },
 })
 
+/** `/{group:core}/{id:[0-9]+}`: what follows a name is a pattern, and one that allows a single word is that word. */
+export const patterns = (isStrict = false): PathStyle => ({
+  isStrict,
+  forms: (path) => braces(isStrict).forms(path.replace(/\{[\w-]+:\s*([\w-]+)\}/g, '$1')),
+})
+
 /** `/users/<int:id>`, `/<id>`, `/<path..>` */
 export const angles = (isStrict = true): PathStyle => ({
   isStrict,

@@ -228,8 +228,7 @@ export class Routers {
   *#routes(): Generator<FoundRoute> {
     const within = this.#within()
     const outermost = [...this.apps].filter((app) => !within.has(app))
-    // Where each stands in another, they stand in a circle.
-    const tops = outermost.length > 0 ? outermost : [...this.apps]
+    const tops = outermost.length > 0 ? outermost : this.#inCircle(within)
     const found = tops.map((app) => [...walk(app, '', [], [], [])])
     const places = new Set<string>()
     const started = groupBy(found.filter((_, at) => !tops[at]!.isUncalled).flat(), lineOf)
@@ -270,6 +269,13 @@ export class Routers {
       }
     }
     for (const all of known.values()) yield* all
+  }
+
+  /** Apps that stand in each other, and in nothing else. */
+  #inCircle(within: ReadonlySet<Router>): Router[] {
+    const led = new Set([...this.#all].filter((router) => !within.has(router)))
+    for (const { entries } of led) for (const one of entries) if (one.is === 'router') led.add(one.router)
+    return [...this.apps].filter((app) => !led.has(app))
   }
 
   /** Those that stand in another one. */

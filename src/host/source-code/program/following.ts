@@ -6,6 +6,8 @@ import type { Module, Scope, Typed, Value } from './values'
 export interface Frame {
   returned: Value[]
   given: Value[]
+  /** Some people have got their answer before: what is asked from here on is not asked of all. */
+  isSplit?: boolean
 }
 
 /** What the parts of a tracer ask of each other. */

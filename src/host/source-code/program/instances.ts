@@ -3,6 +3,7 @@ import { basicSchema, heldBy, wrappedBy } from './holding'
 import type { Tracing } from './natives'
 import { isVague } from './vague'
 import {
+  allOf,
   eitherOf,
   isKnown,
   list,
@@ -89,7 +90,9 @@ export class Instances {
       // An object of this type keeps what is known of its members.
       if (one.is === 'object') this.#note(one, typed)
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
-        return { ...one, type: typed }
+        // `{ user } | { error }`: each of them may come.
+        const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))
+        return eitherOf(all)
       }
       if (!(one.is === 'constant' && one.value === null)) return value
     }

@@ -32,6 +32,8 @@ export class Members {
   readonly #computed = new Set<Field>()
   /** What the program has put into fields that hold functions. */
   readonly #functions = new Map<Field, Map<FunctionCode, Value>>()
+  /** Things of packages in fields of which only the type is known. */
+  readonly #outside = new WeakMap<Value, Map<Field, Value>>()
   readonly #unsure = new WeakMap<Map<string, Value>, Set<string>>()
 
   constructor(
@@ -398,11 +400,21 @@ export class Members {
     if (given) return given
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })
+      if (typed.is === 'outside') return this.#same(self, field, typed)
       if (isKnown(typed)) return isText(typed) ? { ...typed, field: field.name } : typed
     }
     const kept = this.#functions.get(field)
     if (kept && kept.size <= mostKept) return eitherOf([...kept.values()])
     return field.value ? this.tracer.evaluate(field.value, new Scope(module, module.scope, self)) : unknown
+  }
+
+  /** What a package makes is one thing, however often its owner is asked for it: a router gets all of its routes. */
+  #same(owner: Value, field: Field, found: Value): Value {
+    const known = this.#outside.get(owner) ?? new Map<Field, Value>()
+    this.#outside.set(owner, known)
+    const one = known.get(field) ?? found
+    known.set(field, one)
+    return one
   }
 
   /** `impl Default for Settings` in Rust says where a program stands for whoever sets nothing. */

@@ -139,8 +139,11 @@ export class Statements {
         const ends = this.execute(body, inner, frame)
         this.doubts -= doubt
         this.#ownDoubts -= doubt
-        if (isAsked && ends && isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1)))
-          for (const one of missedIn(when)) this.#need(one, scope)
+        if (isAsked && ends) {
+          const isRefused = isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1))
+          if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
+          frame.isSplit ||= !isRefused && !asksForError(when)
+        }
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -356,7 +359,9 @@ export class Statements {
       for (const { value, line } of code.marks) {
         if (value?.is !== 'call' || value.to.is !== 'member') continue
         const decorator = this.tracer.evaluate(value, scope)
-        if (decorator.is !== 'outside' || decorator.data === undefined) continue
+        const isRouters = decorator.is === 'outside' && decorator.data !== undefined
+        // `@Route.get('/books')`, where `Route` is a class of the program's own
+        if (!isRouters && decorator.is !== 'function') continue
         const method: Value = { is: 'function', code, scope, ...(!code.fixed && { self }) }
         this.tracer.invoke(decorator, this.tracer.callOf([method], scope.module, line))
       }
@@ -496,6 +501,10 @@ const isRefusal = (statuses: readonly string[], returned: Value | undefined): bo
   if (last?.is === 'object') return !last.type && last.members.has('status')
   return last?.is === 'shaped' && last.schema.type === 'string'
 }
+
+/** `if err != nil` */
+const asksForError = (test: Expression): boolean =>
+  test.is === 'same' && test.not === true && test.left.is === 'name' && /^err/i.test(test.left.name)
 
 /** What a test finds empty: `order.Name == "" || len(order.Items) == 0`. */
 function missedIn(test: Expression): Extract<Expression, { is: 'member' }>[] {

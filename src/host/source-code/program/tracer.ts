@@ -210,8 +210,9 @@ export class Tracer implements Following {
   /** In Go, files may put something in its place before the program begins. */
   prepare(module: Module): void {
     const first = this.#first(module)
-    if (first && (this.#addsToList(module, first.code) || this.#addsRoutes(module, first.code)))
-      this.#prepare(module, first)
+    if (!first) return
+    const adds = this.#addsToList(module, first.code) || this.#addsRoutes(module, first.code)
+    if (adds || this.#registers(module, first.code)) this.#prepare(module, first)
   }
 
   #first(module: Module): Located<'function'> | undefined {
@@ -222,6 +223,11 @@ export class Tracer implements Following {
   /** `func init() { routers = append(routers, addUsers) }` */
   #addsToList({ path }: Module, { line, lastLine }: FunctionCode): boolean {
     return /\bappend\(/.test(this.program.excerpt(path, line, lastLine))
+  }
+
+  /** `func init() { modules.Register(mail.Module) }` */
+  #registers({ path }: Module, { line, lastLine }: FunctionCode): boolean {
+    return /\.\w*Regist\w*\(/.test(this.program.excerpt(path, line, lastLine))
   }
 
   #prepare(module: Module, first: Value): void {
