@@ -432,8 +432,10 @@ export class Calls {
       const meant = this.tracer.meanings.find(scope.module, type.name)
       if (meant?.is === 'type') value = this.#converted(meant, { args: [value] }) ?? value
     }
-    // `authenticate(true)` means just that for the whole of the call.
-    if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
+    // `authenticate(true)` means just that for the whole of the call, and so does `answer({ isBeta: true })`.
+    if (value?.is === 'object' && typeof to !== 'string')
+      value = { ...value, members: new Map([...value.members].map(([key, one]) => [key, meant(one)])) }
+    else if (value) value = meant(value)
     this.tracer.bind(
       to,
       typed && !rest ? this.tracer.typed(value, typed) : (value ?? unknown),
@@ -655,3 +657,6 @@ const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
 /** `str` of Python, or that or nothing */
 const isText = (type: Type | undefined): boolean =>
   type?.is === 'nullable' ? isText(type.of) : type?.is === 'named' && type.name === 'str'
+
+const meant = (value: Value): Value =>
+  value.is === 'constant' && typeof value.value === 'boolean' ? { ...value, isSure: true } : value
