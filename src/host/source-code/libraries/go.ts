@@ -6,6 +6,7 @@ import {
   decided,
   hasHole,
   hole,
+  holes,
   list,
   membersOf,
   oneOf,
@@ -32,7 +33,9 @@ const formatted: Native = ({ args }) => {
     // What has no name of its own need not be a path.
     return part === hole('path') ? hole('value') : part
   })
-  return text(pattern.replace(/%[+#]?[svdq]/g, () => rest.shift() ?? hole('value')))
+  const made = pattern.replace(/%[+#]?[svdq]/g, () => rest.shift() ?? hole('value'))
+  const isSure = args.slice(1).every((one) => one.is === 'text' && one.isSure)
+  return isSure && args.length > 1 ? sure(made) : text(made)
 }
 
 /** What reads a value from a text: the value that is handed over says what it is. */
@@ -180,7 +183,11 @@ const startsWith: Native = ({ tracer, args }) => {
   const start = plainTextOf(args[1])
   const isAddress = one.is === 'text' && one.isSure && hasHole(one.text)
   if (isAddress && start?.startsWith('/')) tracer.contract.start = start
-  return shaped(boolean)
+  if (one.is !== 'text' || !one.isSure || start === undefined) return shaped(boolean)
+  const [known = ''] = one.text.split(holes, 1)
+  if (known.startsWith(start)) return decided(true)
+  // What follows is a variable, which may go on as is asked here.
+  return start.startsWith(known) && hasHole(one.text) ? shaped(boolean) : decided(false)
 }
 
 /** Who looks for something at the end of an address answers there in another way. */
@@ -190,6 +197,14 @@ const endsWith: Native = ({ tracer, args }) => {
   if (one.is !== 'text' || !one.isSure || end === undefined) return shaped(boolean)
   if (end.startsWith('/')) tracer.contract.endings.add(end)
   return decided(one.text.endsWith(end))
+}
+
+/** `slices.Contains(free, r.URL.Path)` */
+const contains: Native = ({ args }) => {
+  const [all, one] = args.map(oneOf)
+  if (all?.is !== 'list' || all.open || one?.is !== 'text' || !one.isSure) return shaped(boolean)
+  const texts = all.items.map(plainTextOf)
+  return texts.includes(undefined) ? shaped(boolean) : decided(texts.includes(one.text))
 }
 
 /** `cobra.Command{Run: serve}`: what a program does when somebody calls it so. */
@@ -229,6 +244,7 @@ export const goLibrary: Knowledge = {
     ),
     'strings.HasPrefix': startsWith,
     'strings.HasSuffix': endsWith,
+    'slices.Contains': contains,
     ...each('fmt.Errorf errors.New', () => shaped(string)),
     append: ({ args: [first, ...more], tracer }) => {
       const one = oneOf(first)
