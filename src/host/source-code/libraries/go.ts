@@ -95,9 +95,20 @@ const asText: Native = ({ args: [value = unknown] }) => {
   return data === undefined ? value : text(JSON.stringify(data))
 }
 
+/** That which is asked for, with a part that each caller writes in his own way. */
+const isAddress = (one: Value | undefined): boolean =>
+  one?.is === 'text' && one.isSure === true && hasHole(one.text)
+
+/** `path.Base(r.URL.Path)` */
+const ending: Native = ({ tracer, args }) => {
+  if (isAddress(oneOf(args[0]))) tracer.contract.isTakenApart = true
+  return shaped(string)
+}
+
 /** `strings.SplitN(key, " ", 2)` */
-const splitAt: Native = ({ args: [value, at, most] }) => {
+const splitAt: Native = ({ tracer, args: [value, at, most] }) => {
   const one = oneOf(value)
+  if (isAddress(one)) tracer.contract.isTakenApart = true
   if (one.is === 'input') return list([one], true)
   const written = plainTextOf(value)
   const sign = plainTextOf(at)
@@ -172,8 +183,7 @@ const without = (one: string, part: string, isAtEnd: boolean) =>
 /** `strings.TrimPrefix(r.URL.Path, "/users/")` */
 const trimmed: Native = (call) => {
   const [first, part] = call.args.map(oneOf)
-  const isAddress = first?.is === 'text' && first.isSure && hasHole(first.text)
-  if (isAddress && part?.is === 'text' && first.text.startsWith(part.text))
+  if (isAddress(first) && part?.is === 'text' && textOf(first)?.startsWith(part.text))
     call.tracer.contract.isTakenApart = true
   return changed((one, start) => without(one, start, false))(call)
 }
@@ -181,8 +191,7 @@ const trimmed: Native = (call) => {
 const startsWith: Native = ({ tracer, args }) => {
   const one = oneOf(args[0])
   const start = plainTextOf(args[1])
-  const isAddress = one.is === 'text' && one.isSure && hasHole(one.text)
-  if (isAddress && start?.startsWith('/')) tracer.contract.start = start
+  if (isAddress(one) && start?.startsWith('/')) tracer.contract.start = start
   if (one.is !== 'text' || !one.isSure || start === undefined) return shaped(boolean)
   const [known = ''] = one.text.split(holes, 1)
   if (known.startsWith(start)) return decided(true)
@@ -220,6 +229,7 @@ export const goLibrary: Knowledge = {
     ...goInjection,
     ...each('cobra.Command cli.Command cli.App', command),
     ...each('path.Join filepath.Join', joinedPath),
+    ...each('path.Base path.Ext filepath.Base filepath.Ext', ending),
     'url.JoinPath': (call) => list([joinedPath(call) ?? unknown, unknown]),
     ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
     'strconv.ParseFloat': converted(number),
