@@ -1,4 +1,5 @@
 import actix from 'simple-icons/icons/actix.svg'
+import aiohttp from 'simple-icons/icons/aiohttp.svg'
 import django from 'simple-icons/icons/django.svg'
 import dotnet from 'simple-icons/icons/dotnet.svg'
 import effect from 'simple-icons/icons/effect.svg'
@@ -79,6 +80,7 @@ const signs: Record<FrameworkId, Omit<ServerMark, 'id' | 'label'>> = {
   flask: { Icon: brandMark(flask), color: '#3babc3' },
   djangorestframework: { Icon: brandMark(django), color: '#0c4b33' },
   starlette: { Icon: StarletteMark, color: '#2e6db4' },
+  aiohttp: { Icon: brandMark(aiohttp), color: '#2c5bb4' },
   gin: { Icon: brandMark(gin), color: '#008ecf' },
   chi: { Icon: ChiMark, color: '#3fa45b', multicolor: true },
   nethttp: { Icon: NetHttpMark, color: '#00add8' },

@@ -19,6 +19,7 @@ export const serverFrameworks = {
   flask: { language: 'python', label: 'Flask' },
   djangorestframework: { language: 'python', label: 'Django REST' },
   starlette: { language: 'python', label: 'Starlette' },
+  aiohttp: { language: 'python', label: 'aiohttp' },
   gin: { language: 'go', label: 'Gin' },
   chi: { language: 'go', label: 'Chi' },
   nethttp: { language: 'go', label: 'net/http' },

@@ -36,3 +36,12 @@ test.each<[string, Parameters<typeof found>]>([
 test('few words are enough for what is known to be missing', () => {
   expect(found(asked('/shop').slice(1), 'other', 'beginning')).toEqual(paths.map(() => '/shop'))
 })
+
+test('a route that says the beginning itself has no other before it', () => {
+  const routes = [...paths, '/API/old'].map((path) => ({ path, file: 'server/routes.ts' }))
+  const calls = asked('/api').flatMap((text) =>
+    [...addressesIn(text)].map((one) => ({ ...one, by: 'other' as const })),
+  )
+  const starts = beginnings(routes, calls)
+  expect(routes.map((one) => starts.get(one)?.start)).toEqual([...paths.map(() => '/api'), undefined])
+})

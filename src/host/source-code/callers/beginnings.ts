@@ -77,7 +77,10 @@ export function beginnings(
       if (!said) continue
       const isBeside = path === folderOf(route.file)
       const isOwn = isBeside || said.folders.size > 2
-      const isLikeOthers = isOwn && (calledOtherwise.has(route.lacks) || (said.count > 7 && said.isAlone))
+      // One that says the same itself, as `/API/old.php` beside `/v2/users`, is whole.
+      const isWhole = !route.lacks && partsOf(said.start).includes(partsOf(route.path)[0]!)
+      const isLikeOthers =
+        !isWhole && isOwn && (calledOtherwise.has(route.lacks) || (said.count > 7 && said.isAlone))
       if (said.isSure && said.fits(route) && (route.lacks === 'beginning' || isLikeOthers)) {
         found.set(route, {
           start: said.start,

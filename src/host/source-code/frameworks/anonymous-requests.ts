@@ -54,6 +54,10 @@ export function onceFor<Found>(
 
 /** Somebody who stands before the answer hands the request on. */
 export function notePassed({ contract, isCertain }: Tracing): undefined {
+  const { header, cookie, query, body, isShown, isPassed } = contract
+  const hasLooked = isShown || [header, cookie, query, body].some(({ members }) => members.size > 0)
+  // What is read afterwards keeps nobody away, as that of a log.
+  if (isCertain && !isPassed && !hasLooked) contract.isMissed = true
   contract.isPassed ||= isCertain
 }
 

@@ -151,6 +151,8 @@ export function admitted(name: string): Known['who'] {
 /** What a view of a package takes, by its name: those that let somebody in or out want a body, others show something. */
 export function methodsOfForeign(name: string): string[] {
   const own = name.split('.').at(-1)!
+  // `get_schema_view(title='Shop')`
+  if (own === 'get_schema_view()') return ['GET']
   if (!/View$/.test(own) && /\(|\.(?:urls|site|serve|static)$/.test(name)) return []
   // A function takes all.
   if (!/^[A-Z]/.test(own)) return ['*']

@@ -185,14 +185,22 @@ export function addView(
   }
   addInherited()
 
+  /** What a class changes of a view of a package says what that does: it shows a page, or a form. */
+  function methodsShown(): string[] {
+    const has = (name: RegExp) =>
+      allMethods(tracer, view as Located<'type'>).some((one) => name.test(one.code.name))
+    if (has(/^(?:get_form\w*|form_(?:in)?valid)$/)) return ['GET', 'POST']
+    return has(/^get_context_data$/) ? ['GET'] : []
+  }
+
   /** `class Login(TokenObtainPairView)` only changes how a view of a package answers. */
   function addInherited(): void {
     for (const base of foreignBases(tracer, view as Located<'type'>)) {
       const letIn = signInViews[base.split('.').at(-1)!]
-      const methods = isWhole(base) ? methodsOfForeign(base) : []
+      const methods = isWhole(base) ? [...new Set([...methodsOfForeign(base), ...methodsShown()])] : []
       if (letIn && own.size === 0) add('POST', view, letIn)
       // Beside methods of its own, only what surely answers several has others left.
-      else if (!letIn && (own.size === 0 || methods.length > 1))
+      else if (!letIn && (own.size === 0 || methods.length > 1 || methodsShown().length > 0))
         for (const method of methods)
           if (!own.has(method))
             add(method, view, (reading) =>
@@ -205,7 +213,7 @@ export function addView(
 
 /** Whether a view of a package answers by itself; others only say how the methods of a class are called. */
 const isWhole = (name: string) =>
-  /\w\w(?<!API)View$/.test(name) && !usual(ready, name) && !usual(pageMethods, name)
+  /\w\w(?<!API)View$|SpectacularAPIView$/.test(name) && !usual(ready, name) && !usual(pageMethods, name)
 
 /** `@action(detail=True)`, whatever this file calls it. */
 function addsAction(tracer: Tracing, name: string, module: Module): boolean {

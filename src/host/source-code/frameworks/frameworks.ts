@@ -1,5 +1,6 @@
 import type { FrameworkId } from '../../../codescan/model/frameworks'
 import { actix } from './actix'
+import { aiohttp } from './aiohttp'
 import { aspnet } from './aspnet'
 import { axum } from './axum'
 import { chi } from './chi'
@@ -53,6 +54,7 @@ export const frameworks: Record<FrameworkId, Framework> = {
   flask,
   djangorestframework: djangoRest,
   starlette,
+  aiohttp,
   gin,
   chi,
   nethttp,

@@ -1,5 +1,5 @@
 import type { FrameworkId } from '../../../codescan/model/frameworks'
-import type { FunctionCode } from '../code'
+import type { FunctionCode, Parameter } from '../code'
 import { foldersAbove, within } from '../program/links/paths'
 import type { Tracing } from '../program/natives'
 import { type Module, object, oneOf, unknown, type Value } from '../program/values'
@@ -50,8 +50,13 @@ export function followHanded(tracer: Tracing, module: Module, ids: readonly Fram
   const router = Routers.of(tracer).make(style)
   const value = routerValue(path, router)
   const named = object(names.map((name) => [name, value]))
+  /** `(apiRouter: ApiRouter)`: a class of the program's own that builds on nothing is no part of the framework. */
+  const isOther = ({ type }: Parameter) => {
+    const meaning = type && tracer.meanings.of({ type, module })
+    return meaning?.is === 'defined' && meaning.code.sort === 'class' && meaning.code.bases.length === 0
+  }
   const given = ({ parameters }: FunctionCode) =>
-    parameters.map((one) => (isRouterName.test(one.name) ? value : one.to ? named : unknown))
+    parameters.map((one) => (isRouterName.test(one.name) && !isOther(one) ? value : one.to ? named : unknown))
   const follow = (one: Value, code: FunctionCode) => {
     const text = tracer.program.excerpt(module.path, code.line, code.lastLine)
     if (adds.test(text)) tracer.limited(20_000, () => tracer.call(one, given(code), module))

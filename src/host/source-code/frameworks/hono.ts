@@ -21,6 +21,7 @@ import { notePassed } from './anonymous-requests'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
+import { openInside, procedureCalls } from './procedures'
 import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, keepPromises, signIn } from './script-handlers'
 import { statusOf } from './status'
@@ -60,6 +61,7 @@ const use: Native = (call) => {
   const guards = handlersIn(call.args.slice(path === undefined ? 0 : 1))
   // `/admin/*` guards a part; `*` guards all.
   const isAll = path === undefined || /^\/?\*$/.test(path)
+  if (path?.endsWith('/*')) openInside(call, guards, given())
   routerOf(call).add({ is: 'guards', guards, ...(!isAll && { path }) })
   return call.self
 }
@@ -262,6 +264,7 @@ export const hono: Framework = {
   style,
   uses: /['"](?:(?:npm:|jsr:|https:\/\/[\w./]+\/)?hono(?:@[\w.^~-]+)?(?:\/[\w./-]+)?|(?:npm:|jsr:)?@hono\/[\w./@^~-]+)['"]/,
   calls: {
+    ...procedureCalls(style),
     ...Object.fromEntries(routers.map((name) => [name, make])),
     ...methodsOf(routers, {
       ...Object.fromEntries(Object.entries(methods).map(([name, method]) => [name, checkedRoute(method)])),

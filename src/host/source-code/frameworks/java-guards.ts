@@ -44,7 +44,8 @@ export const sourceOf = (
 
 interface Pattern {
   paths: readonly string[]
-  asks: boolean
+  /** undefined where nobody can tell */
+  asks: boolean | undefined
 }
 
 /** Of several patterns the first that fits holds; one without paths fits all. */
@@ -193,7 +194,9 @@ export const springInterceptors: Record<string, Native> = {
       return call.self
     },
     excludePathPatterns: (call) => {
-      patternsIn(call).unshift({ paths: textsIn(call), asks: false })
+      const paths = textsIn(call)
+      // Whom it spares may be said out of sight.
+      patternsIn(call).unshift({ paths, asks: paths.length > 0 ? false : undefined })
       return call.self
     },
     ...each('order pathMatcher', ({ self }: Call) => self),

@@ -46,6 +46,26 @@ const route =
     return call.self
   }
 
+/** `app.use(route.get('/users/:id', (ctx, id) => …))`: one route alone, whose variables its handler is handed. */
+const alone =
+  (method: string): Native =>
+  ({ tracer, args, module, line }) => {
+    const router = Routers.of(tracer).make(style)
+    const path = pathIn(args[0])
+    const names = [...path.matchAll(/:(\w+)/g)].map(([, name]) => name!)
+    const given = ({ contract }: Reading): Value[] =>
+      names.map((name) => ({ is: 'input', input: contract.path.get(name) }))
+    const follow = (reading: Reading) =>
+      followHandlers(reading, (isLast) => [
+        outside(context),
+        ...(isLast ? given(reading) : []),
+        outside('koa.Next'),
+      ])
+    const route = { method, path, module, line, handlers: handlersIn(args.slice(1)), read: follow }
+    router.add({ is: 'route', route })
+    return routerValue('@koa/router', router)
+  }
+
 const use: Native = (call) => {
   const [first] = call.args
   const path = isPath(first) ? pathIn(first) : undefined
@@ -86,6 +106,8 @@ const part =
     input: contract[name],
   })
 
+const verbs = 'get post put patch delete head options'.split(' ')
+
 const inFolders = egg(style, route)
 
 const described = 'koa-joi-router.Router'
@@ -122,6 +144,13 @@ export const koa: Framework = {
     },
     // One handler of several: they stand in their order.
     'koa-compose': ({ args }) => args[0],
+    ...methodsOf(['koa-route'], {
+      ...Object.fromEntries(verbs.map((name) => [name, alone(name.toUpperCase())])),
+      del: alone('DELETE'),
+      all: alone('*'),
+    }),
+    // They give an application more to say, and hand it back.
+    ...each('koa-qs koa-websocket', ({ args }: Call) => args[0]),
     // `mount('/admin', app)`
     'koa-mount': ({ tracer, args }) => {
       const outer = Routers.of(tracer).make(style)
@@ -132,9 +161,7 @@ export const koa: Framework = {
       return routerValue('@koa/router', outer)
     },
     ...methodsOf(routers, {
-      ...Object.fromEntries(
-        'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
-      ),
+      ...Object.fromEntries(verbs.map((name) => [name, route(name.toUpperCase())])),
       del: route('DELETE'),
       all: route('*'),
       // `router.register('/users', ['get', 'post'], answer)`

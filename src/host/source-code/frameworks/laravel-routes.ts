@@ -19,6 +19,7 @@ import { each } from '../types/basics'
 import { crud } from './laravel-backpack'
 import { without } from './laravel-guards'
 import { read } from './laravel-handlers'
+import { type Action, jsonApiCalls } from './laravel-jsonapi'
 import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
 import { brackets, type PathStyle } from './path-styles'
@@ -91,7 +92,8 @@ export const middlewareIn = (args: readonly Value[]): string[] =>
     return textOf(one)?.replace(holes, '') || nobodyKnows
   })
 
-const group: Native = (call) => {
+/** @param given what the function gets that fills it */
+const group = (call: Call, given: Value = outside('Route')): Value => {
   const { tracer, args, module } = call
   const around = aroundIn(call.self)
   // Before version 8, what is around stood in an array.
@@ -111,7 +113,7 @@ const group: Native = (call) => {
   if (around.controller) tracer.found.set('laravel controller', around.controller)
   const fill = args.at(-1) ?? unknown
   if (fill.is === 'text') load(call, fill)
-  else tracer.call(fill, [outside('Route')], module)
+  else tracer.call(fill, [given], module)
   tracer.found.set('laravel controller', before)
   tracer.found.set('laravel namespace', space)
   stack.pop()
@@ -273,9 +275,6 @@ const where =
     return call.self
   }
 
-/** What an action of a controller answers: its name, its method and its path. */
-type Action = [action: string, method: string, path: string]
-
 /** `docks.boats` is `docks/{dock}/boats`. */
 function nested(path: string): string {
   const parts = path.split('.')
@@ -347,7 +346,8 @@ const also =
     return self
   }
 
-function addActions(call: Call, all: readonly Action[]): Value {
+/** @param isWhole whether all of them are there, whatever the controller has */
+function addActions(call: Call, all: readonly Action[], isWhole = false): Outside {
   const [, said, options] = call.args
   const name = plainTextOf(said)
   const controller = name ? controllerNamed(call, name) : placed(call, said)
@@ -361,7 +361,7 @@ function addActions(call: Call, all: readonly Action[]): Value {
   }))
   const chosen = { only, except }
   const router = Routers.of(call.tracer).make(style)
-  const mayInherit = buildsOnPackage(call.tracer, oneOf(controller))
+  const mayInherit = isWhole || buildsOnPackage(call.tracer, oneOf(controller))
   for (const { action, method, at, handler } of made) {
     if (handler.is !== 'function' && !mayInherit) continue
     const guards = aroundIn(call.self).guards
@@ -463,10 +463,11 @@ const groupCalls: Record<string, Native> = {
   apiResource: resource(false),
   resource: resource(true),
   apiResources: resources(false),
-  resources: resources(true),
+  resources: (call) =>
+    call.args[0]?.is === 'function' ? group(call, outside('laravel.Server')) : resources(true)(call),
   singleton: singleton(true),
   apiSingleton: singleton(false),
-  group,
+  group: (call) => group(call),
   prefix: gather(({ prefix }, { args }) => ({ prefix: joinPaths(prefix, pathIn(args[0])) })),
   middleware: gather(({ guards }, { args }) => ({ guards: [...guards, ...middlewareIn(args)] })),
   withoutMiddleware: gather(({ guards }, { args }) => ({
@@ -503,6 +504,7 @@ export const routeCalls: Record<string, Native> = {
     (call, method, path, answering) => addRoutes({ ...call, self: undefined }, [method], path, answering),
     controllerNamed,
   ),
+  ...jsonApiCalls((call, actions) => addActions(call, actions, true), variableOf),
   'any.withRouting': withRouting,
   'any.loadRoutesFrom': (call) => group({ ...call, self: undefined }),
   ...methodsOf(['laravel.Route'], {
@@ -529,6 +531,13 @@ export const routeCalls: Record<string, Native> = {
   'laravel.Resource.shallow': shallow,
   'laravel.Resource.only': choose('only'),
   'laravel.Resource.except': choose('except'),
+  'laravel.Resource.readOnly': ({ self }) => {
+    keep(((self as Outside).data as { router: Router }).router, {
+      only: ['index', 'show', 'related'],
+      except: new Set(),
+    })
+    return self
+  },
   'laravel.Resource.parameters': ({ self, args }) => renamed(self, membersOf(args[0])),
   'laravel.Resource.parameter': ({ self, args }) =>
     renamed(self, new Map([[plainTextOf(args[0]) ?? '', args[1] ?? unknown]])),

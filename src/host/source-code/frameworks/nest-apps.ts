@@ -1,5 +1,6 @@
 import { named, type TypeCode } from '../code'
 import { settingsOf } from '../libraries/script-settings'
+import { foldersAbove, within } from '../program/links/paths'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   constant,
@@ -29,7 +30,7 @@ export interface App {
   /** Those of whoever says none. */
   versions: string[]
   /** What the prefix does not stand before. */
-  free: string[]
+  free: { path: string; method?: string | undefined }[]
   /** The module that leads to all others, and the file that starts it. */
   root?: TypeCode | undefined
   file: string
@@ -227,15 +228,28 @@ function nameAsked({ tracer, module, line }: Call): string {
   return /setGlobalPrefix\(\s*(?:[\w$]+\??\.)*(\w+)\s*[,)]/.exec(source)?.[1] ?? 'path'
 }
 
+/** Before version 11, a star alone is no more than a star: `(.*)` meant anything. */
+function starsIn({ tracer: { program }, module }: Call, path: string): string {
+  const version = [...foldersAbove(module.path)]
+    .map((folder) => program.settings.get(within(folder, 'package.json')) ?? '')
+    .map((about) => /"@nestjs\/(?:core|common)"\s*:\s*"\D*(\d+)/.exec(about)?.[1])
+    .find(Boolean)
+  return Number(version ?? 11) < 11 ? path.replace(/(?<=^|\/)\*(?=\/|$)/g, '\\*') : path
+}
+
 const setPrefix: Native = (call) => {
   const settings = appOf(call)
   const one = oneOf(call.self)
   if (settings.prefix && !(one.is === 'outside' && one.data === settings)) return unknown
   const said = pathIn(call.args[0])
   settings.prefix = said === hole('path') ? hole(nameAsked(call)) : said
-  settings.free = itemsOf(membersOf(call.args[1]).get('exclude')).map((one) =>
-    pathIn(one.is === 'object' ? one.members.get('path') : one),
-  )
+  settings.free = itemsOf(membersOf(call.args[1]).get('exclude')).map((one) => {
+    const [path, method] =
+      one.is === 'object' ? ['path', 'method'].map((name) => one.members.get(name)) : [one]
+    const said =
+      method?.is === 'outside' ? /RequestMethod\.(?!ALL$)([A-Z]+)$/.exec(method.path)?.[1] : undefined
+    return { path: starsIn(call, pathIn(path)), method: said }
+  })
   return constant(null)
 }
 
@@ -276,10 +290,11 @@ export const appCalls: Knowledge['calls'] = {
     appOf(call).guards.push(...guards.filter((one) => asksAll(call.tracer, one)))
     return call.self
   },
-  '@nestjs/core.RouterModule.register': ({ tracer, args }) => {
+  // Before Nest had one of its own, a package brought it.
+  ...each('@nestjs/core.RouterModule.register nest-router.RouterModule.forRoutes', (({ tracer, args }) => {
     notePlaces(tracer, args[0], '')
     return unknown
-  },
+  }) as Native),
   // `app.get(ConfigService)`
   ...each(`${app}.get ${app}.resolve`, (call: Call) => {
     const one = oneOf(call.args[0])

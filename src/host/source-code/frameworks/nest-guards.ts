@@ -6,6 +6,7 @@ import { partsOf } from './nest-apps'
 import { middlewareFor } from './nest-middleware'
 import { sendsAway } from './refusing'
 import type { Reading } from './routes'
+import { spares } from './spared-addresses'
 
 // Who has to sign in: marks say which guards stand before a class and its methods, and who needs none.
 
@@ -54,6 +55,14 @@ export function noteSignIn(
   const above = partsOf(tracer).around.get(type)?.guards ?? []
   const own = above.map((one) => sourceOf(tracer, one))
   if (own.some((source) => letsThrough(tracer, marks, [...type.marks, ...code.marks], source))) {
+    contract.isOpen = true
+    return
+  }
+  if (
+    written.length === 0 &&
+    above.length > 0 &&
+    above.every((one, index) => spares(tracer, own[index]!, one, path))
+  ) {
     contract.isOpen = true
     return
   }

@@ -96,8 +96,8 @@ function readController(
   const router = Routers.of(tracer).make(style, app.hosts.size === 0)
   for (const host of app.hosts) host.add({ is: 'router', path: '', router })
   const place = placeOf(tracer, type)
-  const wholeFor = (ownVersion: Value | undefined) => (path: string) =>
-    paths.flatMap((start) => wholePaths(app, ownVersion, joinPaths(joinPaths(place, start), path)))
+  const wholeFor = (ownVersion: Value | undefined) => (path: string, method: string) =>
+    paths.flatMap((start) => wholePaths(app, ownVersion, joinPaths(joinPaths(place, start), path), method))
   /** What says all of itself but who may ask. */
   const addDescribed = (route: Route, paths: readonly string[], marked: Marked) => {
     const read = (reading: Reading) => {
@@ -108,7 +108,7 @@ function readController(
   }
   const crud = marks.find(type, 'Crud')
   for (const route of crud ? madeBy(marks.value(crud), { module, line: crud.line }) : [])
-    addDescribed(route, wholeFor(version)(route.path), { marks: [] })
+    addDescribed(route, wholeFor(version)(route.path, route.method), { marks: [] })
   for (const code of methodsWithin(tracer, type, module)) {
     const whole = wholeFor(marks.value(marks.find(code.code, 'Version')) ?? version)
     const { line } = code.code
@@ -118,25 +118,26 @@ function readController(
       if (/^TsRest(?:Handler)?$/.test(mark.name)) {
         for (const one of endpointsOf(marks.value(mark), code)) {
           const route = routeOf(one, at, () => [])
-          addDescribed(route, whole(route.path), code.code)
+          addDescribed(route, whole(route.path, route.method), code.code)
         }
       }
       if (!Object.hasOwn(methods, mark.name)) continue
       const read = (reading: Reading) => {
         readMethod(reading, marks, type, code, mark)
       }
-      for (const path of allPaths(marks.value(mark)).flatMap(whole)) {
-        router.add({ is: 'route', route: { ...at, method: methods[mark.name]!, path, read } })
+      const method = methods[mark.name]!
+      for (const path of allPaths(marks.value(mark)).flatMap((one) => whole(one, method))) {
+        router.add({ is: 'route', route: { ...at, method, path, read } })
       }
     }
   }
 }
 
 /** One for each version that answers there. */
-function wholePaths(settings: App, version: Value | undefined, path: string): string[] {
+function wholePaths(settings: App, version: Value | undefined, path: string, method: string): string[] {
   const { prefix, isVersioned, versionPrefix } = settings
   const own = path.replace(/^\/+/, '')
-  const isFree = settings.free.some((one) => fits(one, own))
+  const isFree = settings.free.some((one) => (one.method ?? method) === method && fits(one.path, own))
   const usual = settings.versions.length > 0 ? settings.versions : [undefined]
   const versions = (version?.is === 'list' ? version.items : [version]).flatMap((one) =>
     // `VERSION_NEUTRAL` stands for no version at all.
@@ -156,11 +157,11 @@ const fits = (pattern: string, path: string): boolean => {
     .replace(/^\/+/, '')
     .replace(/\{\/(\*\w*)\}$/, '/$1')
     .split('/')
-  const rest = all.findIndex((one) => one.includes('*'))
+  const rest = all.findIndex((one) => /(?<!\\)\*/.test(one))
   const said = rest < 0 ? all : all.slice(0, rest)
   return (
     (rest < 0 ? parts.length === said.length : parts.length >= said.length) &&
-    said.every((one, index) => one === parts[index] || one.startsWith(':'))
+    said.every((one, index) => one.replaceAll('\\', '') === parts[index] || one.startsWith(':'))
   )
 }
 

@@ -197,10 +197,9 @@ export const nextjs: Framework = {
   members: {
     ...methodsOf(['next.Request', 'Request', 'next/server.NextRequest'], {
       ...each('url nextUrl', () => outside('next.url')),
-      // A stream, which the program puts together itself.
       body: (_: Value, { contract }: Call['tracer']) =>
         /^(?:POST|PUT|PATCH)$/.test(contract.method)
-          ? { is: 'input' as const, input: contract.bodyAs('application/json') }
+          ? { is: 'input' as const, input: contract.bodyAsStream() }
           : unknown,
       headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
       cookies: () => outside('next.cookies'),

@@ -123,6 +123,17 @@ const opened = ({ found }: Tracing): Set<string> => {
 /** Whether a file only hands requests on to procedures. */
 export const opensProcedures = (tracer: Tracing, { path }: Module): boolean => opened(tracer).has(path)
 
+/** `app.use('/api/*', (c) => createOpenApiFetchHandler({ endpoint: '/api', router, req: c.req.raw }))` */
+export function openInside({ tracer, module }: Call, handlers: readonly Value[], args: Value[]): void {
+  const settings = [...tracer.program.settings.values()]
+  if (!settings.some((text) => opensAddresses.test(text))) return
+  for (const one of handlers)
+    if (one.is === 'function') tracer.limited(2000, () => tracer.call(one, args, module))
+}
+
+const adapters = ['trpc-openapi', 'trpc-to-openapi', 'trpc-swagger']
+const opensAddresses = new RegExp(`"(?:${adapters.join('|')})"`)
+
 /** `pages/api/v1/[...trpc].ts`: what the file answers all of stands before them. */
 const placeOf = ({ path }: Module): string =>
   /(?:^|\/)(?:pages|app)(\/api(?:\/[^[\]]+?)?)\/\[/.exec(path)?.[1] ?? ''
@@ -139,7 +150,6 @@ export const procedureCalls = (style: PathStyle, variable = ':$1'): Knowledge['c
     opened(tracer).add(module.path)
     return router
   }
-  const adapters = ['trpc-openapi', 'trpc-to-openapi', 'trpc-swagger']
   const fromAdapters = (name: string, native: Native) =>
     Object.fromEntries(adapters.map((one) => [`${one}.${name}`, native]))
   return {
@@ -190,10 +200,16 @@ export const procedureCalls = (style: PathStyle, variable = ':$1'): Knowledge['c
     ...fromAdapters('createOpenApiNextHandler', (call) =>
       routerValue('express.Router', open(call, membersOf(call.args[0]).get('router'), placeOf(call.module))),
     ),
-    ...fromAdapters('createOpenApiFetchHandler', (call) => {
-      const said = membersOf(call.args[0])
-      open(call, said.get('router'), pathIn(said.get('endpoint') ?? text('')))
-      return unknown
-    }),
+    ...Object.assign(
+      {},
+      ...['createOpenApiFetchHandler', 'createOpenApiNodeHttpHandler', 'createOpenApiHttpHandler'].map(
+        (name) =>
+          fromAdapters(name, (call) => {
+            const said = membersOf(call.args[0])
+            open(call, said.get('router'), pathIn(said.get('endpoint') ?? text('')))
+            return unknown
+          }),
+      ),
+    ),
   }
 }

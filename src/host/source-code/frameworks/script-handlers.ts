@@ -85,13 +85,14 @@ function guardFor(guard: Value, path: string): Value | undefined {
 /** Follows handlers, those that only look at a request first, with what the framework hands them. */
 export function followHandlers(
   reading: Reading,
-  args: () => Value[],
+  /** What each is handed; those before the last one may get less. */
+  args: (isLast: boolean) => Value[],
   /** What a handler gives back, where that is an answer. */
   answer?: (value: Value) => void,
 ): void {
   const { tracer, contract, route, path } = reading
   const isGo = route.module.language === 'go'
-  for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
+  for (const one of args(true)) if (one.is === 'outside') contract.handed.add(one.path)
   const guards = reading.guards.flatMap((guard, index) => {
     const left = guardFor(guard, path)
     return left ? [{ handler: left, below: reading.below[index] }] : []
@@ -109,7 +110,7 @@ export function followHandlers(
     const wasShown = contract.isShown
     if (isLast) contract.isShown = false
     if (one.is === 'function') {
-      const follow = () => tracer.call(one, args(), route.module)
+      const follow = () => tracer.call(one, args(isLast), route.module)
       const value = isLast ? follow() : tracer.limited(guardSteps, follow)
       if (isLast && answer) {
         for (const part of allOf(value)) answer(part)
@@ -126,13 +127,13 @@ export function followHandlers(
       const isScript = route.module.language === 'javascript' && contract.security.size === signedIn
       if (isLast && refuses && isScript && signedIn === 0) {
         const key = keyParameter(contract)
-        if (anonymousAt(reading, one, args(), answerSteps) === 'refused')
+        if (anonymousAt(reading, one, args(isLast), answerSteps) === 'refused')
           signInAs(reading, (key ? '' : contract.lookedAt) + sourceOf(tracer, one), key)
       } else if (
         !isLast &&
         isScript &&
-        (refuses === '401' || readsWho(contract.header)) &&
-        letsAllPass(reading, one, args())
+        (refuses === '401' || readsWho(contract.header) || soundsLikeGuard(handler)) &&
+        letsAllPass(reading, one, args(isLast))
       ) {
         letPass(reading, one, replies)
         continue
@@ -160,7 +161,7 @@ export function followHandlers(
         : isForStrangers.test(nameOf(handler))
       if (isLast && isGo && contract.security.size === 0) noteRefusers(reading, one)
       if (!isVague) noteSignIn(reading, one)
-    } else if (one.is === 'outside') tracer.call(one, args(), route.module)
+    } else if (one.is === 'outside') tracer.call(one, args(isLast), route.module)
     // Who asks for a sign-in answers only those without one.
     if (!isLast && contract.security.size > signedIn) {
       const own = contract.replies.splice(replies)
@@ -211,7 +212,7 @@ export function followHandlers(
         (turnsAway.test(words) && (asks || namesWho(nameOf(handler))))
       )
         noteGuard(reading, one)
-      else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args()))
+      else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args(isLast)))
         contract.isOpen = true
       else if (asks && !isLenient(nameOf(handler))) {
         // Somebody before it has found out who that is.
@@ -230,6 +231,10 @@ export function followHandlers(
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
+
+/** Who only has such a name may as well make something ready for others: `connectAdminDatabase`. */
+const soundsLikeGuard = (handler: Value): boolean =>
+  asksForSignIn(nameOf(handler)) && !demands.test(nameOf(handler))
 
 /** Whoever looks at the address may answer each in its own way. */
 function letsAllPass(reading: Reading, guard: Located<'function'>, args: Value[]): boolean {
@@ -330,7 +335,8 @@ function noteRefusers(reading: Reading, handler: Located<'function'>): void {
 function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (guard.is === 'function') noteSignIn({ tracer, contract }, guard)
   if (contract.security.size > 0) return
-  const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
+  // `handlers.map(catchErrors)`: what is wrapped says how.
+  const source = guard.is === 'function' ? sourceOf(tracer, wrappedIn(guard)) : ''
   const { header, cookie } = contract
   const [kept] = [...cookie.members.keys()].filter((name) => isKept.test(name))
   const hasKey = [...header.members.keys()].some((name) => keyHeader.test(name))

@@ -156,6 +156,8 @@ export const scriptLibrary: Knowledge = {
     ...each('any.unless express-unless express-unless.unless', ({ self, args }) =>
       outside('unless', { args, ...(self && { self }) }),
     ),
+    // `new Set(['/api'])`
+    Set: ({ tracer, args: [of] }) => (of ? list([...tracer.itemsOf(of)], !isKnown(of)) : list([])),
     // `new Map<string, User>()`
     Map: ({ types, tracer, args: [of] }) => {
       const pairs = itemsOf(of).map(itemsOf)
@@ -220,6 +222,11 @@ export const scriptLibrary: Knowledge = {
       if (written?.is === 'input' && written.input.isPart) {
         written.input.becomes({ type: 'string' })
         return unknown
+      }
+      // The program has put the text together itself.
+      if (contract.isStreamed && written?.is !== 'input' && !plainTextOf(written)) {
+        contract.isStreamed = false
+        return { is: 'input', input: contract.body }
       }
       return isKnown(written) ? written : unknown
     },

@@ -17,6 +17,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  sure,
   text,
   textOf,
   unknown,
@@ -332,6 +333,7 @@ export const pythonLibrary: Knowledge = {
       'Optional[] typing.Optional[] Annotated[] typing.Annotated[]',
       (({ args }) => itemsOf(args[0])[0] ?? args[0]) as Native,
     ),
+    ...each('cast typing.cast', (({ args }) => args[1]) as Native),
     ...each('Union[] typing.Union[]', (({ args }) => eitherOf(itemsOf(args[0]))) as Native),
     ...each('dict[] Dict[] typing.Dict[]', (({ args }) => ({
       is: 'object',
@@ -414,6 +416,10 @@ export const pythonLibrary: Knowledge = {
     ...each('type.__name__ function.__name__', (self: Value) =>
       self.is === 'type' || self.is === 'function' ? text(self.code.name) : unknown,
     ),
+    'function.__module__': (self) => {
+      const name = self.is === 'function' && plainTextOf(self.scope.module.scope.names.get('__name__'))
+      return name ? sure(name) : unknown
+    },
     // `Version.V2.value`
     ...each('text.value constant.value', (self: Value) => self),
     'flask_sqlalchemy.SQLAlchemy().Model.query': (self) => ({ is: 'outside', path: 'sql.Query', data: self }),

@@ -116,6 +116,16 @@ const matched: Native = ({ tracer, args, module }) => {
   return found.length > 0 ? list(found) : list([unknown], true)
 }
 
+/** `jetpack.find('routes', { matching: '*.js' })`: a pattern without a folder means files in all that are below. */
+const foundBelow: Native = (call) => {
+  const folder = placeOf(call.args[0], call)
+  const [matching] = [membersOf(call.args[1]).get('matching')].flatMap((one) => [itemsOf(one)[0] ?? one])
+  const pattern = plainTextOf(matching) ?? '*'
+  if (folder === undefined) return unknown
+  const below = pattern.includes('/') ? pattern : `**/${pattern}`
+  return matched({ ...call, args: [text(`/${within(folder, below)}`)] })
+}
+
 const patternOf = (glob: string): RegExp => {
   const source = glob
     .replace(/[.+^$()|[\]\\]/g, '\\$&')
@@ -170,6 +180,7 @@ export const fileLibrary: Knowledge = {
       'glob.sync glob.globSync glob.glob glob.default.sync fast-glob fast-glob.sync fast-glob.glob globby globby.sync globby.globby globby.globbySync tinyglobby.glob tinyglobby.globSync',
       matched,
     ),
+    ...each('fs-jetpack.find fs-jetpack.findAsync', foundBelow),
     'import.meta.glob': allMatched,
     'process.cwd': start,
     'url-join': joinedPath,
@@ -207,12 +218,12 @@ export const fileLibrary: Knowledge = {
       'url.fileURLToPath node:url.fileURLToPath url.pathToFileURL node:url.pathToFileURL',
       (({ args }) => args[0]) as Native,
     ),
-    URL: ({ args }) => {
+    ...each('URL url.URL node:url.URL', (({ args }) => {
       const [path, from] = args.map(plainTextOf)
       const folder = from?.replace(/[^/]*$/, '')
       const found = path?.startsWith('.') && folder ? joined(folder.slice(1), path) : undefined
       return found === undefined ? outside('URL()') : text(`/${found}`)
-    },
+    }) as Native),
   },
   members: {
     ...methodsOf(paths, { sep: () => text('/') }),

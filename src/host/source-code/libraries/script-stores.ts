@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import type { Program } from '../program/program'
 import { Shape, shapeValue } from '../program/shape'
@@ -45,6 +45,36 @@ const answers = (entity: (call: Call) => Value): Record<string, Native> => {
     ...each('exists', () => shaped(boolean)),
   }
 }
+
+/** `new User(request.body)`: what is kept as it came has the members of whatever is kept there. */
+const taking =
+  (isNew: boolean, entity: (call: Call) => Value): Native =>
+  (call) => {
+    const { body } = call.tracer.contract
+    const value = entity(call)
+    const isSent = call.args.some((one) => one.is === 'input' && one.input === body)
+    // Whatever else the code says of it is closer.
+    if (!isSent || body.isSaid || body.typed) return value
+    const schemas = schemasOf(call)
+    const { properties, required } = recordOf(schemas.resolved(schemas.ofValue(value)))
+    const { _id, id, createdAt, updatedAt, ...own } = recordOf(properties)
+    const isKnown = [...body.members.keys()].every((name) => Object.hasOwn(own, name))
+    if (!isKnown || Object.keys(own).length === 0) return value
+    const needed = isNew ? listOf(required).filter((name) => Object.hasOwn(own, String(name))) : []
+    body.schema = {
+      type: 'object',
+      properties: own,
+      ...(needed.length > 0 && { required: needed }),
+    }
+    return value
+  }
+
+/** What a store is given to keep. */
+const keeping = (entity: (call: Call) => Value): Record<string, Native> => ({
+  ...answers(entity),
+  ...each('create', taking(true, entity)),
+  ...each('findByIdAndUpdate findOneAndUpdate updateOne update', taking(false, entity)),
+})
 
 /** Steps between a question and its answer. */
 const steps = each(
@@ -192,8 +222,7 @@ export const scriptStores: Knowledge = {
       mongooseSchema,
     ),
     ...each('mongoose.model mongoose.default.model', mongooseModel),
-    'mongoose.Model': dataOf,
-    ...methodsOf(['mongoose.Model'], answers(dataOf)),
+    'mongoose.Model': taking(true, dataOf),
     ...each(
       'mongoose.schema.plugin mongoose.schema.pre mongoose.schema.post mongoose.schema.index mongoose.schema.virtual',
       ({ self }: Call) => self,
@@ -203,7 +232,7 @@ export const scriptStores: Knowledge = {
       outside('sequelize.defined', { data: { schema: sequelizeSchema(args[1]) } })) as Native),
     ...methodsOf(
       ['sequelize.defined', 'sequelize.Model', 'sequelize-typescript.Model'],
-      answers(entityOfType),
+      keeping(entityOfType),
     ),
     'sequelize.Model.init': ({ self, args, tracer }) => {
       const one = oneOf(self)
@@ -212,7 +241,7 @@ export const scriptStores: Knowledge = {
     },
     ...methodsOf(
       ['typeorm.Repository', 'typeorm.EntityRepository', 'mongoose.Model'],
-      answers((call) => {
+      keeping((call) => {
         const typed = entityOfTypes(call)
         return typed.is === 'unknown' ? dataOf(call) : typed
       }),

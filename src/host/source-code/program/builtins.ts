@@ -291,6 +291,13 @@ export const builtins: Knowledge = {
       return text(filled)
     },
     '[:]': part,
+    // `'admin' in handler.__module__`
+    'text.has': ({ self, args }) => {
+      const part = plainTextOf(args[0])
+      return self?.is === 'text' && self.isSure && part !== undefined
+        ? decided(self.text.includes(part))
+        : shaped({ type: 'boolean' })
+    },
     'text.concat': ({ self, args }) => text([self, ...args].map((one) => textOf(one) ?? '').join('')),
     ...methodsOf(
       ['input'],
@@ -348,6 +355,10 @@ export const builtins: Knowledge = {
         const isMissing = one.is === 'object' && one.isWhole && name !== undefined && !one.members.has(name)
         if (isMissing) return args[1] ?? { is: 'constant', value: null, isSure: true }
         const found = name === undefined || !self ? undefined : tracer.member(self, name, module)
+        // `include(router, prefix=None)`
+        const isNothing =
+          one.is === 'object' && one.isWhole && found?.is === 'constant' && found.value === null
+        if (isNothing) return { ...found, isSure: true }
         const isOpen = found?.is === 'text' && hasHole(found.text)
         const held = found ?? (one.is === 'object' ? one.each : undefined)
         return eitherOf(isOpen ? [args[1], held] : [held, args[1]])

@@ -424,14 +424,18 @@ export class Calls {
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
-    const typed = type && !isOpen ? typedIn(scope, type) : undefined
+    // `prefix: str | None = None`: a caller who says nothing means just that.
+    const isNothing = value?.is === 'constant' && value.value === null && isText(type)
+    const typed = type && !isOpen && !isNothing ? typedIn(scope, type) : undefined
     // `func serve(h handler)`, called with a function: that has the methods of `handler` now.
     if (value?.is === 'function' && type?.is === 'named' && scope.module.language === 'go') {
       const meant = this.tracer.meanings.find(scope.module, type.name)
       if (meant?.is === 'type') value = this.#converted(meant, { args: [value] }) ?? value
     }
-    // `authenticate(true)` means just that for the whole of the call.
-    if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
+    // `authenticate(true)` means just that for the whole of the call, and so does `answer({ isBeta: true })`.
+    if (value?.is === 'object' && typeof to !== 'string')
+      value = { ...value, members: new Map([...value.members].map(([key, one]) => [key, meant(one)])) }
+    else if (value) value = meant(value)
     this.tracer.bind(
       to,
       typed && !rest ? this.tracer.typed(value, typed) : (value ?? unknown),
@@ -649,3 +653,10 @@ const givesItself: Partial<Record<LanguageId, RegExp>> = {
 }
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
+
+/** `str` of Python, or that or nothing */
+const isText = (type: Type | undefined): boolean =>
+  type?.is === 'nullable' ? isText(type.of) : type?.is === 'named' && type.name === 'str'
+
+const meant = (value: Value): Value =>
+  value.is === 'constant' && typeof value.value === 'boolean' ? { ...value, isSure: true } : value

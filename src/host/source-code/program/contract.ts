@@ -182,6 +182,8 @@ export class Contract {
   /** How the body may be written; empty while nobody has read one. */
   readonly bodyTypes = new Set<string>()
   bodyRequired: boolean | undefined
+  /** Its text is still on its way to whoever reads it. */
+  isStreamed = false
   readonly replies: Reply[] = []
   /** Set before the reply that it belongs to. */
   status: string | undefined
@@ -204,6 +206,12 @@ export class Contract {
     // The fields of a form are texts.
     if (/form/.test(mediaType)) this.body.usual = texts
     return this.body
+  }
+
+  /** A stream, whose text the program puts together itself. */
+  bodyAsStream(): Input {
+    this.isStreamed = true
+    return this.bodyAs('application/json')
   }
 
   /** A status that is set before the reply; one that got no body until the next is a reply itself. */

@@ -3,6 +3,7 @@ import { basicSchema, heldBy, wrappedBy } from './holding'
 import type { Tracing } from './natives'
 import { isVague } from './vague'
 import {
+  allOf,
   eitherOf,
   isKnown,
   list,
@@ -29,6 +30,17 @@ const tellsRoutes = /Rout|Endpoint|\b(?:gin|echo|chi|mux|fiber)\./
 
 /** `router = Router()`, `this.app = express()` */
 const makesRouter = /\b(?:\w*Router|express|[Ff]astify|Hono|Koa|Elysia)(?:<[^()]*>)?\(/
+
+/** What the methods of a router give back, in packages of Go, and what that router is called. */
+const routersOfGo = { 'echo.Route': 'echo.Group', 'gin.IRoutes': 'gin.RouterGroup' }
+
+/** `type EchoRouter interface { GET(path string, h echo.HandlerFunc) *echo.Route }` stands for a router of that package. */
+function routerLike({ sort, methods }: TypeCode, { language }: Module): Value | undefined {
+  const get = language === 'go' && sort === 'interface' && methods.find(({ name }) => name === 'GET')
+  const given = get ? JSON.stringify(get.returns ?? '') : ''
+  const found = Object.entries(routersOfGo).find(([route]) => given.includes(`"${route}"`))
+  return found && outside(found[1])
+}
 
 /** What is known of values by their types. */
 export class Instances {
@@ -89,7 +101,9 @@ export class Instances {
       // An object of this type keeps what is known of its members.
       if (one.is === 'object') this.#note(one, typed)
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
-        return { ...one, type: typed }
+        // `{ user } | { error }`: each of them may come.
+        const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))
+        return eitherOf(all)
       }
       if (!(one.is === 'constant' && one.value === null)) return value
     }
@@ -160,6 +174,8 @@ export class Instances {
       const { code, module, bound } = meaning
       const given = this.tracer.given(code.marks, module, { is: 'type', code, module, statics: new Map() })
       if (given) return given
+      const router = routerLike(code, module)
+      if (router) return router
       const handed = code.sort === 'interface' ? this.#handed.get(code) : undefined
       if (handed && handed.size <= mostKinds) return eitherOf([...handed.values()])
       const served = this.#served(code, module)

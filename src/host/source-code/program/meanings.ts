@@ -43,7 +43,7 @@ export class Meanings {
     const exact = this.names.program.isShared(type.name)
       ? this.find(module, `${type.name}\`${of.length}`)
       : undefined
-    const found = exact?.is === 'type' ? exact : this.find(module, type.name)
+    const found = exact?.is === 'type' ? exact : this.#above(module, type, this.find(module, type.name))
     if (found?.is !== 'type')
       return { is: 'foreign', name: found?.is === 'outside' ? found.path : type.name, of }
     const { code } = found
@@ -57,6 +57,13 @@ export class Meanings {
       return this.of({ type: code.type, module: found.module, bound: names }, aliases + 1)
     }
     return { is: 'defined', code, module: found.module, bound: names }
+  }
+
+  /** `class LoginView(LoginView)` builds on the one that it takes the name of. */
+  #above(module: Module, type: Type & { is: 'named' }, found: Value | undefined): Value | undefined {
+    if (found?.is !== 'type' || !found.code.bases.includes(type)) return found
+    const taken = module.code.imports.find(({ local }) => local === type.name)
+    return taken ? this.names.brought(module, taken, 'type') : found
   }
 
   /** The definition of a name such as `User` or `models.User`. */

@@ -7,6 +7,9 @@ test.each([
   [String.raw`/^\/commits\/(?<from>\w+)(?:\.\.(\w+))?$/i`, '/commits/:from(){..:0()}'],
   [String.raw`/^\/static\/.*/`, '/static/*'],
   [String.raw`/^\/remove\/(\w+)\/((.+?)(?:\/(.+))?)$/`, '/remove/:0()/:1()'],
+  [String.raw`/^\/shops\/[a-z][a-z0-9]+(\/.*)?$/`, '/shops/*'],
+  [String.raw`/^\/reset.*/`, '/reset'],
+  ['/^\\/main.js$/', '/main.js'],
   // These are more than one path, or no whole one.
   [String.raw`/^\/(?:a|b)$/`, undefined],
   ['/.*fly$/', undefined],

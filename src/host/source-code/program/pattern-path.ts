@@ -5,6 +5,9 @@ const things =
 /** What says no more than that something stands there. */
 const isAnything = /^(?:\.|\[\^?(?:\\?[\w/.@%~-])+\]|\\[wS])[*+]\??$/
 
+/** `(/.*)?` and `.*` after a word: the address holds without them, too. */
+const mayFollow = /(?:\((?:\?:)?\\\/\.\*\)\?|(?<=\w)\.\*)$/
+
 /**
  * The path that a regular expression describes, with variables that are called as the code asks for them:
  * `/^\/files\/(\d+)$/` is `/files/:0(\d+)`. Undefined where it is more than one path.
@@ -27,12 +30,13 @@ export function pathOfPattern(source: string): string | undefined {
         const condition = isAnything.test(rule) || /\(/.test(rule) ? '' : rule.replaceAll('\\/', '/')
         written += `:${name ?? count}(${condition})${often === '?' ? '?' : ''}`
         count += (name ? 0 : 1) + (rule.match(/(?<!\\)\((?!\?)/g)?.length ?? 0)
-      } else if (often || /^(?:\.|\[.*|\\\w)$/s.test(thing)) {
+      } else if (often || /^(?:\[.*|\\\w)$/s.test(thing)) {
         if (often === '?') return undefined
-        written += '*'
+        // `[a-z][a-z0-9]+` is one thing.
+        if (!written.endsWith('*')) written += '*'
       } else written += thing.replace('\\', '')
     }
     return written
   }
-  return path(whole)
+  return path(whole.replace(mayFollow, ''))
 }

@@ -60,9 +60,23 @@ export function checked(value: Value | undefined, schema: JsonObject): Value {
       const property = recordOf(schema.properties)[name]
       return [name, isRecord(property) ? checked(member, property) : member]
     })
-    return object(members)
+    // `{ ...body, id }`: whatever has no value here came with the request.
+    const sent = (one.like ?? []).filter(({ is }) => is === 'input')
+    if (sent.length !== 1) return object(members)
+    return { ...object(members), like: [checked(sent[0], without(schema, one.members))] }
   }
   return Object.keys(schema).length > 0 ? shaped(schema) : (value ?? unknown)
+}
+
+function without(schema: JsonObject, members: ReadonlyMap<string, Value>): JsonObject {
+  const { required, ...rest } = schema
+  const left = listOf(required).filter((name) => !members.has(String(name)))
+  const properties = Object.entries(recordOf(schema.properties)).filter(([name]) => !members.has(name))
+  return {
+    ...rest,
+    ...(schema.properties !== undefined && { properties: Object.fromEntries(properties) }),
+    ...(left.length > 0 && { required: left }),
+  }
 }
 
 /** What a store of things gives back: one, many, or how many. */

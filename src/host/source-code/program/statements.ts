@@ -359,7 +359,9 @@ export class Statements {
       for (const { value, line } of code.marks) {
         if (value?.is !== 'call' || value.to.is !== 'member') continue
         const decorator = this.tracer.evaluate(value, scope)
-        if (decorator.is !== 'outside' || decorator.data === undefined) continue
+        const isRouters = decorator.is === 'outside' && decorator.data !== undefined
+        // `@Route.get('/books')`, where `Route` is a class of the program's own
+        if (!isRouters && decorator.is !== 'function') continue
         const method: Value = { is: 'function', code, scope, ...(!code.fixed && { self }) }
         this.tracer.invoke(decorator, this.tracer.callOf([method], scope.module, line))
       }

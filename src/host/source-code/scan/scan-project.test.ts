@@ -1389,6 +1389,46 @@ public class SignedIn(RequestDelegate next) {
 }`,
     },
   ],
+  [
+    'a guard with a list of exceptions',
+    {
+      'src/main.ts': `
+import { Controller, Get, Injectable, Module, UnauthorizedException } from '@nestjs/common'
+import { APP_GUARD, NestFactory } from '@nestjs/core'
+import { AuthGuard } from '@nestjs/passport'
+@Injectable() class SignedIn extends AuthGuard('jwt') {
+  canActivate(context) {
+    const request = context.switchToHttp().getRequest()
+    const open = ['/ping', '/open']
+    if (open?.includes(request?.path)) { return true }
+    return super.canActivate(context)
+  }
+  handleRequest(error, user) { if (!user) throw new UnauthorizedException(); return user }
+}
+@Controller() class Cars { @Get('cars') all() { return [] } @Get('open') open() { return [] } }
+@Module({ controllers: [Cars], providers: [{ provide: APP_GUARD, useClass: SignedIn }] }) class App {}
+NestFactory.create(App).then((app) => app.listen(1))`,
+    },
+  ],
+  [
+    'one of several before an answer, of which one writes a log and one has only such a name,',
+    {
+      'src/app.js': `
+const Koa = require('koa')
+const route = require('koa-route')
+const app = new Koa()
+app.use(async (ctx, next) => { await next(); log({ who: ctx.get('authorization') || '-' }) })
+const connectAdminData = async (ctx, next) => { ctx.data = await connect('admin'); await next() }
+app.use(connectAdminData)
+app.use(route.get('/open', async (ctx) => { ctx.body = [] }))
+app.use(async (ctx, next) => {
+  if (!ctx.get('authorization')) { ctx.status = 401; return }
+  await next()
+})
+app.use(route.get('/cars', async (ctx) => { ctx.body = [] }))
+app.listen(1)`,
+    },
+  ],
 ])('%s asks who comes only where it means that', async (_, files) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   for (const [path, text] of Object.entries(files)) {

@@ -14,6 +14,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { isMethodToken } from '../../../openapi/path-item'
 import { Callers, mayCall } from '../callers/callers'
+import type { Statement } from '../code'
 import { lostViewSets } from '../frameworks/django-urls'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
@@ -642,7 +643,10 @@ function contractsOf(
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
   // `app.all('/admin/*', notFound)`; a table may have no entry for this method alone. Who reads a body answers elsewhere.
-  const isMissing = first.replies.length > 0 && first.replies.every(({ status }) => status === '404')
+  // `if (!target) return notFound()`: whoever looks first has more to say, unless it takes whatever is left.
+  const mayAnswer = !/\*|\.\.\./.test(route.path) && choosesIn(codeOf(route)?.code.body ?? [])
+  const isMissing =
+    !mayAnswer && first.replies.length > 0 && first.replies.every(({ status }) => status === '404')
   if (isMissing && first.bodyTypes.size === 0 && !first.isRefused && !first.isListed) return []
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) {
@@ -661,6 +665,9 @@ function contractsOf(
   // Where nothing seems to be answered, most of it is said elsewhere; alike refusals say nothing of any method.
   return first.replies.length > 0 ? likely.filter((one) => !refusesMethod(one)) : [first]
 }
+
+const choosesIn = (body: readonly Statement[]): boolean =>
+  body.some((one) => one.is === 'ways' || (one.is === 'block' && choosesIn(one.body)))
 
 /** Whether the code takes something from a body that the address can't bring: `request.POST.get('next', request.GET.get('next'))`. */
 function needsBody({ bodyTypes, body, query }: Contract): boolean {

@@ -18,7 +18,10 @@ const ofGateway =
 
 const ofRust = /^\s*(?:pub )?use (poem(?:_openapi)?|salvo|warp|tide|gotham|rouille|ntex|dropshot|trillium)::/m
 
-const all = [packages, others, ofGo, ofGateway, ofRust]
+const ofPython =
+  /^(?:from|import) (tornado\.web|sanic|bottle|falcon|litestar|cherrypy|robyn|blacksheep|pyramid\.config|quart)\b/m
+
+const all = [packages, others, ofGo, ofGateway, ofRust, ofPython]
 
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [

@@ -173,5 +173,5 @@ export function packageNamed(specifier: string): string {
   const [, rest] =
     /^(?:npm:|jsr:|https:\/\/(?:deno\.land\/x|esm\.sh|cdn\.skypack\.dev)\/)(.+)$/.exec(specifier) ?? []
   const plain = (rest ?? specifier).replace(/(?<=.)@[^/]*(?=\/|$)/, '').replace(/\/mod\.ts$/, '')
-  return plain.replace(/^@hono\/hono(?=\/|$)/, 'hono')
+  return plain.replace(/^@hono\/hono(?=\/|$)/, 'hono').replace(/^node:process$/, 'process')
 }
