@@ -201,7 +201,7 @@ export function followHandlers(
       const isLetBy =
         isGo && below !== undefined && contract.isSeen && !refuses.some(Boolean) && !readsWho(contract.header)
       // `if path == "/login" { next.ServeHTTP(w, r); return }`
-      if (isLetBy && asksElsewhere(reading, one, args())) contract.isOpen = true
+      if (isLetBy && asksElsewhere(reading, one, args(isLast))) contract.isOpen = true
       else if (isForStrangers.test(nameOf(handler))) {
         contract.gaps.add('auth-unknown')
         contract.header.members.clear()
