@@ -361,6 +361,7 @@ export class Expressions {
     const isThere =
       isPartOfFramework(other) ||
       /^(?:text|list)$/.test(other?.is ?? '') ||
+      (scope.module.language === 'go' && other?.is === 'function') ||
       (scope.module.language === 'javascript' && isMade(other))
     return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
