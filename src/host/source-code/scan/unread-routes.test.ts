@@ -24,6 +24,7 @@ test.each([
   ['Startup.cs', 'routes.MapDynamicControllerRoute<Places>("{**path}");', 'MapDynamicControllerRoute'],
   ['main.rs', 'use poem::{Route, get};', 'poem'],
   ['main.rs', 'use warp_core::Filter;', undefined],
+  ['routes.php', '<?php\nuse Cake\\Routing\\RouteBuilder;', 'Cake\\Routing'],
   ['app.ts', "import Hapi from '@hapi/hapi'", '@hapi/hapi'],
 ])('%s: %s', (path, text, maker) => {
   expect(unreadIn(path, text)).toBe(maker)
