@@ -25,7 +25,7 @@ const ofNet = /\.(MapDynamicControllerRoute)</
 const ofRust = /^\s*(?:pub )?use (poem(?:_openapi)?|salvo|warp|tide|gotham|rouille|ntex|dropshot|trillium)::/m
 
 const ofPython =
-  /^(?:from|import) (tornado\.web|sanic|bottle|falcon|litestar|cherrypy|robyn|blacksheep|pyramid\.config|quart)\b/m
+  /^(?:from|import) (tornado\.web|sanic|bottle|falcon|litestar|cherrypy|robyn|blacksheep|pyramid\.config)\b/m
 
 const ofPhp =
   /^\s*use \\?(Cake\\Routing|CodeIgniter\\Router|FastRoute|Flarum\\Http|Laminas\\Router|League\\Route|Mezzio|Phalcon\\Mvc|yii\\(?:web|rest))\\/m
