@@ -215,7 +215,8 @@ export class Names {
         const other = this.moduleAt(from, module)
         if (imported === '*') return other ? { is: 'module', modules: [other] } : outside(from)
         const value = other && this.exported(other, imported, kind)
-        if (value && value.is !== 'outside') return value
+        // What was made there hides a file of the same name: `from .orders import orders`.
+        if (value && (value.is !== 'outside' || value.data || value.args)) return value
         const inner = this.moduleAt(/\.$/.test(from) ? `${from}${imported}` : `${from}.${imported}`, module)
         return inner ? { is: 'module', modules: [inner] } : (value ?? outside(`${from}.${imported}`))
       }
