@@ -28,7 +28,7 @@ import {
 } from './django-classes'
 import { chosenRules, letsStrangersIn } from './django-permissions'
 import { pageMethods } from './django-ready'
-import { settingsOf } from './django-settings'
+import { settingNamed, settingsOf } from './django-settings'
 import { signInOf, signInOfMarks } from './python-guards'
 import { classRefuses, marksRefuse, mayRefuse } from './refusing'
 import type { Reading } from './routes'
@@ -64,6 +64,20 @@ function isClosed({ found, program }: Tracing): boolean {
   found.set('django closed', closes)
   return closes
 }
+
+/** What a program puts before all of its views looks at who asks, and may refuse whom their rules let in. */
+function mayCloseAll(tracer: Tracing, module: Module): boolean {
+  const known = tracer.found.get('django refuses') as boolean | undefined
+  if (known !== undefined) return known
+  const refuses = itemsOf(settingNamed(tracer, 'MIDDLEWARE')).some((value) => {
+    const one = oneOf(classNamed(tracer, value, module))
+    return one.is === 'type' && asksWho.test(one.code.name) && classRefuses(tracer, one, beforeViews)
+  })
+  tracer.found.set('django refuses', refuses)
+  return refuses
+}
+const asksWho = /auth|identity|log_?in|token|session|user|permission|access/i
+const beforeViews = /^(?:process_request|process_view|__call__)$/
 
 /** Views of packages that help people sign in have rules of their own: the usual ones do not hold for them. */
 const letsIn =
@@ -148,6 +162,7 @@ export function readPermissions(
   const isRefused = meeting.includes('refuses')
   if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
     contract.gaps.add('auth-unknown')
+  if (isOpen && !isRefused && mayCloseAll(tracer, module)) contract.gaps.add('auth-unknown')
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || isNobody)
   if ((isOpen && !isRefused) || isJoined) return
   const how = namesIn(asking).join()

@@ -844,6 +844,33 @@ public class Readers(RequestDelegate next, Settings settings) {
   ])
 })
 
+test('what a program of Django puts before all views may refuse whom their rules let in', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  writeFileSync(join(root, 'settings.py'), `MIDDLEWARE = ["doors.IdentityMiddleware"]`)
+  writeFileSync(
+    join(root, 'doors.py'),
+    `
+from django.core.exceptions import PermissionDenied
+class IdentityMiddleware:
+    def process_request(self, request):
+        if "HTTP_X_IDENTITY" not in request.META: raise PermissionDenied()`,
+  )
+  writeFileSync(
+    join(root, 'urls.py'),
+    `
+from django.urls import path
+from rest_framework.permissions import AllowAny
+from rest_framework.response import Response
+from rest_framework.views import APIView
+class Prices(APIView):
+    permission_classes = [AllowAny]
+    def get(self, request): return Response([])
+urlpatterns = [path("prices", Prices.as_view())]`,
+  )
+  const { project } = await scanProject(root, () => {})
+  expect(project.operations.map(({ gaps }) => gaps.includes('auth-unknown'))).toEqual([true])
+})
+
 test('a way of signing in that refuses strangers closes what has no rules of its own', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   mkdirSync(join(root, 'shop'))
