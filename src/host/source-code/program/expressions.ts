@@ -406,10 +406,15 @@ export class Expressions {
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
     const holds = one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
-    const likely = one.when ? allOf(this.evaluate(one.when, scope)) : []
+    const asked = one.when && this.evaluate(one.when, scope)
+    const likely = allOf(asked)
     // `version ? `/${version}` : ''`, where nothing was handed over.
     const isNothing = likely.length > 0 && likely.every((part) => part.is === 'constant' && !part.value)
-    const isOther = isNothing || likely.some((part) => part.is === 'constant' && part.value === false)
+    // `const start = env.PREFIX ? clean(env.PREFIX) : ''` is empty wherever it stands, so it has to be here, too.
+    const isOther =
+      isNothing ||
+      textOf(asked) === '' ||
+      likely.some((part) => part.is === 'constant' && part.value === false)
     const [first, ...others] = isOther ? one.of.toReversed() : one.of
     const start = first && this.evaluate(first, scope)
     if (one.holds === 'any') this.tracer.contract.doubts(start)
