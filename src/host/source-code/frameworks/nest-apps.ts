@@ -110,6 +110,7 @@ function moduleIn(tracer: Tracing, value: Value | undefined, module: Module): Ty
   const own = oneOf(membersOf(one).get('module'))
   if (own.is !== 'type') return undefined
   noteModule(tracer, own.code, membersOf(one), module)
+  noteGuards(tracer, own.code, membersOf(one))
   return own.code
 }
 
