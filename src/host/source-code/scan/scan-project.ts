@@ -29,7 +29,7 @@ import { withoutTests } from '../languages/rust-tests'
 import { librariesFor } from '../libraries/libraries'
 import { sessionCookie } from '../libraries/script-sessions'
 import { builtins } from '../program/builtins'
-import { Contract } from '../program/contract'
+import { Contract, formType } from '../program/contract'
 import { folderOf, within } from '../program/links/paths'
 import { Program } from '../program/program'
 import { Tracer } from '../program/tracer'
@@ -691,5 +691,7 @@ function isAnswered(contract: Contract): boolean {
   if (isListed && !says(/^(?!404|405|501)/)) return true
   if (isRefused || (isToldMethod && !methodsNamed.has(method)) || !says(/^(?!404|405|501)/)) return false
   // Who has an answer for this method speaks of it; what stands before it answers all alike.
-  return says(/^[12d]/) || !says(/^4/) || isHandedOn || methodsNamed.has(method)
+  if (says(/^[12d]/) || !says(/^4/) || isHandedOn || methodsNamed.has(method)) return true
+  // A form that was sent leads to another page.
+  return contract.bodyTypes.has(formType) && says(/^3/)
 }
