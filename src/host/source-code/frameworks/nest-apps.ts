@@ -150,6 +150,13 @@ function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boole
   return !isLenient && !countsRequests.test(code.name)
 }
 
+/** The files of controllers that only a decorator out of sight could place, and where. */
+export function lostControllers({ found }: Tracing): Map<string, number> {
+  const known = (found.get('nest lost') as Map<string, number> | undefined) ?? new Map()
+  found.set('nest lost', known)
+  return known
+}
+
 /** What stands before a controller, wherever its module is put. */
 export function placeOf(tracer: Tracing, controller: TypeCode): string {
   const { holders, places } = partsOf(tracer)

@@ -1207,6 +1207,13 @@ test.each([
     },
     /Sets of views .* could not be followed/,
   ],
+  [
+    'a decorator of a package',
+    {
+      'cars.ts': `import { Get } from '@nestjs/common'\nimport { GarageController } from '@garage/core'\n@GarageController('cars') export class Cars { @Get() all() { return [] } }`,
+    },
+    /decorator that could not be followed/,
+  ],
 ])('routes that come by %s are a finding', async (_, files, message) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   for (const [path, code] of Object.entries(files)) {

@@ -20,6 +20,7 @@ import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import { addressChanges } from '../frameworks/java-filters'
 import { inheritedOf } from '../frameworks/marks'
+import { lostControllers } from '../frameworks/nest-apps'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
 import { asksPeople, codeOf } from '../frameworks/script-handlers'
@@ -274,6 +275,10 @@ class Findings {
     this.#failOnce(
       [...lostViewSets(tracer)].map(([file, line]) => ({ file, line })),
       'Sets of views are registered here that could not be followed. Their routes are missing.',
+    )
+    this.#failOnce(
+      [...lostControllers(tracer)].map(([file, line]) => ({ file, line })),
+      'A decorator that could not be followed says where this controller stands. Its routes are missing.',
     )
     if (language === 'java')
       this.#failOnce(
