@@ -20,7 +20,7 @@ import {
 const mostKinds = 3
 
 /** `void MapEndpoint(IEndpointRouteBuilder app)`, `RouterFunction<ServerResponse> endpoint()` */
-const addsRoutes = ({ parameters, returns }: FunctionCode): boolean =>
+export const addsRoutes = ({ parameters, returns }: FunctionCode): boolean =>
   [returns, ...parameters.map(({ type }) => type)].some(
     (type) => type?.is === 'named' && /Rout(?:e|er|es|ing)[A-Z]\w*$|WebApplication$/.test(type.name),
   )
