@@ -447,7 +447,9 @@ export class Calls {
   /** While a Java program is put together, `addServlets(null)` means just that, too. */
   #meantBy(value: Value, { language }: Module): Value {
     const isNothing = value.is === 'constant' && value.value === null
-    return isNothing && language === 'java' && this.tracer.isStarting ? { ...value, isSure: true } : meant(value)
+    return isNothing && language === 'java' && this.tracer.isStarting
+      ? { ...value, isSure: true }
+      : meant(value)
   }
 
   /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */

@@ -350,7 +350,9 @@ export class Members {
     )
     const isForAll = code.methods.some((one) => one.name === name && addsRoutes(one))
     if (found.length > 1 && !isForAll) return undefined
-    const [first, ...others] = found.flatMap(({ type, base }) => this.#methodOf(type, base, meaning, name) ?? [])
+    const [first, ...others] = found.flatMap(
+      ({ type, base }) => this.#methodOf(type, base, meaning, name) ?? [],
+    )
     return first && others.length > 0 ? { is: 'either', of: [first, ...others] } : first
   }
 
