@@ -210,7 +210,9 @@ export function followHandlers(
       else if (
         refuses.includes('401') ||
         isAsked ||
-        (turnsAway.test(words) && (asks || namesWho(nameOf(handler))))
+        (turnsAway.test(words) && (asks || namesWho(nameOf(handler)))) ||
+        // Whatever it is called: it looks at that header, and forbids.
+        (turnsAway.test(words) && refuses.includes('403') && readsAuthorization.test(words))
       )
         noteGuard(reading, one)
       else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args(isLast)))
@@ -379,6 +381,8 @@ export function signInAs(
 }
 
 const readsWho = ({ members }: Input): boolean => [...members.keys()].some(isAuthorization)
+
+const readsAuthorization = /header\w*(?:\.\w+)*\(\s*(?:"Authorization"|\w+\.HeaderAuthorization)\s*\)/i
 
 const isAuthorization = (name: string) => name.toLowerCase() === 'authorization'
 

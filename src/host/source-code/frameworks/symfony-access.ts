@@ -1,8 +1,9 @@
 import { listOf, recordOf } from '../../../base/record'
+import { plainValue } from '../libraries/checkers'
 import type { SignIn } from '../program/contract'
 import { fitting } from '../program/fitting-pattern'
-import type { Tracing } from '../program/natives'
-import { holes } from '../program/values'
+import type { Native, Tracing } from '../program/natives'
+import { holes, outside, plainTextOf } from '../program/values'
 import type { Reading } from './routes'
 import { signInBy, signInWithCookie } from './sign-ins'
 import { settingsIn, withParameters } from './symfony-parameters'
@@ -86,9 +87,10 @@ function securityOf(tracing: Tracing): Security {
   const { found, program } = tracing
   const known = found.get('symfony access') as Security | undefined
   if (known) return known
-  const said = [...program.settings].flatMap(([path, text]) =>
-    isSecurity.test(path) ? [recordOf(settingsIn(withQuotes(text)).security)] : [],
+  const ofFiles = [...program.settings].flatMap(([path, text]) =>
+    isSecurity.test(path) ? [settingsIn(withQuotes(text)).security] : [],
   )
+  const said = [...ofFiles, ...((found.get(saidByCode) as unknown[] | undefined) ?? [])].map(recordOf)
   const security = {
     rules: said.flatMap((one) => listOf(one.access_control)).flatMap((one) => ruleOf(tracing, one)),
     firewalls: said
@@ -97,6 +99,29 @@ function securityOf(tracing: Tracing): Security {
   }
   found.set('symfony access', security)
   return security
+}
+
+const container = 'ContainerConfigurator'
+const isSecurityCode = /(?:^|\/)config\/(?:[\w-]+\/)*security\.php$/
+const saidByCode = 'symfony security of code'
+
+/** `$container->extension('security', ['access_control' => […]])` */
+export const securityCalls: Record<string, Native> = {
+  [`${container}.extension`]: ({ tracer: { found }, args: [name, said], self }) => {
+    const known = (found.get(saidByCode) as unknown[] | undefined) ?? []
+    if (plainTextOf(name) === 'security') found.set(saidByCode, [...known, plainValue(said)])
+    return self
+  },
+}
+
+/** Settings may be functions, too. */
+export function readSecurityCode(tracer: Tracing): void {
+  for (const path of tracer.program.paths) {
+    const module = isSecurityCode.test(path) ? tracer.program.module(path) : undefined
+    if (!module) continue
+    tracer.run(module)
+    if (module.result) tracer.call(module.result, [outside(container)], module)
+  }
 }
 
 /** What may stand in an address for one of its variables. */
