@@ -19,12 +19,14 @@ import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
 import { guardMade, mounts } from './go-served'
 import { type PathStyle, segments } from './path-styles'
-import { type Reading, Routers, routerValue } from './routes'
+import { type Reading, type Router, Routers, routerValue } from './routes'
 import { answerToError, followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style: PathStyle = { ...segments(true), isGlued: true }
 const routers = ['echo.Echo', 'echo.Group']
+/** A package that describes a program has the same around them; its groups have a name before their path. */
+const [describedApp, describedGroup] = ['echoswagger.ApiRoot', 'echoswagger.ApiGroup']
 const context = 'echo.Context'
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
 
@@ -56,6 +58,13 @@ const route =
     return unknown
   }
 
+function groupOf(call: Call): Router {
+  const router = Routers.of(call.tracer).make(style)
+  router.add({ is: 'guards', guards: call.args.slice(1) })
+  routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+  return router
+}
+
 const reply =
   (mediaType?: string): Native =>
   ({ tracer, args }) => {
@@ -76,7 +85,15 @@ export const echo: Framework = {
   calls: {
     ...httpKnowledge.calls,
     'echo.New': ({ tracer }) => routerValue('echo.Echo', Routers.of(tracer).make(style, true)),
-    ...methodsOf(routers, {
+    'echoswagger.New': (call) =>
+      routerValue(describedApp, Routers.of(call.tracer).behind(call.args[0], style)),
+    [`${describedApp}.Group`]: (call) =>
+      routerValue(describedGroup, groupOf({ ...call, args: call.args.slice(1) })),
+    ...methodsOf([describedApp, describedGroup], {
+      Echo: (call) => routerValue('echo.Echo', routerOf(call)),
+      EchoGroup: (call) => routerValue('echo.Group', routerOf(call)),
+    }),
+    ...methodsOf([...routers, describedApp, describedGroup], {
       ...Object.fromEntries(
         'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ').map((name) => [name, route(name)]),
       ),
@@ -89,12 +106,9 @@ export const echo: Framework = {
       },
       Add: (call) =>
         route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
-      Group: (call) => {
-        const router = Routers.of(call.tracer).make(style)
-        router.add({ is: 'guards', guards: call.args.slice(1) })
-        routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
-        return routerValue('echo.Group', router)
-      },
+    }),
+    ...methodsOf(routers, {
+      Group: (call) => routerValue('echo.Group', groupOf(call)),
       ...each('Use Pre', ((call) => {
         const guards = handlersIn(call.args)
         // What stands before the whole program does so whenever it is said.

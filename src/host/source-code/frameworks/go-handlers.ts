@@ -289,7 +289,10 @@ export const httpKnowledge: Knowledge = {
         input: contract.bodyAs('application/json'),
       }),
       Method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
-      ...each('URL.Path RequestURI', (_: Value, { contract }: Call['tracer']) => contract.addressAsked),
+      ...each(
+        'URL.Path RequestURI',
+        (_: Value, { contract }: Call['tracer']) => contract.addressAsked ?? contract.addressSeen('whole'),
+      ),
       Form: form,
       PostForm: form,
     }),

@@ -203,7 +203,11 @@ export function followHandlers(
         (isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one))))
       const source = one.is === 'function' ? sourceOf(tracer, one) : ''
       const words = isGo ? source : ''
-      if (isForStrangers.test(nameOf(handler))) {
+      const isLetBy =
+        isGo && below !== undefined && contract.isSeen && !refuses.some(Boolean) && !readsWho(contract.header)
+      // `if path == "/login" { next.ServeHTTP(w, r); return }`
+      if (isLetBy && asksElsewhere(reading, one, args(isLast))) contract.isOpen = true
+      else if (isForStrangers.test(nameOf(handler))) {
         contract.gaps.add('auth-unknown')
         contract.header.members.clear()
       } else if (isForKnown(words) || asksIfSet.test(source)) contract.gaps.add('auth-unknown')

@@ -593,6 +593,8 @@ function macro(node: Syntax): Expression {
     const script = readJavaScript(parse('javascript', `(${tokens?.text.slice(1, -1) ?? ''})`)).body[0]
     return script?.is === 'do' ? script.value : nothing
   }
+  // `stringify!(shelf)`
+  if (name === 'stringify') return { is: 'text', value: tokens?.text.slice(1, -1).trim() ?? '' }
   const args = argumentsIn(tokens)
   if (name === 'vec') return { is: 'list', items: args.map(({ value }) => value) }
   if (name === 'format') return formatted(args)

@@ -6,6 +6,7 @@ import {
   decided,
   hasHole,
   hole,
+  holes,
   list,
   membersOf,
   oneOf,
@@ -32,7 +33,9 @@ const formatted: Native = ({ args }) => {
     // What has no name of its own need not be a path.
     return part === hole('path') ? hole('value') : part
   })
-  return text(pattern.replace(/%[+#]?[svdq]/g, () => rest.shift() ?? hole('value')))
+  const made = pattern.replace(/%[+#]?[svdq]/g, () => rest.shift() ?? hole('value'))
+  const isSure = args.slice(1).every((one) => one.is === 'text' && one.isSure)
+  return isSure && args.length > 1 ? sure(made) : text(made)
 }
 
 /** What reads a value from a text: the value that is handed over says what it is. */
@@ -92,9 +95,20 @@ const asText: Native = ({ args: [value = unknown] }) => {
   return data === undefined ? value : text(JSON.stringify(data))
 }
 
+/** That which is asked for, with a part that each caller writes in his own way. */
+const isAddress = (one: Value | undefined): boolean =>
+  one?.is === 'text' && one.isSure === true && hasHole(one.text)
+
+/** `path.Base(r.URL.Path)` */
+const ending: Native = ({ tracer, args }) => {
+  if (isAddress(oneOf(args[0]))) tracer.contract.isTakenApart = true
+  return shaped(string)
+}
+
 /** `strings.SplitN(key, " ", 2)` */
-const splitAt: Native = ({ args: [value, at, most] }) => {
+const splitAt: Native = ({ tracer, args: [value, at, most] }) => {
   const one = oneOf(value)
+  if (isAddress(one)) tracer.contract.isTakenApart = true
   if (one.is === 'input') return list([one], true)
   const written = plainTextOf(value)
   const sign = plainTextOf(at)
@@ -169,8 +183,7 @@ const without = (one: string, part: string, isAtEnd: boolean) =>
 /** `strings.TrimPrefix(r.URL.Path, "/users/")` */
 const trimmed: Native = (call) => {
   const [first, part] = call.args.map(oneOf)
-  const isAddress = first?.is === 'text' && first.isSure && hasHole(first.text)
-  if (isAddress && part?.is === 'text' && first.text.startsWith(part.text))
+  if (isAddress(first) && part?.is === 'text' && textOf(first)?.startsWith(part.text))
     call.tracer.contract.isTakenApart = true
   return changed((one, start) => without(one, start, false))(call)
 }
@@ -178,9 +191,12 @@ const trimmed: Native = (call) => {
 const startsWith: Native = ({ tracer, args }) => {
   const one = oneOf(args[0])
   const start = plainTextOf(args[1])
-  const isAddress = one.is === 'text' && one.isSure && hasHole(one.text)
-  if (isAddress && start?.startsWith('/')) tracer.contract.start = start
-  return shaped(boolean)
+  if (isAddress(one) && start?.startsWith('/')) tracer.contract.start = start
+  if (one.is !== 'text' || !one.isSure || start === undefined) return shaped(boolean)
+  const [known = ''] = one.text.split(holes, 1)
+  if (known.startsWith(start)) return decided(true)
+  // What follows is a variable, which may go on as is asked here.
+  return start.startsWith(known) && hasHole(one.text) ? shaped(boolean) : decided(false)
 }
 
 /** Who looks for something at the end of an address answers there in another way. */
@@ -190,6 +206,14 @@ const endsWith: Native = ({ tracer, args }) => {
   if (one.is !== 'text' || !one.isSure || end === undefined) return shaped(boolean)
   if (end.startsWith('/')) tracer.contract.endings.add(end)
   return decided(one.text.endsWith(end))
+}
+
+/** `slices.Contains(free, r.URL.Path)` */
+const contains: Native = ({ args }) => {
+  const [all, one] = args.map(oneOf)
+  if (all?.is !== 'list' || all.open || one?.is !== 'text' || !one.isSure) return shaped(boolean)
+  const texts = all.items.map(plainTextOf)
+  return texts.includes(undefined) ? shaped(boolean) : decided(texts.includes(one.text))
 }
 
 /** `cobra.Command{Run: serve}`: what a program does when somebody calls it so. */
@@ -205,6 +229,7 @@ export const goLibrary: Knowledge = {
     ...goInjection,
     ...each('cobra.Command cli.Command cli.App', command),
     ...each('path.Join filepath.Join', joinedPath),
+    ...each('path.Base path.Ext filepath.Base filepath.Ext', ending),
     'url.JoinPath': (call) => list([joinedPath(call) ?? unknown, unknown]),
     ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
     'strconv.ParseFloat': converted(number),
@@ -229,6 +254,7 @@ export const goLibrary: Knowledge = {
     ),
     'strings.HasPrefix': startsWith,
     'strings.HasSuffix': endsWith,
+    'slices.Contains': contains,
     ...each('fmt.Errorf errors.New', () => shaped(string)),
     append: ({ args: [first, ...more], tracer }) => {
       const one = oneOf(first)

@@ -196,8 +196,7 @@ export class Expressions {
           scope.module.language === 'go' &&
           left !== right &&
           sides.every(({ is }) => is === 'text') &&
-          parts.some((part) => part.is === 'text') &&
-          parts.some((part) => part.is === 'member' || (part.is === 'text' && part.value === ''))
+          (parts.some((part) => part.is === 'text' && part.value === '') || this.#asksStruct(parts, scope))
         if (sides.some((part) => part.is === 'text' && part.isSure)) {
           contract.compares(left, right)
           contract.isToldMethod ||=
@@ -295,6 +294,10 @@ export class Expressions {
     if (one.is === 'text' || one.is === 'constant') return true
     if (one.is === 'name') return scope.isGiven(one.name) || this.#isConstant(one.name, scope)
     if (isConstantName(one) && this.evaluate(one.of, scope).is === 'type') return true
+    if (one.is === 'call') {
+      const given = this.#handedOut(one, scope)
+      return given !== undefined && this.isSettled(given, scope)
+    }
     if (one.is !== 'member' && one.is !== 'item') return false
     const home = scope.module.language === 'go' && one.is === 'member' && this.evaluate(one.of, scope)
     // `http.MethodGet`, `routes.Kind`
@@ -306,6 +309,29 @@ export class Expressions {
     const name = one.is === 'member' ? one.name : isNamed ? textOf(this.evaluate(one.at, scope)) : undefined
     const owner = this.evaluate(one.of, scope)
     return name !== undefined && owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, name)
+  }
+
+  /** `route.Method()`, which only gives what the struct holds, is that. */
+  #handedOut({ to, args }: Extract<Expression, { is: 'call' }>, scope: Scope): Expression | undefined {
+    if (scope.module.language !== 'go' || to.is !== 'member' || args.length > 0) return undefined
+    const method = oneOf(this.evaluate(to, scope))
+    if (method.is !== 'function') return undefined
+    const [only, another] = method.code.body
+    const given = only?.is === 'return' && !another ? only.value : undefined
+    const isOwn =
+      given?.is === 'member' && given.of.is === 'name' && given.of.name === method.code.receiver?.name
+    return isOwn ? { ...given, of: to.of } : undefined
+  }
+
+  /** `conf.method == "any"`, `route.Method() == http.MethodGet` */
+  #asksStruct(parts: readonly Expression[], scope: Scope): boolean {
+    const isFixed = (part: Expression) =>
+      part.is === 'text' || (part.is === 'member' && this.evaluate(part.of, scope).is === 'outside')
+    const others = parts.filter((part) => !isFixed(part))
+    return (
+      others.length === 1 &&
+      others.every((part) => part.is === 'member' || (part.is === 'call' && this.#handedOut(part, scope)))
+    )
   }
 
   /** `self.is_open`, which in Python stands in the class until somebody gives the object one of its own. */
@@ -335,6 +361,7 @@ export class Expressions {
     const isThere =
       isPartOfFramework(other) ||
       /^(?:text|list)$/.test(other?.is ?? '') ||
+      (scope.module.language === 'go' && other?.is === 'function') ||
       (scope.module.language === 'javascript' && isMade(other))
     return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
@@ -352,16 +379,16 @@ export class Expressions {
 
   #compared(one: Expression, scope: Scope): Value {
     const value = this.#filled(one, scope)
+    // A number that was left out is none.
+    if (/^u?int\d*$/.test(typeNameOf(value)) && this.#isLeftOut(one, scope)) return constant(0)
     const first = oneOf(value)
     return first.is === 'text' && first.isSure ? first : value
   }
 
-  /** A text that was left out has nothing in it, and a number is none. */
+  /** A text that was left out has nothing in it. */
   #filled(one: Expression, scope: Scope): Value {
     const value = this.evaluate(one, scope)
-    const type = value.is === 'instance' && value.typed.type.is === 'named' ? value.typed.type.name : ''
-    const usual = type === 'string' ? text('') : /^u?int\d*$/.test(type) ? constant(0) : undefined
-    return usual && this.#isLeftOut(one, scope) ? usual : value
+    return typeNameOf(value) === 'string' && this.#isLeftOut(one, scope) ? text('') : value
   }
 
   /** In Go, what a struct was made without is empty, unless somebody may have put something there. */
@@ -611,6 +638,9 @@ const namedIn = ({ fields, bases = [] }: { fields: readonly Field[]; bases?: rea
     : bases.flatMap((one) => (one.is === 'named' ? one.name.split('.').at(-1)! : []))
 
 const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
+
+const typeNameOf = (value: Value): string =>
+  value.is === 'instance' && value.typed.type.is === 'named' ? value.typed.type.name : ''
 
 const isWritten = (value: Value): boolean =>
   value.is === 'text' || (value.is === 'constant' && typeof value.value === 'number')

@@ -31,6 +31,17 @@ const tellsRoutes = /Rout|Endpoint|\b(?:gin|echo|chi|mux|fiber)\./
 /** `router = Router()`, `this.app = express()` */
 const makesRouter = /\b(?:\w*Router|express|[Ff]astify|Hono|Koa|Elysia)(?:<[^()]*>)?\(/
 
+/** What the methods of a router give back, in packages of Go, and what that router is called. */
+const routersOfGo = { 'echo.Route': 'echo.Group', 'gin.IRoutes': 'gin.RouterGroup' }
+
+/** `type EchoRouter interface { GET(path string, h echo.HandlerFunc) *echo.Route }` stands for a router of that package. */
+function routerLike({ sort, methods }: TypeCode, { language }: Module): Value | undefined {
+  const get = language === 'go' && sort === 'interface' && methods.find(({ name }) => name === 'GET')
+  const given = get ? JSON.stringify(get.returns ?? '') : ''
+  const found = Object.entries(routersOfGo).find(([route]) => given.includes(`"${route}"`))
+  return found && outside(found[1])
+}
+
 /** What is known of values by their types. */
 export class Instances {
   /** What has been handed over as an interface, one for each type: in Go no type says what it is good for. */
@@ -163,6 +174,8 @@ export class Instances {
       const { code, module, bound } = meaning
       const given = this.tracer.given(code.marks, module, { is: 'type', code, module, statics: new Map() })
       if (given) return given
+      const router = routerLike(code, module)
+      if (router) return router
       const handed = code.sort === 'interface' ? this.#handed.get(code) : undefined
       if (handed && handed.size <= mostKinds) return eitherOf([...handed.values()])
       const served = this.#served(code, module)

@@ -20,6 +20,8 @@ test.each([
     '\t"github.com/grpc-ecosystem/grpc-gateway/v2/runtime"\nm := runtime.NewServeMux()',
     'grpc-gateway',
   ],
+  ['app.go', 'import "github.com/evergreen-ci/gimlet"\nvar user gimlet.User', undefined],
+  ['Startup.cs', 'routes.MapDynamicControllerRoute<Places>("{**path}");', 'MapDynamicControllerRoute'],
   ['main.rs', 'use poem::{Route, get};', 'poem'],
   ['main.rs', 'use warp_core::Filter;', undefined],
   ['app.ts', "import Hapi from '@hapi/hapi'", '@hapi/hapi'],

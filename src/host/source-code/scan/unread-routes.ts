@@ -16,12 +16,18 @@ const ofGo =
 const ofGateway =
   /"github\.com\/grpc-ecosystem\/(grpc-gateway)\/(?:v\d+\/)?runtime".*?\b(?!http\.)\w+\.NewServeMux\(/s
 
+/** Its other parts are for all kinds of programs. */
+const ofGimlet = /"github\.com\/evergreen-ci\/(gimlet)".*?\bgimlet\.NewApp\(/s
+
+/** A class of the program decides for each request which controller answers. */
+const ofNet = /\.(MapDynamicControllerRoute)</
+
 const ofRust = /^\s*(?:pub )?use (poem(?:_openapi)?|salvo|warp|tide|gotham|rouille|ntex|dropshot|trillium)::/m
 
 const ofPython =
   /^(?:from|import) (tornado\.web|sanic|bottle|falcon|litestar|cherrypy|robyn|blacksheep|pyramid\.config|quart)\b/m
 
-const all = [packages, others, ofGo, ofGateway, ofRust, ofPython]
+const all = [packages, others, ofGo, ofGateway, ofGimlet, ofNet, ofRust, ofPython]
 
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
