@@ -5,8 +5,14 @@ import { methodOf } from './marks'
 
 // `MapControllerRoute("login", "login", new { controller = "Customer", action = "Login" })` gives an action its address.
 
-/** By their paths, with the areas that they are for. */
-type Addresses = Map<string, Map<string, string>>
+interface Page {
+  path: string
+  area: string
+  /** Where the program says which one it answers. */
+  verb?: string
+}
+
+type Addresses = Map<string, Page[]>
 
 const found = (tracer: Tracing): Addresses => {
   const known = (tracer.found.get('aspnet pages') as Addresses | undefined) ?? new Map()
@@ -47,13 +53,13 @@ function readAll(tracer: Tracing): void {
 }
 
 /** The addresses that a program names for an action; one in an area has none of those that are for others. */
-export function pagesOf(tracer: Tracing, controller: string, action: string, area: string): string[] {
+export function pagesOf(tracer: Tracing, controller: string, action: string, area: string): Page[] {
   if (!tracer.found.has('aspnet pages')) {
     found(tracer)
     readAll(tracer)
   }
-  const own = [...(found(tracer).get(keyOf(controller, action)) ?? [])]
-  return own.flatMap(([path, of]) => (!area || of === area ? [path] : []))
+  const own = found(tracer).get(keyOf(controller, action)) ?? []
+  return own.filter((one) => !area || one.area === area)
 }
 
 const map: Native = (call: Call) => {
@@ -66,12 +72,31 @@ const map: Native = (call: Call) => {
   const texts = rest.filter(({ is }) => is === 'text')
   const pattern: Value | undefined = named.get('pattern') ?? texts.at(-1)
   if (!controller || !action || !pattern) return outside('aspnet.Pages')
-  const known = found(tracer).get(keyOf(controller, action)) ?? new Map<string, string>()
   // `MapAreaControllerRoute("News", "Feeds", "news", …)`
   const area = own ?? (texts.length > 2 ? plainTextOf(texts[1]) : undefined) ?? ''
-  for (const one of allOf(pattern)) known.set(`/${pathIn(one).replace(/^\/+|\/+$/g, '')}`, area)
-  found(tracer).set(keyOf(controller, action), known)
+  const verb = verbIn([...named.values(), ...rest])
+  const pages = new Map(
+    found(tracer)
+      .get(keyOf(controller, action))
+      ?.map((one) => [one.path, one]),
+  )
+  for (const one of allOf(pattern)) {
+    const path = `/${pathIn(one).replace(/^\/+|\/+$/g, '')}`
+    pages.set(path, { path, area, ...(verb && { verb }) })
+  }
+  found(tracer).set(keyOf(controller, action), [...pages.values()])
   return outside('aspnet.Pages')
 }
 
-export const pages: Knowledge['calls'] = each('any.MapControllerRoute any.MapAreaControllerRoute', map)
+/** `constraints: new { httpMethod = new HttpMethodRouteConstraint("PUT") }` */
+function verbIn(values: readonly Value[]): string | undefined {
+  const limits = values.flatMap((one) => [...membersOf(one).values()]).map(oneOf)
+  const found = limits.find((one) => one.is === 'outside' && one.path === limit)
+  return found?.is === 'outside' ? plainTextOf(found.args?.[0])?.toUpperCase() : undefined
+}
+const limit = 'HttpMethodRouteConstraint'
+
+export const pages: Knowledge['calls'] = {
+  ...each('any.MapControllerRoute any.MapAreaControllerRoute', map),
+  [limit]: ({ args }) => outside(limit, { args }),
+}

@@ -71,7 +71,8 @@ function read(tracer: Tracing, module: Module): void {
       if (marks.find(method, 'NonAction')) continue
       const beside = said.flatMap(({ methods, paths }) => (methods.length === 0 ? paths : []))
       const isBare = starts.length === 0 && said.every(({ paths }) => paths.length === 0)
-      if (isBare) beside.push(...pagesOf(tracer, name, method.name.replace(/Async$/, ''), area))
+      const given = isBare ? pagesOf(tracer, name, method.name.replace(/Async$/, ''), area) : []
+      beside.push(...given.map(({ path }) => path))
       const answered = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
       const unnamed = isOData && answered.length === 0 ? odataRoute(tracer, name, method) : undefined
       if (unnamed) answered.push({ verb: unnamed.verb, paths: [unnamed.path] })
@@ -84,8 +85,11 @@ function read(tracer: Tracing, module: Module): void {
       const named = isPlacedByName ? webApiPath(tracer, method, handlers) : undefined
       if (answered.length === 0 && isWebApi && (named ?? beside[0]) !== undefined && isWebApiAction(method))
         answered.push({ verb: verbOfName(method), paths: [] })
-      if (answered.length === 0 && (isAction(method) ? beside.length > 0 || byConvention : isPlacedItself))
-        answered.push({ verb: takesBody(method) ? 'POST' : 'GET', paths: [] })
+      const isAnswering = isAction(method)
+        ? beside.length > 0 || byConvention
+        : isPlacedItself || given.length > 0
+      const usualVerb = given.find(({ verb }) => verb)?.verb ?? (takesBody(method) ? 'POST' : 'GET')
+      if (answered.length === 0 && isAnswering) answered.push({ verb: usualVerb, paths: [] })
       const versioned = (path: string) =>
         withVersions(path, () => versionsOf(tracer, marks, module, method, around))
       for (const { verb, paths } of answered) {
