@@ -26,6 +26,7 @@ test.each([
   ['Cars.kt', '@RestController\nclass Cars', 'Kotlin'],
   ['Cars.java', '@RestController\nclass Cars {}', undefined],
   ['main.rs', 'use warp_core::Filter;', undefined],
+  ['routes.php', '<?php\nuse Cake\\Routing\\RouteBuilder;', 'Cake\\Routing'],
   ['app.ts', "import Hapi from '@hapi/hapi'", '@hapi/hapi'],
 ])('%s: %s', (path, text, maker) => {
   expect(unreadIn(path, text)).toBe(maker)

@@ -25,9 +25,12 @@ const ofNet = /\.(MapDynamicControllerRoute)</
 const ofRust = /^\s*(?:pub )?use (poem(?:_openapi)?|salvo|warp|tide|gotham|rouille|ntex|dropshot|trillium)::/m
 
 const ofPython =
-  /^(?:from|import) (tornado\.web|sanic|bottle|falcon|litestar|cherrypy|robyn|blacksheep|pyramid\.config|quart)\b/m
+  /^(?:from|import) (tornado\.web|sanic|bottle|falcon|litestar|cherrypy|robyn|blacksheep|pyramid\.config)\b/m
 
-const all = [packages, others, ofGo, ofGateway, ofGimlet, ofNet, ofRust, ofPython]
+const ofPhp =
+  /^\s*use \\?(Cake\\Routing|CodeIgniter\\Router|FastRoute|Flarum\\Http|Laminas\\Router|League\\Route|Mezzio|Phalcon\\Mvc|yii\\(?:web|rest))\\/m
+
+const all = [packages, others, ofGo, ofGateway, ofGimlet, ofNet, ofRust, ofPython, ofPhp]
 
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
