@@ -56,7 +56,8 @@ export async function projectFiles(
       if (folder) return []
       throw error
     })
-    if (entries.some(({ name }) => name === 'pyvenv.cfg')) return
+    // Packages were installed here.
+    if (entries.some(({ name }) => name === 'pyvenv.cfg' || name.endsWith('.dist-info'))) return
     const hasOwn = entries.some((entry) => entry.name === '.gitignore' && entry.isFile())
     // One that can't be read leaves out nothing.
     const own = hasOwn ? await readFile(join(root, folder, '.gitignore'), 'utf8').catch(() => '') : ''
