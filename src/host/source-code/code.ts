@@ -23,7 +23,7 @@ export interface Import {
 }
 
 export interface Export {
-  /** `*` passes on all that the other module exports. */
+  /** `*` passes on all that the other module exports; with a value, that is all that the module gives. */
   as: string
   value?: Expression
   from?: string

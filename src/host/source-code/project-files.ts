@@ -17,6 +17,9 @@ const foreign = new Set([
   '__pycache__',
 ])
 
+/** In there, folders are packages: `com.shop.build` has sources like any other. */
+const isOfPackages = /(?:^|\/)src\/main\/(?:java|kotlin|scala|groovy)\//
+
 /** These are made beside a project of .NET; elsewhere people keep their programs there. */
 const built = new Set(['bin', 'obj'])
 
@@ -53,7 +56,8 @@ export async function projectFiles(
       if (folder) return []
       throw error
     })
-    if (entries.some(({ name }) => name === 'pyvenv.cfg')) return
+    // Packages were installed here.
+    if (entries.some(({ name }) => name === 'pyvenv.cfg' || name.endsWith('.dist-info'))) return
     const hasOwn = entries.some((entry) => entry.name === '.gitignore' && entry.isFile())
     // One that can't be read leaves out nothing.
     const own = hasOwn ? await readFile(join(root, folder, '.gitignore'), 'utf8').catch(() => '') : ''
@@ -68,7 +72,8 @@ export async function projectFiles(
       if (entry.isDirectory()) {
         // What stands there is answered like everything else.
         const isHidden = entry.name.startsWith('.') && entry.name !== '.well-known'
-        const skip = isHidden || foreign.has(entry.name) || (isBuilt && built.has(entry.name))
+        const isForeign = foreign.has(entry.name) && !isOfPackages.test(folder)
+        const skip = isHidden || isForeign || (isBuilt && built.has(entry.name))
         if (!skip && !ignored(`${path}/`)) await visit(`${path}/`, all)
       } else if (entry.isFile() && !wanted(path)) {
         if (found.beside.length < most && beside(path) && !ignored(path)) found.beside.push(path)

@@ -1,5 +1,5 @@
 import type { Tracing } from '../program/natives'
-import type { Module, Value } from '../program/values'
+import { isKnown, type Module, type Value } from '../program/values'
 
 /** The files that hold settings: first the one that the program says it starts with. */
 function settingsFiles({ found, program }: Tracing): readonly Module[] {
@@ -22,8 +22,17 @@ function settingsFiles({ found, program }: Tracing): readonly Module[] {
 /** `settings.API_PREFIX`, as the program says it. */
 export function settingNamed(tracer: Tracing, name: string): Value | undefined {
   for (const module of settingsFiles(tracer)) {
-    const value = tracer.names.exported(module, name, 'value')
+    const value = tracer.names.exported(module, name, 'value') ?? inClasses(tracer, module, name)
     if (value) return value
+  }
+  return undefined
+}
+
+/** `class Base(Configuration): API_PREFIX = 'api'`: the first class is the one that all others begin with. */
+function inClasses(tracer: Tracing, module: Module, name: string): Value | undefined {
+  for (const type of module.types.values()) {
+    const value = tracer.member(type, name, module)
+    if (isKnown(value)) return value
   }
   return undefined
 }

@@ -23,6 +23,7 @@ import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servlets
 import { settingNamed, withSettings } from './java-settings'
 import { Marks, meantIn, methodsOfType } from './marks'
 import { joinPaths, Routers } from './routes'
+import { withContexts } from './spring-contexts'
 import { serveRepositories } from './spring-data'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
@@ -54,7 +55,7 @@ const contractWords: ContractWords = {
 /** What stands before the controllers of a file, whatever they say themselves. */
 function startFor(tracer: Tracing, modules: readonly Module[]): (module: Module) => string {
   const { program } = tracer
-  const servlets = servletsOf(tracer, /DispatcherServlet/)
+  const servlets = withContexts(program, servletsOf(tracer, /DispatcherServlet/))
   // What a program starts as its only servlet has all that it answers.
   const isWhole = ({ spaces, about }: Servlet) =>
     !spaces || (servlets.length === 1 && about.includes('DispatcherServletInitializer'))

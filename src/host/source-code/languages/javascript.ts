@@ -92,7 +92,7 @@ function exportsOf(node: Syntax, inner: Statement[]): Export[] {
   if (from) return [{ as: given ? (given.type === 'string' ? stringOf(given) : given.text) : '*', from }]
   // `export = app`
   const only = node.first('identifier', 'call_expression', 'new_expression', 'object')
-  if (only && inner.length === 0) return [{ as: 'default', value: expression(only) }]
+  if (only && inner.length === 0) return ['default', '*'].map((as) => ({ as, value: expression(only) }))
   return inner.flatMap(namesOf).map((name): Export => {
     return { as: standard ? 'default' : name, value: { is: 'name', name } }
   })

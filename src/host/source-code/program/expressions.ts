@@ -433,7 +433,9 @@ export class Expressions {
     // `os.getenv('BASE') or '/api'` is the latter, unless somebody sets it.
     const isUnset =
       one.holds === 'any' && start?.is === 'text' && hasHole(start.text) && !start.text.replace(holes, '')
-    const found = made ?? eitherOf(isUnset ? [...parts.slice(1), start] : parts)
+    // `hasKey && isOpen`: what is sure of one of them is not sure of both.
+    const open = one.holds ? parts.map(unsure) : parts
+    const found = made ?? eitherOf(isUnset ? [...open.slice(1), start] : open)
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
     if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
     const [known = unknown, ...rest] = allOf(found)
@@ -696,3 +698,6 @@ function outcomeOf(parts: readonly Value[], enough: boolean): boolean | undefine
   if (said.includes(null)) return undefined
   return said.includes(enough) ? enough : said.includes(undefined) ? undefined : !enough
 }
+
+const unsure = (value: Value): Value =>
+  value.is === 'constant' && typeof value.value === 'boolean' ? { is: 'constant', value: value.value } : value

@@ -206,7 +206,7 @@ export class Names {
         if (!other) return outside(/^(?:\*|default)$/.test(imported) ? name : `${name}.${imported}`)
         if (imported === '*') {
           // `import create = require('./app')`: a file may give a single thing, and no names.
-          const whole = other.code.exports?.length === 0 ? this.exported(other, '*', kind) : undefined
+          const whole = this.exported(other, '*', kind)
           return whole && whole.is !== 'object' && isKnown(whole) ? whole : { is: 'module', modules: [other] }
         }
         return this.exported(other, imported, kind) ?? outside(`${from}.${imported}`)
@@ -272,9 +272,9 @@ export class Names {
   #exported(module: Module, name: string, kind: Kind): Value | undefined {
     const { exports } = module.code
     if (!exports) return this.find(module, name, kind)
+    const listed = exports.find((one) => one.as === name && (name !== '*' || one.value))
     // A file that lists what it gives is no value itself: whoever asks for it means all of that.
-    if (name === '*' && exports.length > 0 && module.language === 'javascript') return undefined
-    const listed = exports.find((one) => one.as === name)
+    if (name === '*' && !listed && exports.length > 0 && module.language === 'javascript') return undefined
     if (listed?.from !== undefined) {
       const imported = listed.value?.is === 'name' ? listed.value.name : '*'
       return this.brought(module, { imported, from: listed.from }, kind)
@@ -328,8 +328,10 @@ export class Names {
     const names = new Set<string>()
     for (const { as, from } of exports) {
       if (as !== '*') names.add(as)
+      // `export = rules`
+      else if (from === undefined) return undefined
       else {
-        const other = from === undefined ? undefined : this.moduleAt(from, module)
+        const other = this.moduleAt(from, module)
         const inner = other && this.#listed(other)
         if (other && !inner) return undefined
         for (const one of inner ?? []) names.add(one)

@@ -69,7 +69,7 @@ import { isGuarded, isHidden, openSignIns, type Surroundings, signsIn } from './
 import { isBeside, type Leading, Starts } from './starts'
 import { titleOf } from './title'
 import { unloadedFiles } from './unloaded-routes'
-import { unreadIn } from './unread-routes'
+import { mayAnswer, unreadIn } from './unread-routes'
 
 export interface ScanFindings {
   project: ScanProject
@@ -93,7 +93,12 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     isSettingsFile(path) ||
     (languageOf(path) !== undefined &&
       (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
-  const { paths, isCut, beside } = await projectFiles(root, isWanted, undefined, mayCall)
+  const { paths, isCut, beside } = await projectFiles(
+    root,
+    isWanted,
+    undefined,
+    (path) => mayCall(path) || mayAnswer(path),
+  )
   const { parts, wholes } = modulesBeside(root, paths)
   for (const folder of [...parts, ...wholes]) {
     const isOwn = parts.includes(folder) ? isWanted : isSettingsFile
@@ -115,6 +120,10 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const users = new Map<FrameworkId, string[]>()
   const signingIn = new Set<LanguageId>()
   const makers = new Map<string, string>()
+  const noteMaker = (path: string, text: string) => {
+    const maker = unreadIn(path, text)
+    if (maker && !makers.has(maker)) makers.set(maker, path)
+  }
   const handed: string[] = []
   const callers = new Callers()
   for (const text of program.settings.values()) callers.readSettings(text)
@@ -128,8 +137,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     starts.index(path, text)
     const language = languageOf(path)!.id
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
-    const maker = unreadIn(path, text)
-    if (maker && !makers.has(maker)) makers.set(maker, path)
+    noteMaker(path, text)
     for (const id of frameworkIds) {
       const { uses, places } = frameworks[id]
       if (serverFrameworks[id].language !== language || !(uses?.test(text) || places?.test(path))) continue
@@ -138,6 +146,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       else users.set(id, [path])
     }
   }
+  for (const path of beside) if (mayAnswer(path) && !isTestFile(path)) noteMaker(path, read(path) ?? '')
   if (sources.some((path) => path.endsWith('.pb.gw.go'))) makers.delete('grpc-gateway')
   await prepareFor(sources)
   report('extract')

@@ -23,7 +23,10 @@ test.each([
   ['app.go', 'import "github.com/evergreen-ci/gimlet"\nvar user gimlet.User', undefined],
   ['Startup.cs', 'routes.MapDynamicControllerRoute<Places>("{**path}");', 'MapDynamicControllerRoute'],
   ['main.rs', 'use poem::{Route, get};', 'poem'],
+  ['Cars.kt', '@RestController\nclass Cars', 'Kotlin'],
+  ['Cars.java', '@RestController\nclass Cars {}', undefined],
   ['main.rs', 'use warp_core::Filter;', undefined],
+  ['routes.php', '<?php\nuse Cake\\Routing\\RouteBuilder;', 'Cake\\Routing'],
   ['app.ts', "import Hapi from '@hapi/hapi'", '@hapi/hapi'],
 ])('%s: %s', (path, text, maker) => {
   expect(unreadIn(path, text)).toBe(maker)

@@ -7,10 +7,10 @@ const packages = imported(
 )
 
 const others =
-  /^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc)\b/m
+  /^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc|com\.linecorp\.armeria\.server)\b/m
 
 const ofGo =
-  /^\s*(?:import\s+)?(?:\w+\s+)?"(github\.com\/(?:beego\/beego(?:\/v\d+\/server\/web)?|astaxie\/beego|emicklei\/go-restful|uptrace\/bunrouter|dimfeld\/httptreemux|cloudwego\/hertz\/pkg\/app\/server|kataras\/iris(?:\/v\d+)?\/mvc|flamego\/flamego|fasthttp\/router|gogf\/gf\/v2\/net\/ghttp|zeromicro\/go-zero\/rest|go-kratos\/kratos\/v2\/transport\/http)|gopkg\.in\/macaron\.v1|gofr\.dev\/pkg\/gofr)(?:\/v\d+)?"/m
+  /^\s*(?:import\s+)?(?:\w+\s+)?"(github\.com\/(?:beego\/beego(?:\/v\d+\/server\/web)?|astaxie\/beego|emicklei\/go-restful|uptrace\/bunrouter|dimfeld\/httptreemux|cloudwego\/hertz\/pkg\/app\/server|kataras\/iris(?:\/v\d+)?\/mvc|flamego\/flamego|fasthttp\/router|gogf\/gf\/v2\/net\/ghttp|zeromicro\/go-zero\/rest|go-kratos\/kratos\/v2\/transport\/http)|gopkg\.in\/macaron\.v1|gofr\.dev\/pkg\/gofr|go\.sia\.tech\/jape)(?:\/v\d+)?"/m
 
 /** Who makes one needs code that was generated, which clients import, too: where that is at hand, it is read. */
 const ofGateway =
@@ -25,19 +25,34 @@ const ofNet = /\.(MapDynamicControllerRoute)</
 const ofRust = /^\s*(?:pub )?use (poem(?:_openapi)?|salvo|warp|tide|gotham|rouille|ntex|dropshot|trillium)::/m
 
 const ofPython =
-  /^(?:from|import) (tornado\.web|sanic|bottle|falcon|litestar|cherrypy|robyn|blacksheep|pyramid\.config|quart)\b/m
+  /^(?:from|import) (tornado\.web|sanic|bottle|falcon|litestar|cherrypy|robyn|blacksheep|pyramid\.config)\b/m
 
-const all = [packages, others, ofGo, ofGateway, ofGimlet, ofNet, ofRust, ofPython]
+const ofPhp =
+  /^\s*use \\?(Cake\\Routing|CodeIgniter\\Router|FastRoute|Flarum\\Http|Laminas\\Router|League\\Route|Mezzio|Phalcon\\Mvc|yii\\(?:web|rest))\\/m
+
+const all = [packages, others, ofGo, ofGateway, ofGimlet, ofNet, ofRust, ofPython, ofPhp]
 
 /** Files whose place is their address. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
   ['Astro', /(?:^|\/)src\/pages\/.*\.[jt]s$/, /\bAPIRoute\b/],
 ]
 
+/** Languages that are not read, though programs mix them with others that are. */
+const languages: [name: string, path: RegExp][] = [
+  ['Groovy', /\.groovy$/],
+  ['Kotlin', /\.kt$/],
+]
+const answers = /^(?:@(?:Rest)?Controller\b|@Path\(|import io\.ktor\.server\.routing\b)/m
+
+/** Whether a file may make routes, though it is no source code that we follow. */
+export const mayAnswer = (path: string): boolean => languages.some(([, of]) => of.test(path))
+
 /** What makes routes in this file that are not read. */
 export function unreadIn(path: string, text: string): string | undefined {
   const place = places.find(([, where, what]) => where.test(path) && what.test(text))
   if (place) return place[0]
+  const language = languages.find(([, of]) => of.test(path) && answers.test(text))
+  if (language) return language[0]
   for (const one of all) {
     const found = one.exec(text)
     if (found) return found[1]
