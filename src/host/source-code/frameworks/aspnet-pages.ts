@@ -20,11 +20,14 @@ const found = (tracer: Tracing): Addresses => {
   return known
 }
 
+/** `MapRoute("Json", "json/{action}", new { controller = "Json" })` */
+const anyAction = '*'
+
 const keyOf = (controller: string, action: string) => `${controller}/${action}`.toLowerCase()
 
-const says = /\bMap(?:Area)?ControllerRoute\(/
+const says = /\bMap(?:(?:Area)?Controller)?Route\(/
 /** Or a method of its own that does. */
-const reaches = /\bMap(?:Area)?ControllerRoute\(|\b(?:Register|Map|Add)\w*Routes?\(/
+const reaches = /\bMap(?:(?:Area)?Controller)?Route\(|\b(?:Register|Map|Add)\w*Routes?\(/
 
 /** Program files that say where pages stand, though only the framework calls them. */
 function readAll(tracer: Tracing): void {
@@ -37,7 +40,7 @@ function readAll(tracer: Tracing): void {
     for (const { code } of module?.types.values() ?? []) {
       for (const method of code.methods) {
         const takesRoutes = method.parameters.some(
-          ({ type }) => type?.is === 'named' && /RouteBuilder$/.test(type.name),
+          ({ type }) => type?.is === 'named' && /RouteBuilder$|^RouteCollection$/.test(type.name),
         )
         const source = program.excerpt(path, method.line, method.lastLine)
         // What others of its type hand something to is followed from there.
@@ -58,7 +61,8 @@ export function pagesOf(tracer: Tracing, controller: string, action: string, are
     found(tracer)
     readAll(tracer)
   }
-  const own = found(tracer).get(keyOf(controller, action)) ?? []
+  const pages = found(tracer)
+  const own = pages.get(keyOf(controller, action)) ?? pages.get(keyOf(controller, anyAction)) ?? []
   return own.filter((one) => !area || one.area === area)
 }
 
@@ -66,11 +70,12 @@ const map: Native = (call: Call) => {
   const { args, named, tracer } = call
   const rest = args.map(oneOf)
   const defaults = oneOf(named.get('defaults') ?? rest.find(({ is }) => is === 'object'))
-  const [controller, action, own] = ['controller', 'action', 'area'].map((name) =>
+  const [controller, said, own] = ['controller', 'action', 'area'].map((name) =>
     plainTextOf(membersOf(defaults).get(name)),
   )
   const texts = rest.filter(({ is }) => is === 'text')
   const pattern: Value | undefined = named.get('pattern') ?? texts.at(-1)
+  const action = allOf(pattern).some((one) => pathIn(one).includes('{action')) ? anyAction : said
   if (!controller || !action || !pattern) return outside('aspnet.Pages')
   // `MapAreaControllerRoute("News", "Feeds", "news", …)`
   const area = own ?? (texts.length > 2 ? plainTextOf(texts[1]) : undefined) ?? ''
@@ -91,12 +96,12 @@ const map: Native = (call: Call) => {
 /** `constraints: new { httpMethod = new HttpMethodRouteConstraint("PUT") }` */
 function verbIn(values: readonly Value[]): string | undefined {
   const limits = values.flatMap((one) => [...membersOf(one).values()]).map(oneOf)
-  const found = limits.find((one) => one.is === 'outside' && one.path === limit)
+  const found = limits.find((one) => one.is === 'outside' && one.path === limited)
   return found?.is === 'outside' ? plainTextOf(found.args?.[0])?.toUpperCase() : undefined
 }
-const limit = 'HttpMethodRouteConstraint'
+const limited = 'aspnet.Methods'
 
 export const pages: Knowledge['calls'] = {
-  ...each('any.MapControllerRoute any.MapAreaControllerRoute', map),
-  [limit]: ({ args }) => outside(limit, { args }),
+  ...each('any.MapControllerRoute any.MapAreaControllerRoute any.MapRoute', map),
+  ...each('HttpMethodRouteConstraint HttpMethodConstraint', ({ args }) => outside(limited, { args })),
 }

@@ -14,18 +14,51 @@ export interface UsualRoute {
   first: string
 }
 
-const saysRoutes = /(?:Program|Startup|Endpoint|Rout\w*|WebApi\w*|Global\.asax)\w*\.cs$/
+const saysRoutes = /(?:Program|Startup|Endpoint|Rout\w*|WebApi\w*|AreaRegistration|Global\.asax)\w*\.cs$/
 
-const sourcesOf = ({ program }: Tracing): string[] =>
-  program.paths.flatMap((path) => (saysRoutes.test(path) ? program.excerpt(path, 1, 10_000) : []))
+interface Source {
+  path: string
+  text: string
+}
+
+function sourcesOf({ program, found }: Tracing): Source[] {
+  const known = found.get('aspnet route sources') as Source[] | undefined
+  const all =
+    known ??
+    program.paths.flatMap((path) =>
+      saysRoutes.test(path) ? { path, text: program.excerpt(path, 1, 10_000) } : [],
+    )
+  found.set('aspnet route sources', all)
+  return all
+}
+
+/** Who says where the pages of a file stand: their area, else their project, else anybody. */
+function sourcesFor(tracer: Tracing, path: string): string[] {
+  const all = sourcesOf(tracer).filter(({ text }) => /\bMap\w*Route\(/.test(text))
+  const area = /^(?:.*\/)?Areas\/\w+\//.exec(path)?.[0]
+  const ofArea = all.filter((one) => area && one.path.startsWith(area) && isArea.test(one.path))
+  const project = [...tracer.program.settings.keys()]
+    .filter((one) => one.endsWith('.csproj'))
+    .map((one) => one.slice(0, one.lastIndexOf('/') + 1))
+    .filter((one) => path.startsWith(one))
+    .sort((one, other) => other.length - one.length)[0]
+  const others = all.filter((one) => !isArea.test(one.path))
+  const own = others.filter((one) => project !== undefined && one.path.startsWith(project))
+  return [ofArea, own, others].find((some) => some.length > 0)?.map(({ text }) => text) ?? []
+}
+const isArea = /AreaRegistration\.cs$/
 
 const conventional =
   /\bMap(?:Controller)?Route\(\s*(?:name:\s*)?"[^"]*",\s*(?:(?:pattern|template|url):\s*)?"\/?([^"{]*)\{controller\b(?:=(\w+))?[^}]*\}\/\{action\b(?:=(\w+))?[^}]*\}([^"]*)"/g
 
-export function usualRoute(tracer: Tracing): UsualRoute | undefined {
-  const known = tracer.found.get('aspnet usual route') as UsualRoute[] | undefined
-  if (known) return known[0]
-  const sources = sourcesOf(tracer)
+export function usualRoute(tracer: Tracing, { path }: Module): UsualRoute | undefined {
+  const known = (tracer.found.get('aspnet usual routes') as Map<string, UsualRoute | undefined>) ?? new Map()
+  tracer.found.set('aspnet usual routes', known)
+  if (!known.has(path)) known.set(path, usualOf(sourcesFor(tracer, path)))
+  return known.get(path)
+}
+
+function usualOf(sources: readonly string[]): UsualRoute | undefined {
   const rules = sources.flatMap((source) =>
     [...source.matchAll(conventional)].map(
       ([, start = '', controller = 'Home', action = 'Index', end = '']): UsualRoute => ({
@@ -41,9 +74,7 @@ export function usualRoute(tracer: Tracing): UsualRoute | undefined {
   if (rules.length === 0 && sources.some((one) => /\{controller\b[^}]*\}+\/\{/.test(one)))
     rules.push({ start: '', rest: [], first: '' })
   // Where several rules hold, the shortest address is the usual one.
-  const [usual] = rules.sort((one, other) => one.start.length - other.start.length)
-  tracer.found.set('aspnet usual route', usual ? [usual] : [])
-  return usual
+  return rules.sort((one, other) => one.start.length - other.start.length)[0]
 }
 
 const variablesIn = (path: string): string[] => [...path.matchAll(/\{(\w+)/g)].map(([, name]) => name!)
@@ -78,7 +109,8 @@ export function webApiPath(
   all: readonly Located<'function'>[],
 ): string | undefined {
   const known = tracer.found.get('aspnet web api') as string[] | undefined
-  const rules = known ?? sourcesOf(tracer).flatMap((one) => [...one.matchAll(ofApi)].map(([, path]) => path!))
+  const rules =
+    known ?? sourcesOf(tracer).flatMap(({ text }) => [...text.matchAll(ofApi)].map(([, path]) => path!))
   tracer.found.set('aspnet web api', rules)
   const alike = all.filter(({ code }) => hasNoPlace(code) && looksOf(code) === looksOf(method))
   const rule = (alike.length > 1 && rules.find((one) => one.includes('{action}'))) || rules[0]

@@ -71,23 +71,23 @@ function read(tracer: Tracing, module: Module): void {
       if (marks.find(method, 'NonAction')) continue
       const beside = said.flatMap(({ methods, paths }) => (methods.length === 0 ? paths : []))
       const isBare = starts.length === 0 && said.every(({ paths }) => paths.length === 0)
-      const given = isBare ? pagesOf(tracer, name, method.name.replace(/Async$/, ''), area) : []
+      const action = marks.text(marks.find(method, 'ActionName')) ?? method.name.replace(/Async$/, '')
+      const given = isBare ? pagesOf(tracer, name, action, area) : []
       beside.push(...given.map(({ path }) => path))
       const answered = said.flatMap(({ methods, paths }) => methods.map((verb) => ({ verb, paths })))
       const unnamed = isOData && answered.length === 0 ? odataRoute(tracer, name, method) : undefined
       if (unnamed) answered.push({ verb: unnamed.verb, paths: [unnamed.path] })
       // `[Route("search")] public Car[] Search()` may answer with anything.
       const isPlacedItself = said.length > 0 && method.exported === true && !method.fixed
-      const action = marks.text(marks.find(method, 'ActionName')) ?? method.name.replace(/Async$/, '')
       // It answers any method, and mostly shows a page.
-      const byConvention = usualRoute(tracer)
+      const byConvention = usualRoute(tracer, module)
       const isPlacedByName = isWebApi && beside.length === 0 && !marks.find({ marks: ownMarks }, 'Route')
       const named = isPlacedByName ? webApiPath(tracer, method, handlers) : undefined
       if (answered.length === 0 && isWebApi && (named ?? beside[0]) !== undefined && isWebApiAction(method))
         answered.push({ verb: verbOfName(method), paths: [] })
       const isAnswering = isAction(method)
         ? beside.length > 0 || byConvention
-        : isPlacedItself || given.length > 0
+        : isPlacedItself || given.some(({ path }) => !path.includes('{action'))
       const usualVerb = given.find(({ verb }) => verb)?.verb ?? (takesBody(method) ? 'POST' : 'GET')
       if (answered.length === 0 && isAnswering) answered.push({ verb: usualVerb, paths: [] })
       const versioned = (path: string) =>

@@ -17,7 +17,7 @@ import { allMethods } from './marks'
 
 // Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about a stranger.
 
-const stranger = object([
+export const stranger = object([
   ['is_authenticated', decided(false)],
   ['is_anonymous', decided(true)],
   ['is_staff', decided(false)],

@@ -29,6 +29,7 @@ import {
 import { chosenRules, letsStrangersIn } from './django-permissions'
 import { pageMethods } from './django-ready'
 import { settingNamed, settingsOf } from './django-settings'
+import { failsStrangers } from './django-tests'
 import { signInOf, signInOfMarks } from './python-guards'
 import { classRefuses, marksRefuse, mayRefuse } from './refusing'
 import type { Reading } from './routes'
@@ -112,6 +113,13 @@ export function readPermissions(
   const own = signInOfView(tracer, module, code, view)
   if (own) {
     contract.signedInBy(own)
+    return
+  }
+  // `class Desk(UserPassesTestMixin, TemplateView)`
+  const isTested = view !== undefined && basesOf(tracer, view).includes('UserPassesTestMixin')
+  const test = isTested ? methodNamed(tracer, view, 'test_func') : undefined
+  if (test && failsStrangers(tracer, test, viewAt(contract, view!, action), contract.method)) {
+    askForSession(contract)
     return
   }
   if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')

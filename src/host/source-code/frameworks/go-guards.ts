@@ -18,9 +18,12 @@ export function makerOf({ code, scope: { module } }: Located<'function'>): strin
 /** What a guard of Go says or does to those whom it lets not pass. */
 export const turnsAway = new RegExp(`${sendsAway.source}|\\.Abort\\w*\\(`, 'i')
 
-/** `if token == "" { c.Next(); return }`: this one only looks who is there, or only some programs ask for it. */
+/**
+ * `if token == "" { c.Next(); return }`: this one only looks who is there, or only some programs ask for it. That there
+ * is nobody to ask, as in `if manager == nil`, happens in tests.
+ */
 const letsStrangersPass =
-  /(?:==\s*(?:""|0|nil)|!\w*(?:must|enabled?|require|private)\w*)\s*\{\s*(?:return\s+)?(?:\w+\.Next\(\)|next\.ServeHTTP\([^)]*\)|next\(\w+\))/i
+  /(?:(?<!(?:manager|service|provider|verifier|store)\s*)==\s*(?:""|0|nil)|!\w*(?:must|enabled?|require|private)\w*)\s*\{\s*(?:return\s+)?(?:\w+\.Next\(\)|next\.ServeHTTP\([^)]*\)|next\(\w+\))/i
 
 /** `if err == nil {`, `if user != nil {`, `if userID > 0 && isGone {`: what follows is about people who said who they are. */
 const isSomebody =

@@ -162,6 +162,13 @@ function agreed(facts: readonly Fact[]): Fact {
   return facts.every((one) => one === 'there' || one === 'refusal') ? 'there' : undefined
 }
 
+/** `c.AbortWithStatusJSON(status, why)`: whoever was asked says what is wrong. */
+const isTold = (one: Expression): boolean =>
+  one.is === 'call' &&
+  one.to.is === 'member' &&
+  one.to.name.startsWith('AbortWith') &&
+  one.args[0]?.value.is === 'name'
+
 /** Follows lines until nobody gets further; answers whether that is so. */
 function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Facts, ends: Result[]): boolean {
   let last: Fact
@@ -190,7 +197,8 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
       // `agent.Check(w, r, func() { … })` may answer in our place.
       const found = one.value.is === 'call' ? calledBy(walk, place, one.value, facts, ends) : undefined
       const words = JSON.stringify(one)
-      if (found?.fails || saysWhy.test(words) || leadsToSignIn.test(words)) facts.set(answered, 'refusal')
+      if (found?.fails || saysWhy.test(words) || leadsToSignIn.test(words) || isTold(one.value))
+        facts.set(answered, 'refusal')
       else if (found?.mayRefuse ?? (isOfRequest(one.value, place) && showsWho.test(words)))
         facts.set(answered, undefined)
       said += words

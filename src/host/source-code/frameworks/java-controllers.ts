@@ -127,6 +127,7 @@ const isOpen = (type: Type) =>
 
 /** Somebody has to sign in here, in the way of the program. */
 export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
+  contract.isOnlyNoted = false
   if (contract.security.size > 0) return
   const how = signInOf(tracer)
   if (how) contract.signedInBy(how)
@@ -149,6 +150,7 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
   if (scheme) {
     contract.signedIn(/basic/i.test(scheme) ? 'basicAuth' : 'bearerAuth')
     contract.gaps.delete('auth-unknown')
+    contract.isOnlyNoted = true
   }
   const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])

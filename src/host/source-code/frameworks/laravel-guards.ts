@@ -70,7 +70,7 @@ const wantsSomebody = /\b401\b|unauthori[sz]ed|unauthenticated/i
 
 /** `if (!Auth::check() || …) return redirect('/')` */
 const sendsNobodyOn =
-  /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|\w*auth\(\)->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]{0,300})?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
+  /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|\w*auth\(\)->|\$this->auth->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|\w*auth\(\)->|\$this->auth->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]{0,300})?\)\s*\{?\s*(?:if\s*\([^{;]{0,200}\)\s*\{\s*)?(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
 
 /** `$user = Auth::guard('sanctum')->user(); if (!$user || …) abort(403)` */
 const asksForUser =

@@ -37,6 +37,10 @@ export const demands =
 /** `NoLogin` sends those away who have signed in. */
 const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
 
+/** `if (!shop.signIn?.active) return next()`: who installs a program may let everybody in there. */
+const asksIfSet =
+  /\bif\s*\(\s*!\s*[\w.?]*(?:active|enabled?|require[ds]?)\s*\)\s*\{?\s*(?:return\s+|await\s+)*next\(\)/i
+
 /** Who is called like this sends others away, though we may not see how. */
 const leavesNoDoubt =
   /authenticat|authori[sz]|(?:require|ensure)_?(?:auth|user|log|sign|session|admin|role|perm)|(?:logged|signed)_?in|protect|(?:verify|check|is)_?(?:access|user|auth|session|jwt)/i
@@ -158,8 +162,8 @@ export function followHandlers(
             contract.replies.slice(replies),
             [...contract.called].slice(called),
           )
-        : isForStrangers.test(nameOf(handler))
-      if (isLast && isGo && contract.security.size === 0) noteRefusers(reading, one)
+        : isForStrangers.test(nameOf(handler)) || (!isLast && asksIfSet.test(sourceOf(tracer, one)))
+      if (isLast && isGo && contract.security.size === 0 && !comesBack.test(path)) noteRefusers(reading, one)
       if (!isVague) noteSignIn(reading, one)
     } else if (one.is === 'outside') tracer.call(one, args(isLast), route.module)
     // Who asks for a sign-in answers only those without one.
@@ -197,7 +201,8 @@ export function followHandlers(
       const isAsked =
         demands.test(nameOf(handler)) ||
         (isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one))))
-      const words = isGo && one.is === 'function' ? sourceOf(tracer, one) : ''
+      const source = one.is === 'function' ? sourceOf(tracer, one) : ''
+      const words = isGo ? source : ''
       const isLetBy =
         isGo && below !== undefined && contract.isSeen && !refuses.some(Boolean) && !readsWho(contract.header)
       // `if path == "/login" { next.ServeHTTP(w, r); return }`
@@ -205,11 +210,13 @@ export function followHandlers(
       else if (isForStrangers.test(nameOf(handler))) {
         contract.gaps.add('auth-unknown')
         contract.header.members.clear()
-      } else if (isForKnown(words)) contract.gaps.add('auth-unknown')
+      } else if (isForKnown(words) || asksIfSet.test(source)) contract.gaps.add('auth-unknown')
       else if (
         refuses.includes('401') ||
         isAsked ||
-        (turnsAway.test(words) && (asks || namesWho(nameOf(handler))))
+        (turnsAway.test(words) && (asks || namesWho(nameOf(handler)))) ||
+        // Whatever it is called: it looks at that header, and forbids.
+        (turnsAway.test(words) && refuses.includes('403') && readsAuthorization.test(words))
       )
         noteGuard(reading, one)
       else if (below !== undefined && contract.isSeen && asksElsewhere(reading, one, args(isLast)))
@@ -320,6 +327,9 @@ function looksAtPeople({ tracer }: Reading, guard: Value): boolean {
 /** A cookie that shows who sends a request. */
 const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
 
+/** Whoever was sent elsewhere to sign in comes back with what he was given before that. */
+const comesBack = /\b(?:oidc|o?auth2?|saml2?|sso|openid)\b.*\/callback\/?$/i
+
 /** A handler of Go that answers nobody who has not signed in. */
 function noteRefusers(reading: Reading, handler: Located<'function'>): void {
   const { tracer, contract } = reading
@@ -375,6 +385,8 @@ export function signInAs(
 }
 
 const readsWho = ({ members }: Input): boolean => [...members.keys()].some(isAuthorization)
+
+const readsAuthorization = /header\w*(?:\.\w+)*\(\s*(?:"Authorization"|\w+\.HeaderAuthorization)\s*\)/i
 
 const isAuthorization = (name: string) => name.toLowerCase() === 'authorization'
 

@@ -165,6 +165,11 @@ export function noteSecurity(reading: Reading): void {
   // Who lets all in at the door mostly asks behind it.
   const isLeft = !isAsked && !isSpared && meant.some(({ paths }) => paths.every((one) => isAll.test(one)))
   contract.isOpen ||= (meant.length > 0 || isSpared) && !isAsked && !isLeft
+  if (contract.isOnlyNoted && asked.length > 0 && !isAsked && !isLeft) {
+    contract.security.clear()
+    if (!contract.isOpen) contract.gaps.add('auth-unknown')
+    return
+  }
   if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) return
   const isSure = meant.every(({ asks }) => asks)

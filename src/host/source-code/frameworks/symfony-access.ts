@@ -1,6 +1,9 @@
 import { listOf, recordOf } from '../../../base/record'
+import { plainValue } from '../libraries/checkers'
 import type { SignIn } from '../program/contract'
-import type { Tracing } from '../program/natives'
+import { fitting } from '../program/fitting-pattern'
+import type { Native, Tracing } from '../program/natives'
+import { holes, outside, plainTextOf } from '../program/values'
 import type { Reading } from './routes'
 import { signInBy, signInWithCookie } from './sign-ins'
 import { settingsIn, withParameters } from './symfony-parameters'
@@ -11,22 +14,21 @@ import { settingsIn, withParameters } from './symfony-parameters'
 /** Who may ask: only somebody who has signed in, everybody, or some whom nobody here can tell. */
 export type Access = 'signed in' | 'everybody' | 'some'
 
-/** The addresses that an expression means. */
-interface Place {
-  /** They begin with one of these. */
-  starts: string[]
-  /** What comes then: nothing, a further part, or anything. */
-  end: 'nothing' | 'part' | 'anything'
-}
+/** Whether an expression of the settings means an address; undefined where nobody can tell. */
+type Place = (path: string) => boolean | 'rarely' | undefined
 
-interface Rule extends Place {
+interface Rule {
+  isAt: Place
   /** The one that it is for, by its name. */
   route?: string | undefined
   methods: string[]
   access: Access
 }
 
-interface Firewall extends Place {
+interface Firewall {
+  isAt: Place
+  /** Nobody is asked there, whatever the rules say. */
+  isOff: boolean
   signIn: SignIn
 }
 
@@ -51,17 +53,26 @@ export function accessFor(needed: string): Access {
  * @param name what the program calls the route, as far as we know: more may stand before it
  */
 export function accessAt(tracing: Tracing, method: string, path: string, name?: string): Access | undefined {
-  const isMeant = ({ route, access }: Rule) =>
-    route === undefined || route === name || (access !== 'everybody' && route.endsWith(name ?? ''))
-  const rule = securityOf(tracing).rules.find(
-    (one) => (one.methods.length === 0 || one.methods.includes(method)) && isMeant(one) && fits(one, path),
-  )
-  return rule?.route === undefined || rule.route === name ? rule?.access : 'some'
+  const { rules, firewalls } = securityOf(tracing)
+  const wall = firewalls.find((one) => one.isAt(path) !== false)
+  if (wall?.isOff && wall.isAt(path) === true) return 'everybody'
+  let isUnsure = false
+  for (const { methods, route, access, isAt } of rules) {
+    if (methods.length > 0 && !methods.includes(method)) continue
+    const isNamed = route === undefined || route === name
+    if (!isNamed && (access === 'everybody' || !route.endsWith(name ?? ''))) continue
+    const isMeant = isAt(path)
+    if (isMeant === true) return isNamed && !(isUnsure && access === 'everybody') ? access : 'some'
+    // Who has to sign in at some addresses of a route may have to do so at all.
+    if (access === 'signed in') isUnsure ||= isMeant !== false
+    else if (isMeant === undefined) return 'some'
+  }
+  return isUnsure ? 'some' : undefined
 }
 
 /** Whoever asks for this has signed in: how, the settings may say. */
 export function noteSignIn({ contract, tracer, path }: Reading): void {
-  const signIn = securityOf(tracer).firewalls.find((one) => fits(one, path))?.signIn
+  const signIn = securityOf(tracer).firewalls.find((one) => one.isAt(path) && !one.isOff)?.signIn
   if (signIn) contract.signedInBy(signIn)
   else contract.gaps.add('auth-unknown')
 }
@@ -72,21 +83,14 @@ const withQuotes = (text: string) =>
 
 const session = signInWithCookie('PHPSESSID')
 
-const fits = ({ starts, end }: Place, path: string) =>
-  starts.some(
-    (start) =>
-      path === start ||
-      (end === 'anything' && path.startsWith(start)) ||
-      (end === 'part' && path.startsWith(`${start.replace(/\/$/, '')}/`)),
-  )
-
 function securityOf(tracing: Tracing): Security {
   const { found, program } = tracing
   const known = found.get('symfony access') as Security | undefined
   if (known) return known
-  const said = [...program.settings].flatMap(([path, text]) =>
-    isSecurity.test(path) ? [recordOf(settingsIn(withQuotes(text)).security)] : [],
+  const ofFiles = [...program.settings].flatMap(([path, text]) =>
+    isSecurity.test(path) ? [settingsIn(withQuotes(text)).security] : [],
   )
+  const said = [...ofFiles, ...((found.get(saidByCode) as unknown[] | undefined) ?? [])].map(recordOf)
   const security = {
     rules: said.flatMap((one) => listOf(one.access_control)).flatMap((one) => ruleOf(tracing, one)),
     firewalls: said
@@ -97,27 +101,58 @@ function securityOf(tracing: Tracing): Security {
   return security
 }
 
-/** `^/api/(doc|info)$`: of an expression that goes on, what it begins with. */
-function placeOf(tracing: Tracing, said: unknown): (Place & { isWhole: boolean }) | undefined {
-  const text = withParameters(tracing, String(said ?? '^/'))
-  if (/^\^?\/?(?:\.\*)?$/.test(text)) return { starts: ['/'], end: 'anything', isWhole: true }
-  const [, start, choices, rest = ''] = /^\^([\w/{}-]*)(?:\(([\w|/-]+)\))?(.*)$/s.exec(text) ?? []
-  if (start === undefined) return undefined
-  const starts = choices ? choices.split('|').map((one) => start + one) : [start]
-  const end = /^\/?\??\$$/.test(rest) ? 'nothing' : /^\((?:\/\|\$|\$\|\/)\)$/.test(rest) ? 'part' : 'anything'
-  return { starts, end, isWhole: rest === '' || end !== 'anything' }
+const container = 'ContainerConfigurator'
+const isSecurityCode = /(?:^|\/)config\/(?:[\w-]+\/)*security\.php$/
+const saidByCode = 'symfony security of code'
+
+/** `$container->extension('security', ['access_control' => […]])` */
+export const securityCalls: Record<string, Native> = {
+  [`${container}.extension`]: ({ tracer: { found }, args: [name, said], self }) => {
+    const known = (found.get(saidByCode) as unknown[] | undefined) ?? []
+    if (plainTextOf(name) === 'security') found.set(saidByCode, [...known, plainValue(said)])
+    return self
+  },
 }
 
-/** One that lets people in has to be understood wholly. */
+/** Settings may be functions, too. */
+export function readSecurityCode(tracer: Tracing): void {
+  for (const path of tracer.program.paths) {
+    const module = isSecurityCode.test(path) ? tracer.program.module(path) : undefined
+    if (!module) continue
+    tracer.run(module)
+    if (module.result) tracer.call(module.result, [outside(container)], module)
+  }
+}
+
+/** What may stand in an address for one of its variables. */
+const samples = ['x', '7', 'en']
+const variable = /\{!?\w+(?:<(?:[^{}]|\{[^{}]*\})*>)?[^{}]*\}/g
+const isLanguage = /\{!?_?(?:locale|lang)/
+
+/** `^/api/(doc|info)$`; what is no expression that we know may mean anything. */
+function placeOf(tracing: Tracing, said: unknown): Place {
+  const text = withParameters(tracing, String(said ?? '^/'))
+  const fits = text.search(holes) < 0 ? fitting(text) : undefined
+  const words = [...new Set(text.match(/\w+/g))]
+  return (path) => {
+    if (!fits) return undefined
+    if (!path.includes('{')) return fits(path)
+    const isFit = (word: string) => fits(path.replace(variable, word))
+    const found = new Set(samples.map(isFit))
+    if (found.size > 1) return undefined
+    if (found.has(true)) return true
+    // `^/users/new` means one of `/users/{name}`, and `^/(de|fr)/users` all of `/{_locale}/users`.
+    return words.some(isFit) && (isLanguage.test(path) ? undefined : 'rarely')
+  }
+}
+
 function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
   const { path, roles, role, methods, ips, host, port, route, attributes, allow_if } = recordOf(entry)
   const { _route: named = route, ...others } = recordOf(attributes)
-  const place = placeOf(tracing, path)
-  if (!place) return []
-  const isOpen = Boolean(ips ?? host ?? port ?? allow_if) || Object.keys(others).length > 0 || !place.isWhole
+  const isOpen = Boolean(ips ?? host ?? port ?? allow_if) || Object.keys(others).length > 0
   return [
     {
-      ...place,
+      isAt: placeOf(tracing, path),
       route: named === undefined ? undefined : String(named),
       methods: [methods ?? []].flat().flatMap((one) =>
         String(one)
@@ -131,8 +166,9 @@ function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
 
 function firewallOf(tracing: Tracing, entry: unknown): Firewall[] {
   const { pattern, security, ...said } = recordOf(entry)
-  const place = security === false ? undefined : placeOf(tracing, pattern)
-  if (!place) return []
+  const isOff = security === false
+  // That it holds for some alone may be said elsewhere.
+  if (isOff && (pattern === undefined || Object.keys(said).length > 0)) return []
   const words = JSON.stringify(said)
   const signIn =
     /"(?:form_login|json_login|remember_me)"/.test(words) && said.stateless !== true
@@ -142,5 +178,5 @@ function firewallOf(tracing: Tracing, entry: unknown): Firewall[] {
         : 'http_basic' in said
           ? signInBy('basicAuth')
           : session
-  return [{ ...place, signIn }]
+  return [{ isAt: placeOf(tracing, pattern), isOff, signIn }]
 }

@@ -29,7 +29,7 @@ import { marksRefuse } from './refusing'
 import { joinPaths, type Reading, type Route, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
-import { accessAt, accessFor, noteSignIn } from './symfony-access'
+import { accessAt, accessFor, noteSignIn, readSecurityCode, securityCalls } from './symfony-access'
 import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
@@ -85,6 +85,8 @@ function handlerNamed(tracer: Tracing, said: string, name?: string): Pick<Route,
     handlers: [handler ?? unknown],
     read: (reading) => {
       if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler, name)
+      else if (accessAt(tracer, reading.contract.method, reading.path, name) === 'signed in')
+        noteSignIn(reading)
       else reading.contract.gaps.add('auth-unknown')
     },
   }
@@ -385,12 +387,16 @@ const found: Native = (call) => {
 export const symfony: Framework = {
   style,
   uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b/,
-  prepare: (tracer) => readConfigured(tracer, style),
+  prepare: (tracer) => {
+    readConfigured(tracer, style)
+    readSecurityCode(tracer)
+  },
   read,
   readAll,
   calls: {
     ...operationCalls,
     ...collectionCalls(style, handlerNamed),
+    ...securityCalls,
     ...configuratorCalls((reading, handler) => {
       const { module } = handler.scope
       const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))

@@ -224,7 +224,8 @@ function functionCode(node: Syntax, doc?: string): FunctionCode {
     body: bodyOf(node.get('body')),
     marks: marksOf(node),
     ...(/\bstatic\b/.test(modifiers) && { fixed: true }),
-    ...(/public|internal/.test(modifiers) ? { exported: true } : { hidden: true }),
+    ...(/public/.test(modifiers) && { exported: true }),
+    ...(!/public|internal/.test(modifiers) && { hidden: true }),
     ...(doc && { doc }),
   }
 }

@@ -218,9 +218,10 @@ const contains: Native = ({ args }) => {
 
 /** `cobra.Command{Run: serve}`: what a program does when somebody calls it so. */
 const command: Native = ({ tracer, args }) => {
-  const known = (tracer.found.get('commands') ?? []) as Value[]
-  const run = ['Run', 'RunE', 'Action'].map((name) => membersOf(args[0]).get(name))
-  tracer.found.set('commands', [...known, ...run.filter((one) => one?.is === 'function')])
+  const known = (tracer.found.get('commands') ?? []) as (() => Value[])[]
+  // `start.RunE = serve` may say it later.
+  const runs = () => ['Run', 'RunE', 'Action'].flatMap((name) => membersOf(args[0]).get(name) ?? [])
+  tracer.found.set('commands', [...known, runs])
   return args[0]
 }
 

@@ -5,6 +5,7 @@ import { checkerLibrary } from './checkers'
 import { csharpLibrary } from './csharp'
 import { requestChecks } from './express-validator'
 import { goLibrary } from './go'
+import { goSessions } from './go-sessions'
 import { goSettings } from './go-settings'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
@@ -37,7 +38,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     scriptStores,
   ],
   python: [pythonLibrary, pythonBodies, pythonSchemas, pythonTexts, pythonFiles, pythonEntryPoints],
-  go: [goLibrary, goSettings],
+  go: [goLibrary, goSettings, goSessions],
   java: [javaLibrary],
   csharp: [csharpLibrary],
   rust: [rustLibrary, rustSettings],

@@ -24,11 +24,15 @@ const cookies: Record<string, [usual: string, setting?: string]> = {
 export const sessionCookie = ({ found }: Pick<Tracing, 'found'>): string | undefined =>
   found.get('session cookie') as string | undefined
 
+export function noteSessionCookie({ found }: Pick<Tracing, 'found'>, usual: string, said?: string): void {
+  if (said || !found.has('session cookie')) found.set('session cookie', said ?? usual)
+}
+
 const noted =
   (path: string, [usual, setting = '']: [string, string?]): Native =>
-  ({ tracer: { found }, args }) => {
+  ({ tracer, args }) => {
     const said = args.map((one) => textOf(membersOf(one).get(setting))).find(Boolean)
-    if (said || !found.has('session cookie')) found.set('session cookie', said ?? usual)
+    noteSessionCookie(tracer, usual, said)
     return outside(`${path}()`, { args })
   }
 
@@ -62,8 +66,27 @@ const namedStrategies = ({ found }: Pick<Tracing, 'found'>): Map<string, string>
   return made
 }
 
+/** `jwt({ secret, passthrough: true })` only looks who is there, and hands on what anybody sends. */
+const readsTokens =
+  (path: string): Native =>
+  ({ args }) => {
+    const said = membersOf(args[0])
+    const isLenient =
+      isConstant(said.get('passthrough'), true) || isConstant(said.get('credentialsRequired'), false)
+    return isLenient ? outside(lenient, { data: args }) : outside(`${path}()`, { args })
+  }
+const isConstant = (one: Value | undefined, value: boolean) => one?.is === 'constant' && one.value === value
+const lenient = 'optional.bearer'
+
 export const sessionLibrary: Knowledge = {
   calls: {
+    ...Object.fromEntries(
+      ['koa-jwt', 'express-jwt', 'express-jwt.expressjwt'].map((path) => [path, readsTokens(path)]),
+    ),
+    [lenient]: ({ tracer, args, module }) => {
+      tracer.contract.lookedAt += 'Bearer\n'
+      return tracer.call(args.at(-1) ?? unknown, [], module)
+    },
     ...each('passport.use passport.default.use', (({ tracer, self, args }) => {
       const [name, strategy] = args.map(oneOf)
       const named = name?.is === 'text' && strategy?.is === 'outside' ? textOf(name) : undefined

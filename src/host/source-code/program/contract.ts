@@ -78,6 +78,9 @@ export class Contract {
   /** Somebody surely has to, though nobody says how. */
   isClosed = false
 
+  /** Only its documentation says so: what the program permits counts for more. */
+  isOnlyNoted = false
+
   constructor(readonly method = 'GET') {}
 
   /** Two texts are compared; one of them may be the method. */

@@ -255,9 +255,10 @@ export class Tracer implements Following {
 
   /** Runs what the commands of a program do, together with so many steps. */
   startCommands(most: number): void {
-    const commands = (this.found.get('commands') ?? []) as Located<'function'>[]
+    const commands = (this.found.get('commands') ?? []) as (() => Value[])[]
     let left = most
-    for (const one of commands) {
+    for (const one of commands.flatMap((runs) => runs())) {
+      if (one.is !== 'function') continue
       const { module } = one.scope
       if (left <= 0 || this.#calls.followed.has(one.code) || !this.#matters?.(module)) continue
       const follow = () => {

@@ -1,0 +1,30 @@
+import { type Knowledge, methodsOf, type Native } from '../program/natives'
+import { outside, textOf, unknown } from '../program/values'
+import { each } from '../types/basics'
+import { noteSessionCookie } from './script-sessions'
+
+// A manager of sessions keeps what a program in Go knows of its visitors, and finds them by a cookie.
+
+const manager = 'scs.SessionManager'
+
+/** What a cookie is called that is given no name. */
+const usual = 'session'
+
+const asked: Native = ({ tracer }) => {
+  noteSessionCookie(tracer, usual)
+  tracer.contract.asksSession = true
+  return unknown
+}
+
+export const goSessions: Knowledge = {
+  calls: {
+    'scs.New': () => outside(manager),
+    ...methodsOf([manager], {
+      ...each('Exists Get GetString GetBool GetInt GetInt32 GetInt64 GetFloat GetBytes GetTime', asked),
+      'Cookie.Name=': ({ tracer, args }) => {
+        noteSessionCookie(tracer, usual, textOf(args[0]))
+        return unknown
+      },
+    }),
+  },
+}
