@@ -17,6 +17,9 @@ const foreign = new Set([
   '__pycache__',
 ])
 
+/** In there, folders are packages: `com.shop.build` has sources like any other. */
+const isOfPackages = /(?:^|\/)src\/main\/(?:java|kotlin|scala|groovy)\//
+
 /** These are made beside a project of .NET; elsewhere people keep their programs there. */
 const built = new Set(['bin', 'obj'])
 
@@ -69,7 +72,8 @@ export async function projectFiles(
       if (entry.isDirectory()) {
         // What stands there is answered like everything else.
         const isHidden = entry.name.startsWith('.') && entry.name !== '.well-known'
-        const skip = isHidden || foreign.has(entry.name) || (isBuilt && built.has(entry.name))
+        const isForeign = foreign.has(entry.name) && !isOfPackages.test(folder)
+        const skip = isHidden || isForeign || (isBuilt && built.has(entry.name))
         if (!skip && !ignored(`${path}/`)) await visit(`${path}/`, all)
       } else if (entry.isFile() && !wanted(path)) {
         if (found.beside.length < most && beside(path) && !ignored(path)) found.beside.push(path)

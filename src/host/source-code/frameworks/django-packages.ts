@@ -154,6 +154,13 @@ export function methodsOfForeign(name: string): string[] {
   // `get_schema_view(title='Shop')`
   if (own === 'get_schema_view()') return ['GET']
   if (!/View$/.test(own) && /\(|\.(?:urls|site|serve|static)$/.test(name)) return []
+  // Pages of accounts that only show something say so.
+  if (name.startsWith('allauth.'))
+    return /(?:index|done|sent|inactive|error|cancell?ed|(?:view|download)_?recovery_?codes)(?:View)?$/i.test(
+      own,
+    )
+      ? ['GET']
+      : ['GET', 'POST']
   // A function takes all.
   if (!/^[A-Z]/.test(own)) return ['*']
   if (

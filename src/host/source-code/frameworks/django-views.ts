@@ -30,9 +30,9 @@ import {
 } from './django-ready'
 import { admit, askBehind, asksOnPage, readPermissions } from './django-sign-in'
 import { after, lostViewSets, type ViewSets } from './django-urls'
-import { allMethods } from './marks'
+import { allMethods, methodOf } from './marks'
 import type { Reading, Router } from './routes'
-import { demandsSomebody } from './script-handlers'
+import { demandsSomebody, sourceOf } from './script-handlers'
 
 // The routes of one view, and those of a set of them.
 
@@ -40,15 +40,20 @@ import { demandsSomebody } from './script-handlers'
 function looksAtMethod(tracer: Tracing, name: string, module: Module): boolean {
   const own = oneOf(tracer.names.find(module, name, 'value'))
   if (own.is !== 'function') return false
-  const { code, scope } = own
-  return /\brequest\.method\b/.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine))
+  return /\brequest\.method\b/.test(sourceOf(tracer, own))
+}
+
+/** `require_POST(view)` */
+function methodAskedBy(name: string): string | undefined {
+  const only = /(?:^|\.)require_(GET|POST|safe)$/.exec(name)?.[1]
+  return only === 'safe' ? 'GET' : only
 }
 
 /** `@api_view(['GET'])`, `@require_POST`, `@require_http_methods(['GET', 'PUT'])`; others take all. */
 function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>): string[] {
   for (const { name, args } of code.marks) {
-    const only = /(?:^|\.)require_(GET|POST|safe)$/.exec(name)?.[1]
-    if (only) return [only === 'safe' ? 'GET' : only]
+    const only = methodAskedBy(name)
+    if (only) return [only]
     const isOfFramework = /(?:^|\.)(?:api_view|require_http_methods)$/.test(name)
     if (!isOfFramework && !looksAtMethod(tracer, name, scope.module)) continue
     const said = args.map(({ value }) => tracer.evaluate(value, scope.module.scope))
@@ -101,6 +106,16 @@ function calledIn(tracer: Tracing, value: Value): Value {
   return own ? { ...own, self: value } : feed ? outside(feed) : value
 }
 
+/** `def dispatch(…): return (Large if self.is_large else Small).as_view()(request)`: another view answers for this one. */
+function handedOnBy(tracer: Tracing, view: Located<'type'>): Located<'type'> | undefined {
+  const dispatch = view.code.methods.find(({ name }) => name === 'dispatch')
+  const method = dispatch && methodOf(dispatch, view.code, view.module)
+  if (!method || !/\.as_view\(/.test(sourceOf(tracer, method))) return undefined
+  const value = tracer.call(method, [], view.module)
+  const type = typeOf(tracer, oneOf(value))
+  return type.is === 'type' ? type : undefined
+}
+
 export function addView(
   tracer: Tracing,
   router: Router,
@@ -108,9 +123,10 @@ export function addView(
   given: Value,
   line: number,
   module: Module,
-  only?: string,
+  asked?: string,
 ): void {
   const { view: said, around, actions } = opened(inPlaceOf(tracer, given))
+  const only = asked ?? around.map(methodAskedBy).find(Boolean)
   const view = calledIn(tracer, said)
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
     if (!isAllowed(tracer, view, method)) return
@@ -154,7 +170,9 @@ export function addView(
       for (const method of known
         ? [known.method]
         : view.data === undefined
-          ? methodsOfForeign(view.path)
+          ? only
+            ? [only]
+            : methodsOfForeign(view.path)
           : [])
         add(method, view, (reading) => admit(reading, who))
   }
@@ -176,6 +194,11 @@ export function addView(
     if (!method) continue
     own.add(name.toUpperCase())
     add(name.toUpperCase(), method, (reading) => readOwn(reading, view, method))
+  }
+  const other = own.size === 0 ? handedOnBy(tracer, view) : undefined
+  if (other && other.code !== view.code) {
+    addView(tracer, router, path, other, line, module, asked)
+    return
   }
   for (const base of basesOf(tracer, view)) {
     for (const [method, action] of usual(ready, base) ?? []) {

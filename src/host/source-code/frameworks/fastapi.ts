@@ -222,7 +222,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const source = sourceOf(parameter.value, module, meaning)
   const isInPath = reading.path.includes(`{${parameter.name}}`)
   if (source?.name === 'Depends' || source?.name === 'Security')
-    return depend(reading, tracer.evaluate(source.value, source.module.scope), typed)
+    return depend(reading, tracer.evaluate(source.value, source.module.scope), typed, parameter)
   if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
   const schema = typed ? schemasOf(reading).ofType(typed) : {}
   const isFile = JSON.stringify(schema).includes('"format":"binary"')
@@ -329,10 +329,18 @@ const schemes: Record<string, (contract: Contract, call: Outside) => void> = {
   ),
 }
 
+/** `def check(key = Depends(check))` means what had its name before: something that the file has loaded. */
+function loadedAs({ tracer }: Reading, { code, scope: { module } }: Located<'function'>): Value {
+  const from = module.code.imports.find(({ local }) => local === code.name)
+  return from ? oneOf(tracer.names.brought(module, from, 'value')) : unknown
+}
+
 /** What a handler depends on takes parts of the request, too. */
-function depend(reading: Reading, value: Value, typed?: Typed): Value {
+function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Value {
   const one = oneOf(value)
-  const on = one.is === 'outside' && one.path === 'fastapi.dependency' ? oneOf(one.data as Value) : one
+  const said = one.is === 'outside' && one.path === 'fastapi.dependency' ? oneOf(one.data as Value) : one
+  const isItself = said.is === 'function' && of !== undefined && said.code.parameters.includes(of)
+  const on = isItself ? loadedAs(reading, said) : said
   if (on.is === 'outside') {
     schemes[on.path]?.(reading.contract, on)
     return unknown

@@ -21,7 +21,7 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
-import { notePassed } from './anonymous-requests'
+import { anonymousAt, notePassed, onceFor } from './anonymous-requests'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
@@ -125,6 +125,42 @@ const given = () => [
   outside('fastify.Done'),
 ]
 
+/** `{ config: { access: 'PUBLIC' } }`, `{ config: { skipAuth: true } }` */
+const saysOpen = (config: Value | undefined): boolean =>
+  Array.from(membersOf(config)).some(([name, value]) => {
+    const one = oneOf(value)
+    const says = one.is === 'constant' ? one.value : undefined
+    // A package may hold what it says: `{ access: PUBLIC_ROUTE }`.
+    const word = one.is === 'outside' ? one.path.split('.').at(-1)! : (plainTextOf(one) ?? '')
+    return (
+      /^(?:public|anonymous)(?:_|$)/i.test(word) ||
+      (says === true && /^(?:is_?)?public|anonymous|(?:skip|no|without)_?auth/i.test(name)) ||
+      (says === false && /^(?:(?:needs?|requires?)_?)?auth/i.test(name)) ||
+      saysOpen(one)
+    )
+  })
+
+/** Those who stand before all routes let such a one pass if they look at what each says of itself. */
+function withoutAsking(reading: Reading): Reading {
+  const { tracer, contract, guards, below } = reading
+  const isAsking = (guard: Value) => {
+    const one = oneOf(guard)
+    if (one.is !== 'function') return false
+    return onceFor(tracer, 'fastify guards that ask routes', one, () => {
+      tracer.found.delete('fastify routes asked')
+      anonymousAt(reading, one, given(), 20_000)
+      return tracer.found.has('fastify routes asked')
+    })
+  }
+  const left = guards.flatMap((guard, index) => (isAsking(guard) ? [] : [index]))
+  contract.isOpen ||= left.length < guards.length
+  return {
+    ...reading,
+    guards: left.map((index) => guards[index]!),
+    below: left.map((index) => below[index]!),
+  }
+}
+
 const add = (
   call: Pick<Call, 'tracer' | 'self' | 'module' | 'line' | 'types'>,
   method: string,
@@ -142,7 +178,8 @@ const add = (
     contract.passesInSilence = true
     noteTypes(reading, call.types)
     noteSchema(reading, said.get('schema'))
-    keepPromises(contract, () => followHandlers(withDecorations(reading), given, answerWith(contract)))
+    const own = withDecorations(saysOpen(said.get('config')) ? withoutAsking(reading) : reading)
+    keepPromises(contract, () => followHandlers(own, given, answerWith(contract)))
   }
   routerOf(call).add({
     is: 'route',
@@ -378,6 +415,10 @@ export const fastify: Framework = {
     headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
     cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
     method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    ...each('routeOptions context', (_: Value, { found }: Call['tracer']) => {
+      found.set('fastify routes asked', true)
+      return unknown
+    }),
     ...each(
       'url originalUrl',
       (_: Value, { contract }: Call['tracer']) => contract.addressSeen('whole') ?? text(''),

@@ -5,6 +5,7 @@ import {
   allOf,
   hasHole,
   hole,
+  holes,
   itemsOf,
   type Located,
   type Module,
@@ -36,15 +37,23 @@ export interface Servlet {
   spaces?: readonly string[]
 }
 
+/** A part of a server that the program makes itself; one of them may have the controllers, others files. */
+interface Context {
+  file: string
+  start: string
+  hasControllers: boolean
+}
+
 /** The places of servlets, and of programs as a whole, that code has said so far. */
 interface Said {
   servlets: Servlet[]
   contexts: { file: string; start: string }[]
+  made: Context[]
 }
 
 const saidOf = ({ found }: Tracing): Said => {
   const known = found.get('java servlets') as Said | undefined
-  const made = known ?? { servlets: [], contexts: [] }
+  const made = known ?? { servlets: [], contexts: [], made: [] }
   if (!known) found.set('java servlets', made)
   return made
 }
@@ -87,10 +96,16 @@ export const servletsOf = (tracer: Tracing, kind: RegExp): readonly Servlet[] =>
 
 const contextNames = ['server.servlet.context-path', 'server.context-path', 'quarkus.http.root-path']
 
+const holesIn = (path: string) => path.match(holes)?.length ?? 0
+
 /** Where the program stands that a file is built into; of several the one that is nearest to it. */
 function rootOf(tracer: Tracing, path: string): string | undefined {
   const { program } = tracer
-  const said = saidOf(tracer).contexts.map(({ file, start }) => ({
+  const { contexts, made } = saidOf(tracer)
+  const holding = made
+    .filter(({ hasControllers }) => hasControllers)
+    .sort((one, other) => holesIn(one.start) - holesIn(other.start))
+  const said = (holding.length > 0 ? holding : contexts).map(({ file, start }) => ({
     folder: moduleAround(program, file),
     start,
   }))
@@ -228,16 +243,30 @@ const mapNamed: Native = (call) => {
 /** `context.addServlet(holder, "/api/*")`, or `context.addServlet("name", servlet)`, which gets its place afterwards. */
 const addServlet: Native = (call) => {
   const [first, second, third] = call.args
+  const around = contextOf(call.self)
+  if (around && call.args.some((one) => isOfControllers.test(aboutOf(one)))) around.hasControllers = true
   if (third && textOf(second) !== undefined) return addNamed(call)
   const isNamed = textOf(first) !== undefined
   if (!isNamed && second) note(call, first, [second])
   return outside('ServletRegistration', { args: isNamed && second ? [second] : first ? [first] : [] })
 }
 
+const isOfControllers = /ServletContainer|Dispatcher|GuiceContainer|CXF\w*Servlet/
+
+const contextOf = (value: Value | undefined): Context | undefined => {
+  const one = oneOf(value)
+  return one.is === 'outside' && /^(?:Servlet|WebApp)Context(?:Handler)?$/.test(one.path)
+    ? (one.data as Context | undefined)
+    : undefined
+}
+
 const setContext: Native = (call) => {
   const { tracer, module, args, self } = call
   const start = withSettings(tracer.program, pathIn(args[0]), module.path).replace(/\/$/, '')
   const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+  const made = contextOf(self)
+  // `base + "/api"`: whoever runs the program says what stands before that.
+  if (made) made.start = /[\w-]/.test(start.replace(holes, '')) ? start : ''
   // One server of that kind may have many parts, and what stands at its root has no place of its own.
   const isPart = /\bDeploymentInfo\b/.test(source) && start !== ''
   if (!hasHole(start) && /^$|^\//.test(start) && (isPart || hasContext.test(source)))
@@ -252,8 +281,12 @@ const makeContext =
   (name: string): Native =>
   ({ module, tracer, args }) => {
     const start = plainTextOf(args.findLast((one) => oneOf(one).is === 'text'))
-    if (start && /^\/[\w/-]+$/.test(start)) saidOf(tracer).contexts.push({ file: module.path, start })
-    return outside(name, { args })
+    const isPlaced = start !== undefined && /^\/[\w/-]+$/.test(start)
+    const { contexts, made } = saidOf(tracer)
+    if (isPlaced) contexts.push({ file: module.path, start })
+    const data: Context = { file: module.path, start: isPlaced ? start : '', hasControllers: false }
+    made.push(data)
+    return outside(name, { args, data })
   }
 
 /** `app.setDefaultProperties(Map.of("server.servlet.context-path", "/shop"))` */

@@ -110,6 +110,7 @@ function moduleIn(tracer: Tracing, value: Value | undefined, module: Module): Ty
   const own = oneOf(membersOf(one).get('module'))
   if (own.is !== 'type') return undefined
   noteModule(tracer, own.code, membersOf(one), module)
+  noteGuards(tracer, own.code, membersOf(one))
   return own.code
 }
 
@@ -147,6 +148,13 @@ function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boole
   const source = decides && program.excerpt(module.path, decides.line, decides.lastLine)
   const isLenient = source !== undefined && !/\bthrow\b|\breturn\s+(?!true\b)/.test(source)
   return !isLenient && !countsRequests.test(code.name)
+}
+
+/** The files of controllers that only a decorator out of sight could place, and where. */
+export function lostControllers({ found }: Tracing): Map<string, number> {
+  const known = (found.get('nest lost') as Map<string, number> | undefined) ?? new Map()
+  found.set('nest lost', known)
+  return known
 }
 
 /** What stands before a controller, wherever its module is put. */

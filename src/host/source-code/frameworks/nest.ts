@@ -19,7 +19,16 @@ import type { Schemas } from '../types/schemas'
 import { express } from './express'
 import type { Framework } from './framework'
 import { type Marked, Marks, methodOf } from './marks'
-import { type App, appCalls, findApps, noteGuards, noteModule, partsOf, placeOf } from './nest-apps'
+import {
+  type App,
+  appCalls,
+  findApps,
+  lostControllers,
+  noteGuards,
+  noteModule,
+  partsOf,
+  placeOf,
+} from './nest-apps'
 import { madeBy } from './nest-crud'
 import { noteSignIn, sourceOf } from './nest-guards'
 import { middlewareCalls, readMiddleware } from './nest-middleware'
@@ -79,8 +88,12 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     const marks = new Marks(tracer, module)
     const controller = marks.whole(code).find(({ name }) => name === 'Controller')
     if (controller) readController(tracer, module, marks, code, controller, appOf(code, module))
+    else if (code.marks.some(({ name }) => /Controller$/.test(name)) && code.methods.some(answers))
+      lostControllers(tracer).set(module.path, code.line)
   }
 }
+
+const answers = ({ marks }: FunctionCode) => marks.some(({ name }) => Object.hasOwn(methods, name))
 
 function readController(
   tracer: Tracing,

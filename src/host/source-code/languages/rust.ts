@@ -59,12 +59,16 @@ export function readRust(root: Syntax): SourceCode {
 const importsWithin = (nodes: readonly Syntax[]): Import[] =>
   nodes.flatMap((node) => {
     const body = /^(?:function|impl)_item$/.test(node.type) ? node.get('body') : undefined
-    const own = body?.type === 'block' ? body.every('use_declaration') : []
+    const own = body?.type === 'block' && /\buse\s/.test(body.text) ? usesIn(body) : []
     return [
       ...own.flatMap((one) => importsOf(one.get('argument'), '', one.line)),
       ...(body?.type === 'declaration_list' ? importsWithin(body.children) : []),
     ].filter(({ local }) => local !== '*')
   })
+
+/** `if is_locked { use web::auth::login; … }` */
+const usesIn = ({ children }: Syntax): Syntax[] =>
+  children.flatMap((one) => (one.type === 'use_declaration' ? [one] : usesIn(one)))
 
 const isDoc = (text: string) => /^(?:\/\/\/|\/\*\*)/.test(text)
 

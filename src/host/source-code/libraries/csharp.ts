@@ -11,7 +11,10 @@ const small = (one: string) => one.toLowerCase()
 
 export const csharpLibrary: Knowledge = {
   calls: {
-    ...methodsOf(['list'], each('Update Remove Entry', entity)),
+    ...methodsOf(['list'], {
+      ...each('Update Remove Entry', entity),
+      GroupBy: ({ self = unknown }) => list([self], true),
+    }),
     // Addresses are the same in large and small letters.
     ...methodsOf(['text'], {
       ...each(

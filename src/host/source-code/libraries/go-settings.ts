@@ -74,7 +74,7 @@ const ofCommand: Native = ({ tracer, args: [key], module }) =>
 /** `env:"BASE_PATH" envDefault:"/api"`; other fields have numbers there. */
 const usualPath: Given = ({ args }) => {
   const value = args[0]?.value
-  return value?.is === 'text' && value.value.startsWith('/') ? text(value.value) : undefined
+  return value?.is === 'text' && /^(?:$|\/)/.test(value.value) ? text(value.value) : undefined
 }
 
 /** `flag.String("prefix", "/api", "where it stands")` */

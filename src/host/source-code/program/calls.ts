@@ -435,13 +435,21 @@ export class Calls {
     // `authenticate(true)` means just that for the whole of the call, and so does `answer({ isBeta: true })`.
     if (value?.is === 'object' && typeof to !== 'string')
       value = { ...value, members: new Map([...value.members].map(([key, one]) => [key, meant(one)])) }
-    else if (value) value = meant(value)
+    else if (value) value = this.#meantBy(value, scope.module)
     this.tracer.bind(
       to,
       typed && !rest ? this.tracer.typed(value, typed) : (value ?? unknown),
       scope,
       (local, found) => scope.give(local, found),
     )
+  }
+
+  /** While a Java program is put together, `addServlets(null)` means just that, too. */
+  #meantBy(value: Value, { language }: Module): Value {
+    const isNothing = value.is === 'constant' && value.value === null
+    return isNothing && language === 'java' && this.tracer.isStarting
+      ? { ...value, isSure: true }
+      : meant(value)
   }
 
   /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */

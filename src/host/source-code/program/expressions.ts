@@ -406,10 +406,15 @@ export class Expressions {
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
     const holds = one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
-    const likely = one.when ? allOf(this.evaluate(one.when, scope)) : []
+    const asked = one.when && this.evaluate(one.when, scope)
+    const likely = allOf(asked)
     // `version ? `/${version}` : ''`, where nothing was handed over.
     const isNothing = likely.length > 0 && likely.every((part) => part.is === 'constant' && !part.value)
-    const isOther = isNothing || likely.some((part) => part.is === 'constant' && part.value === false)
+    // `const start = env.PREFIX ? clean(env.PREFIX) : ''` is empty wherever it stands, so it has to be here, too.
+    const isOther =
+      isNothing ||
+      textOf(asked) === '' ||
+      likely.some((part) => part.is === 'constant' && part.value === false)
     const [first, ...others] = isOther ? one.of.toReversed() : one.of
     const start = first && this.evaluate(first, scope)
     if (one.holds === 'any') this.tracer.contract.doubts(start)
@@ -428,7 +433,9 @@ export class Expressions {
     // `os.getenv('BASE') or '/api'` is the latter, unless somebody sets it.
     const isUnset =
       one.holds === 'any' && start?.is === 'text' && hasHole(start.text) && !start.text.replace(holes, '')
-    const found = made ?? eitherOf(isUnset ? [...parts.slice(1), start] : parts)
+    // `hasKey && isOpen`: what is sure of one of them is not sure of both.
+    const open = one.holds ? parts.map(unsure) : parts
+    const found = made ?? eitherOf(isUnset ? [...open.slice(1), start] : open)
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
     if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
     const [known = unknown, ...rest] = allOf(found)
@@ -691,3 +698,6 @@ function outcomeOf(parts: readonly Value[], enough: boolean): boolean | undefine
   if (said.includes(null)) return undefined
   return said.includes(enough) ? enough : said.includes(undefined) ? undefined : !enough
 }
+
+const unsure = (value: Value): Value =>
+  value.is === 'constant' && typeof value.value === 'boolean' ? { is: 'constant', value: value.value } : value

@@ -20,7 +20,7 @@ import {
 const mostKinds = 3
 
 /** `void MapEndpoint(IEndpointRouteBuilder app)`, `RouterFunction<ServerResponse> endpoint()` */
-const addsRoutes = ({ parameters, returns }: FunctionCode): boolean =>
+export const addsRoutes = ({ parameters, returns }: FunctionCode): boolean =>
   [returns, ...parameters.map(({ type }) => type)].some(
     (type) => type?.is === 'named' && /Rout(?:e|er|es|ing)[A-Z]\w*$|WebApplication$/.test(type.name),
   )
@@ -105,7 +105,8 @@ export class Instances {
         const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))
         return eitherOf(all)
       }
-      if (!(one.is === 'constant' && one.value === null)) return value
+      // `Version version = null` has none, and what surely is nothing stays that.
+      if (!(one.is === 'constant' && one.value === null && !one.isSure)) return value
     }
     if (isVague(typed.type)) return value ?? unknown
     // `prefix: string` says less than what that is for whoever sets nothing.

@@ -1,5 +1,6 @@
 import { isRecord, recordOf } from '../../../base/record'
 import { type Expression, type Field, type FunctionCode, named, type TypeCode } from '../code'
+import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
 import {
@@ -334,9 +335,9 @@ export class Members {
     return value.is === 'type' && value.scope ? value : undefined
   }
 
-  /** What the only type that builds on this one does under that name. */
+  /** What the only type that builds on this one does under that name; where that adds routes, what all of them do. */
   #implemented(meaning: Meaning & { is: 'defined' }, name: string): Value | undefined {
-    const { code, module, bound } = meaning
+    const { code, module } = meaning
     if (module.language === 'go') return this.#kept(code, name, module)
     const found = this.tracer.program.building(module.language, code.name).flatMap((other) =>
       [...other.types.values()].flatMap((type) => {
@@ -347,16 +348,29 @@ export class Members {
         return base?.is === 'defined' ? [{ type, base }] : []
       }),
     )
-    const [only] = found
-    if (!only || found.length > 1) return undefined
+    const isForAll = code.methods.some((one) => one.name === name && addsRoutes(one))
+    if (found.length > 1 && !isForAll) return undefined
+    const [first, ...others] = found.flatMap(
+      ({ type, base }) => this.#methodOf(type, base, meaning, name) ?? [],
+    )
+    return first && others.length > 0 ? { is: 'either', of: [first, ...others] } : first
+  }
+
+  /** @param base what the type has above it, as it is written there; `asked`, as it is asked for */
+  #methodOf(
+    { code, module }: Located<'type'>,
+    base: Meaning & { is: 'defined' },
+    asked: Meaning & { is: 'defined' },
+    name: string,
+  ): Located<'function'> | undefined {
     // `Store<T> implements Reads<T>`: the same for both.
     const own = new Map(
-      [...only.base.bound].flatMap(([parameter, { type }]) => {
-        const stands = bound.get(parameter)
+      [...base.bound].flatMap(([parameter, { type }]) => {
+        const stands = asked.bound.get(parameter)
         return stands && type.is === 'named' ? [[type.name, stands]] : []
       }),
     )
-    const typed: Typed = { type: named(only.type.code.name), module: only.type.module, bound: own }
+    const typed: Typed = { type: named(code.name), module, bound: own }
     const of = this.tracer.meanings.of(typed)
     const method = of.is === 'defined' ? this.method(of, name) : undefined
     return method && { ...method, self: { is: 'instance', typed } }

@@ -448,7 +448,7 @@ public class Alerts : CarterModule {
 import { applyDecorators, CanActivate, Controller, Get, UnauthorizedException, UseGuards } from '@nestjs/common'
 class StaffGuard implements CanActivate {
   canActivate(context) {
-    if (!context.switchToHttp().getRequest().headers.authorization) throw new UnauthorizedException()
+    if (!context.switchToHttp().getRequest().headers.authorization?.startsWith('Bearer ')) throw new UnauthorizedException()
     return true
   }
 }
@@ -1207,6 +1207,13 @@ test.each([
     },
     /Sets of views .* could not be followed/,
   ],
+  [
+    'a decorator of a package',
+    {
+      'cars.ts': `import { Get } from '@nestjs/common'\nimport { GarageController } from '@garage/core'\n@GarageController('cars') export class Cars { @Get() all() { return [] } }`,
+    },
+    /decorator that could not be followed/,
+  ],
 ])('routes that come by %s are a finding', async (_, files, message) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   for (const [path, code] of Object.entries(files)) {
@@ -1427,6 +1434,49 @@ app.use(async (ctx, next) => {
 })
 app.use(route.get('/cars', async (ctx) => { ctx.body = [] }))
 app.listen(1)`,
+    },
+  ],
+  [
+    'a guard that a module brings when it is made',
+    {
+      'src/main.ts': `
+import { Controller, Get, Module, SetMetadata, UnauthorizedException } from '@nestjs/common'
+import { APP_GUARD, NestFactory, Reflector } from '@nestjs/core'
+const Public = () => SetMetadata('public', true)
+class AuthGuard {
+  constructor(private reflector: Reflector) {}
+  canActivate(context) {
+    if (this.reflector.get('public', context.getHandler())) return true
+    if (!context.switchToHttp().getRequest().headers.authorization?.startsWith('Bearer ')) throw new UnauthorizedException()
+    return true
+  }
+}
+@Controller() class Cars { @Get('cars') all() { return [] } @Public() @Get('open') open() { return [] } }
+@Module({}) class App {
+  static async register() {
+    return { module: App, controllers: [Cars], providers: [{ provide: APP_GUARD, useClass: AuthGuard }] }
+  }
+}
+async function start() { const app = await NestFactory.create(await App.register()); await app.listen(1) }
+void start()`,
+    },
+  ],
+  [
+    'a hook that looks at what each route says of itself',
+    {
+      'src/app.ts': `
+import fastify from 'fastify'
+import { PUBLIC_ROUTE } from '@cars/shared'
+const app = fastify()
+const isOpen = (request) => request.routeOptions.config?.security?.access === 'PUBLIC'
+const tokenOf = (request) => request.headers.authorization ?? request.cookies.token
+app.addHook('preHandler', async (request) => {
+  if (tokenOf(request) || !isOpen(request)) request.user = await verify(tokenOf(request))
+  if (!request.user && !isOpen(request)) throw Object.assign(new Error('Who are you?'), { statusCode: 401 })
+})
+app.get('/open', { config: { security: PUBLIC_ROUTE } }, async () => [])
+app.get('/cars', async () => [])
+app.listen({ port: 1 })`,
     },
   ],
 ])('%s asks who comes only where it means that', async (_, files) => {

@@ -20,6 +20,7 @@ import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import { addressChanges } from '../frameworks/java-filters'
 import { inheritedOf } from '../frameworks/marks'
+import { lostControllers } from '../frameworks/nest-apps'
 import type { PathForm } from '../frameworks/path-styles'
 import { type FoundRoute, Routers } from '../frameworks/routes'
 import { asksPeople, codeOf } from '../frameworks/script-handlers'
@@ -29,7 +30,7 @@ import { withoutTests } from '../languages/rust-tests'
 import { librariesFor } from '../libraries/libraries'
 import { sessionCookie } from '../libraries/script-sessions'
 import { builtins } from '../program/builtins'
-import { Contract } from '../program/contract'
+import { Contract, formType } from '../program/contract'
 import { folderOf, within } from '../program/links/paths'
 import { Program } from '../program/program'
 import { Tracer } from '../program/tracer'
@@ -283,6 +284,10 @@ class Findings {
     this.#failOnce(
       [...lostViewSets(tracer)].map(([file, line]) => ({ file, line })),
       'Sets of views are registered here that could not be followed. Their routes are missing.',
+    )
+    this.#failOnce(
+      [...lostControllers(tracer)].map(([file, line]) => ({ file, line })),
+      'A decorator that could not be followed says where this controller stands. Its routes are missing.',
     )
     if (language === 'java')
       this.#failOnce(
@@ -700,5 +705,7 @@ function isAnswered(contract: Contract): boolean {
   if (isListed && !says(/^(?!404|405|501)/)) return true
   if (isRefused || (isToldMethod && !methodsNamed.has(method)) || !says(/^(?!404|405|501)/)) return false
   // Who has an answer for this method speaks of it; what stands before it answers all alike.
-  return says(/^[12d]/) || !says(/^4/) || isHandedOn || methodsNamed.has(method)
+  if (says(/^[12d]/) || !says(/^4/) || isHandedOn || methodsNamed.has(method)) return true
+  // A form that was sent leads to another page.
+  return contract.bodyTypes.has(formType) && says(/^3/)
 }

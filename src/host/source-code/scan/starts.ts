@@ -48,7 +48,7 @@ export interface Leading {
 export class Starts {
   readonly #specifiers = new Map<string, string[]>()
   readonly #mains: string[] = []
-  readonly #beside: string[] = []
+  readonly #servers = new Set<string>()
   readonly #walkers: string[] = []
   readonly #scripts: ScriptPaths
 
@@ -81,8 +81,8 @@ export class Starts {
       )
     }
     if (language && mains[language]?.test(text)) this.#mains.push(path)
-    if (language && /^(?:javascript|python)$/.test(language) && isBeside.test(path) && makesServer.test(text))
-      this.#beside.push(path)
+    if (language && /^(?:javascript|python)$/.test(language) && makesServer.test(text))
+      this.#servers.add(path)
   }
 
   /** What leads to these. */
@@ -113,8 +113,10 @@ export class Starts {
     const walkers = language === 'javascript' ? this.#walkers : []
     for (const path of [...paths, ...walkers]) climb(path)
     const rest = new Set([...above, ...paths, ...walkers])
-    // What nobody loads is a start of its own.
-    const starts = mains[language] ? own : [...above].filter((path) => !importers.has(path))
+    // What nobody loads is a start of its own, and so is a server that only its own parts load again.
+    const isStart = (path: string) =>
+      (importers.get(path) ?? []).every((one) => this.#servers.has(path) && imported.get(path)?.includes(one))
+    const starts = mains[language] ? own : [...above].filter(isStart)
     const loadedBy = (first: readonly string[]): ReadonlySet<string> => {
       const all = new Set<string>()
       const descend = (path: string): void => {
@@ -127,7 +129,8 @@ export class Starts {
     }
     const all = loadedBy([...starts, ...rest])
     // Elsewhere than in Go, frameworks load files that nobody names.
-    const tried = language === 'go' ? rest : loadedBy(this.#beside)
+    const tried =
+      language === 'go' ? rest : loadedBy([...this.#servers].filter((path) => isBeside.test(path)))
     const isTried = language === 'go' ? isTrial : isBeside
     const real = loadedBy([...rest].filter((path) => !tried.has(path) || !isTried.test(path)))
     return { starts, all, importers, trials: new Set([...rest].filter((path) => !real.has(path))) }
