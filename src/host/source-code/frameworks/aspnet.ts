@@ -105,7 +105,9 @@ function read(tracer: Tracing, module: Module): void {
         const isPlaced = starts.length + own.length > 0 || isApi
         const above = area ? `${area}/` : (byConvention?.start ?? '')
         const rest = byConvention ? usualRest(byConvention, method) : ''
-        const usual = isPlaced ? [''] : [`${above}[controller]/[action]${rest}`]
+        // A model says where those of OData stand, whose names are no part of their addresses.
+        const isOfModel = isOData && !byConvention
+        const usual = isPlaced ? [''] : [isOfModel ? hole('path') : `${above}[controller]/[action]${rest}`]
         // Nobody has to name the first page, nor the first of a controller.
         const [home, first] = byConvention?.first.split('/') ?? []
         if (!isPlaced && first === action) usual.push(`${above}[controller]`)

@@ -63,10 +63,26 @@ const yamlOf = (text: string): JsonObject => {
   }
 }
 
+/** Where the build says it, or the document itself, what stands in `{basePath}` of its first server is known. */
+function placed(document: JsonObject, build: string): JsonObject {
+  const [server] = listOf(document.servers).map(recordOf)
+  if (typeof server?.url !== 'string') return document
+  const url = server.url.replace(/\{([\w-]+)\}/g, (whole, name) => {
+    // `serverVariables.put("basePath", "api/shop")`
+    const said = new RegExp(
+      `\\bserverVariables\\b[^;]{0,200}?["'<]${name}["'>][\\s,]*(?:to\\s+)?["']?([\\w./-]+)`,
+    )
+    return said.exec(build)?.[1] ?? String(recordOf(recordOf(server.variables)[name]).default ?? whole)
+  })
+  return { ...document, servers: [{ ...server, url }] }
+}
+
 /** A script may put the name of a document together with that of its folder: `specs.file("pets.yaml")`. */
 const foldersIn = (script: string): string[] => [
   '',
-  ...[...script.matchAll(/["']([\w.-]+(?:\/[\w.-]+)+)\/?["']/g)].map(([, folder]) => `${folder}/`),
+  ...[...script.matchAll(/["']([\w.-]+(?:\/[\w.-]+)+)\/?["']|\bdir\(["']([\w.-]+)["']/g)].map(
+    ([, path, folder]) => `${path ?? folder}/`,
+  ),
 ]
 
 /** `<javaPackage>shop.v2</javaPackage>` beside the document */
@@ -89,7 +105,7 @@ function* documentsOf(program: Program): Generator<[file: string, document: Json
         .find((one) => !known.has(one) && read(one))
       if (!path) continue
       known.add(path)
-      yield [path, yamlOf(read(path)), spaceBeside(text, said)]
+      yield [path, placed(yamlOf(read(path)), text), spaceBeside(text, said)]
     }
   }
 }

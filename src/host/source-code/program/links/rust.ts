@@ -73,7 +73,10 @@ function crateOf(program: Program, from: Module): Module | undefined {
   for (let folder = folderOf(from.path); ; folder = folderOf(folder)) {
     // Its own file first: a crate may have both a program and a library.
     const roots = [from.path, ...['main.rs', 'lib.rs', 'mod.rs'].map((name) => within(folder, name))]
-    const root = roots.find((path) => program.has(path) && (said.has(path) || isRoot(program, path)))
+    const found = roots.filter((path) => program.has(path) && (said.has(path) || isRoot(program, path)))
+    // A program beside a library has only the modules that it names itself.
+    const [first = ''] = from.path.slice(folder ? folder.length + 1 : 0).split(/\/|\.rs$/)
+    const root = found.find((path) => path === from.path || names(program, path, first)) ?? found[0]
     if (root) return program.module(root)
     if (!folder) return undefined
   }
