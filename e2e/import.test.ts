@@ -185,6 +185,7 @@ test('an address that gives no document says why', async () => {
   })
   expect(await attempt(`${url}/silent`)).toBe('Request timed outThe server did not answer within 15 seconds.')
   await press('Close')
+  await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
   await openDialog()
   await paste(app.page, `${url}/good/?a=b`)
   await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
