@@ -26,9 +26,10 @@ import {
   type View,
   viewAt,
 } from './django-classes'
+import { isBehindDoor, isClosed, mayCloseAll } from './django-doors'
 import { chosenRules, letsStrangersIn } from './django-permissions'
 import { pageMethods } from './django-ready'
-import { settingNamed, settingsOf } from './django-settings'
+import { settingsOf } from './django-settings'
 import { failsStrangers } from './django-tests'
 import { signInOf, signInOfMarks } from './python-guards'
 import { classRefuses, marksRefuse, mayRefuse } from './refusing'
@@ -54,32 +55,6 @@ const turnsAway = (tracer: Tracing, one: Value): boolean =>
     ? demandsSomebody.test(one.code.name) || signInOf(tracer, one) !== undefined
     : demandsSomebody.test(nameOf(one))
 
-/** `MIDDLEWARE = ['….LoginRequiredMiddleware']` stands before all views. */
-function isClosed({ found, program }: Tracing): boolean {
-  const known = found.get('django closed') as boolean | undefined
-  if (known !== undefined) return known
-  const paths = program.paths.filter((path) => /(?:^|\/)settings\b[\w./-]*\.py$/.test(path))
-  const closes = paths.some((path) =>
-    /^[^#\n]*LoginRequired\w*Middleware/m.test(program.excerpt(path, 1, 10_000)),
-  )
-  found.set('django closed', closes)
-  return closes
-}
-
-/** What a program puts before all of its views looks at who asks, and may refuse whom their rules let in. */
-function mayCloseAll(tracer: Tracing, module: Module): boolean {
-  const known = tracer.found.get('django refuses') as boolean | undefined
-  if (known !== undefined) return known
-  const refuses = itemsOf(settingNamed(tracer, 'MIDDLEWARE')).some((value) => {
-    const one = oneOf(classNamed(tracer, value, module))
-    return one.is === 'type' && asksWho.test(one.code.name) && classRefuses(tracer, one, beforeViews)
-  })
-  tracer.found.set('django refuses', refuses)
-  return refuses
-}
-const asksWho = /auth|identity|log_?in|token|session|user|permission|access/i
-const beforeViews = /^(?:process_request|process_view|__call__)$/
-
 /** Views of packages that help people sign in have rules of their own: the usual ones do not hold for them. */
 const letsIn =
   /^(?:dj_rest_auth|rest_auth|rest_framework_simplejwt)\..*(?:Login|Register|PasswordReset|Token|Email)\w*View$/
@@ -90,6 +65,28 @@ export function readPermissions(
   view: View | undefined,
   action = code?.name ?? '',
 ): void {
+  const { contract, tracer, route } = reading
+  readRules(reading, code, view, action)
+  const name = view?.code.name ?? code?.name
+  if (contract.security.size > 0 || !name) return
+  if (!isBehindDoor(tracer, route, name, code?.marks ?? [], moduleOf(reading, view), view)) return
+  askForSession(contract)
+  contract.isOpen = false
+  contract.gaps.delete('auth-unknown')
+}
+
+/** Where the code of a view stands. */
+function moduleOf({ route }: Reading, view: View | undefined): Module {
+  const handler = oneOf(route.handlers[0])
+  return view?.module ?? (handler.is === 'function' ? handler.scope.module : route.module)
+}
+
+function readRules(
+  reading: Reading,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+  action: string,
+): void {
   const { contract, tracer, route, guards } = reading
   if (guards.some((one) => turnsAway(tracer, one))) contract.gaps.add('auth-unknown')
   // `@action(permission_classes=[IsAdminUser])` says it for one alone.
@@ -99,8 +96,7 @@ export function readPermissions(
     )
     .at(0)?.value
   const settings = membersOf(settingsOf(tracer))
-  const handler = oneOf(route.handlers[0])
-  const module = view?.module ?? (handler.is === 'function' ? handler.scope.module : route.module)
+  const module = moduleOf(reading, view)
   const said = mark ? tracer.evaluate(mark, module.scope) : view && rulesOf(reading, view, action)
   // What Django itself puts above a view, or above all of a class, asks for whoever has signed in on a page.
   const above = [...(code?.marks ?? []), ...(view ? marksAbove(tracer, view) : [])]
@@ -194,9 +190,9 @@ const apart = (rule: Value): Value[] =>
   rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
 
 /** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
-export function admit({ tracer, contract }: Reading, who: 'public' | 'session' | undefined): void {
+export function admit({ tracer, contract, route }: Reading, who: 'public' | 'session' | undefined): void {
   if (who === 'session') askForSession(contract)
-  else if (who === 'public' && !isClosed(tracer)) contract.isOpen = true
+  else if (who === 'public' && !isClosed(tracer) && !mayCloseAll(tracer, route.module)) contract.isOpen = true
   else contract.gaps.add('auth-unknown')
 }
 

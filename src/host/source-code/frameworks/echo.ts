@@ -1,6 +1,6 @@
 import { recordOf } from '../../../base/record'
 import { readInto } from '../libraries/go'
-import { type Call, methodsOf, type Native } from '../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   itemsOf,
   list,
@@ -10,6 +10,7 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  typedIn,
   unknown,
   type Value,
 } from '../program/values'
@@ -18,6 +19,7 @@ import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
 import { guardMade, mounts } from './go-served'
+import { around, wrappedIn } from './go-wrappers'
 import { type PathStyle, segments } from './path-styles'
 import { type Reading, type Router, Routers, routerValue } from './routes'
 import { answerToError, followHandlers, handlersIn, signIn } from './script-handlers'
@@ -36,6 +38,10 @@ const read = (reading: Reading) => {
   const handlers = route.handlers.map((one, at) => (at < route.handlers.length - 1 ? made(one) : one))
   const whole = { ...reading, guards: reading.guards.map(made), route: { ...route, handlers } }
   followHandlers(whole, () => [outside(context)], answerToError(reading))
+  // `func(c *web.Context, user NewUser) error`: what stands around the framework has read that already.
+  const last = oneOf(handlers.at(-1))
+  const type = last.is === 'function' ? last.code.parameters[1]?.type : undefined
+  if (last.is === 'function' && type) bind(reading.tracer, reading.tracer.instance(typedIn(last.scope, type)))
 }
 
 /** All that it is filled with comes with the address. */
@@ -44,12 +50,22 @@ function isNothing(schemas: Schemas, into: Value | undefined): boolean {
   return type === 'object' && Object.keys(recordOf(properties)).length === 0
 }
 
+function bind(tracer: Tracing, into: Value | undefined): void {
+  const { contract } = tracer
+  bindFields({ tracer }, into, 'param', contract.path)
+  bindFields({ tracer }, into, 'query', contract.query)
+  const schemas = tracer.found.get('schemas') as Schemas
+  const hasBody = !/^(?:GET|DELETE)$/.test(contract.method) && !isNothing(schemas, into)
+  if (hasBody && into) readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
+}
+
 /** The handler comes first, what guards it after that. */
 const route =
   (method: string): Native =>
   (call) => {
-    const [path, handler = unknown, ...guards] = call.args
+    const [path, given = unknown, ...guards] = call.args
     const { module, line } = call
+    const handler = wrappedIn(given) ?? given
     if (mounts(call, routerOf(call), handler)) return unknown
     routerOf(call).add({
       is: 'route',
@@ -84,6 +100,7 @@ export const echo: Framework = {
   uses: /"github\.com\/labstack\/echo(?:\/v\d+)?"/,
   calls: {
     ...httpKnowledge.calls,
+    ...around('echo.Echo', style),
     'echo.New': ({ tracer }) => routerValue('echo.Echo', Routers.of(tracer).make(style, true)),
     'echoswagger.New': (call) =>
       routerValue(describedApp, Routers.of(call.tracer).behind(call.args[0], style)),
@@ -132,16 +149,8 @@ export const echo: Framework = {
       FormValue: formValue,
       FormFile: formFile,
       Cookie: (call) => list([partNamed('cookie')(call) ?? unknown, unknown]),
-      Bind: (call) => {
-        const { contract } = call.tracer
-        const [into] = call.args
-        bindFields(call, into, 'param', contract.path)
-        bindFields(call, into, 'query', contract.query)
-        const schemas = call.tracer.found.get('schemas') as Schemas
-        const hasBody = !/^(?:GET|DELETE)$/.test(contract.method) && !isNothing(schemas, into)
-        if (hasBody && into) {
-          readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
-        }
+      Bind: ({ tracer, args }) => {
+        bind(tracer, args[0])
         return unknown
       },
       Validate: () => unknown,

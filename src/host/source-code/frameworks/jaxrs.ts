@@ -54,6 +54,7 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
   readWebFilters(tracer)
   readShiroFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)
+  const asking = clientsIn(tracer, modules)
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code: written } of module.types.values()) {
@@ -64,7 +65,8 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
       const path = marks.find(code, 'Path') ?? (promised || isBean ? saying('Path', '') : undefined)
       if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
       // It asks another server.
-      if (marks.find(code, 'RegisterRestClient')) continue
+      const isClient = asking.has(code.name) && code.sort === 'interface' && !answering(tracer, code)
+      if (isClient || marks.find(code, 'RegisterRestClient')) continue
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
       // Where the document of such an interface begins is where one of several servlets stands.
@@ -79,6 +81,18 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
     }
   }
 }
+
+/** `RestClientBuilder.newBuilder().baseUri(shop).build(Cars.class)`: what the program asks others by. */
+function clientsIn({ program }: Tracing, modules: readonly Module[]): ReadonlySet<string> {
+  const texts = modules.map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+  return new Set(
+    texts.flatMap((text) =>
+      makesClient.test(text) ? Array.from(text.matchAll(clientMade), ([, name]) => name!) : [],
+    ),
+  )
+}
+const makesClient = /\b(?:\w*RestClientBuilder|ResteasyWebTarget|JAXRSClientFactory|WebResourceFactory)\b/
+const clientMade = /\b(?:build|proxy|create|newResource)\([^;()]*?\b(\w+)\.class\b/g
 
 const contractWords: ContractWords = {
   verb: (method, path) => [saying(method), saying('Path', path)],

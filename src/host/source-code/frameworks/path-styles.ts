@@ -148,6 +148,16 @@ function withAndWithout(path: string, part: RegExp): string[] {
   return [...withAndWithout(start + end, part), ...withAndWithout(start + open[1]! + end, part)]
 }
 
+/** `{id:int?}`, `{path:(/.+)?}`; of `{kind:[^/]+/?}`, only the end may be left out. */
+function mayBeNothing(condition: string): boolean {
+  if (/^\w/.test(condition)) return true
+  try {
+    return new RegExp(`^(?:${condition})$`).test('')
+  } catch {
+    return true
+  }
+}
+
 /** `/users/{id:int}`, `/{id:[0-9]+}`, `/{id<\\d+>?1}`, `/{*rest}`, `/{id?}`, `/files/**` */
 export const braces = (isStrict = false): PathStyle => ({
   isStrict,
@@ -161,8 +171,9 @@ export const braces = (isStrict = false): PathStyle => ({
           if (rest !== undefined) return { name: rest || 'rest' }
           // Any one part of an address has no name.
           if (name === undefined) return { name: `part${count++ ? count : ''}` }
-          const condition = (one ?? two)?.trim().replace(/\?$/, '')
-          return { name, condition, isOptional: optional === '?' || /\?\}$/.test(whole) }
+          const said = (one ?? two)?.trim()
+          const isOptional = optional === '?' || (/\?\}$/.test(whole) && (!one || mayBeNothing(said!)))
+          return { name, condition: isOptional ? said?.replace(/\?$/, '') : said, isOptional }
         },
       ).flatMap((piece): Piece[] =>
         typeof piece !== 'string' && piece.name === 'rest' ? ['/', piece] : [piece],

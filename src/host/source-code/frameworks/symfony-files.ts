@@ -3,6 +3,7 @@ import { folderOf, joined, within } from '../program/links/paths'
 import type { Tracing } from '../program/natives'
 import { pluralOf } from './plural'
 import { importedEntries } from './symfony-imports'
+import { foldersOfLoader } from './symfony-loaders'
 import { settingsIn } from './symfony-parameters'
 import { routesInXml } from './symfony-xml'
 
@@ -118,6 +119,11 @@ function readFiles(tracing: Tracing): RouteFiles {
           for (const one of actionsOf(String(recordOf(entry).resource), String(type).endsWith('_api')))
             found.routes.push({ ...said, rules, methods: one.methods, path: joinedTo(start, one.path) })
         continue
+      }
+      const ofLoader = isLoader.test(String(type ?? '')) ? foldersOfLoader(tracing, String(type)) : []
+      for (const one of ofLoader) {
+        const folder = (one.startsWith('@') ? placeOf(one, path) : one).replace(/\/\**$/, '')
+        for (const prefix of starts) found.folders.push({ type: 'attribute', folder, prefix })
       }
       for (const resource of resourcesIn(entry)) {
         const to = placeOf(resource, path)

@@ -116,7 +116,7 @@ class Made {
     const args = value.code.parameters.flatMap(({ type, rest }, index): Value[] => {
       const tag = takes[index]
       if (rest) return tag ? this.#group(tag, call) : []
-      return [type ? this.#of(typedIn(value.scope, type), tag, call) : unknown]
+      return [type ? this.of(typedIn(value.scope, type), tag, call) : unknown]
     })
     return this.tracer.call(value, args, call.module)
   }
@@ -172,10 +172,10 @@ class Made {
     )
   }
 
-  #of(typed: Typed, tag: string | undefined, call: Pick<Call, 'module'>): Value {
+  of(typed: Typed, tag: string | undefined, call: Pick<Call, 'module'>): Value {
     const fields = this.#fields(typed, /\b(?:fx|dig)\.In$/)
     if (fields) {
-      const members = fields.map((one) => [one.name, this.#of(one.typed, one.tag, call)] as const)
+      const members = fields.map((one) => [one.name, this.of(one.typed, one.tag, call)] as const)
       return { ...object(members), type: typed }
     }
     if (tag?.startsWith('group ')) return list(this.#group(tag, call))
@@ -208,6 +208,32 @@ const dug =
     return unknown
   }
 
+/** `do.Provide(injector, newRouter)`, `do.MustInvoke[*Router](injector)`: programs have one of these, mostly. */
+const injector = (tracer: Tracing): Made => {
+  const { found } = tracer
+  const made = (found.get('injector') as Made | undefined) ?? new Made(tracer, [])
+  found.set('injector', made)
+  return made
+}
+
+const giving =
+  (isNamed: boolean, isMade: boolean): Native =>
+  ({ tracer, args, types }) => {
+    const value = args[isNamed ? 2 : 1] ?? unknown
+    const gives = isNamed ? [`name ${textOf(args[1])}`] : []
+    injector(tracer).provided.push({ value, isMade, takes: [], gives, as: types })
+    return unknown
+  }
+
+const asking =
+  (isNamed: boolean, mayFail: boolean): Native =>
+  (call) => {
+    const [typed] = call.types
+    if (!typed) return unknown
+    const value = injector(call.tracer).of(typed, isNamed ? `name ${textOf(call.args[1])}` : undefined, call)
+    return mayFail ? list([value, unknown]) : value
+  }
+
 export const goInjection: Knowledge['calls'] = {
   'fx.Provide': part('provided'),
   'fx.Supply': part('provided', true),
@@ -221,4 +247,12 @@ export const goInjection: Knowledge['calls'] = {
   'dig.New': ({ tracer }) => outside('dig.Container', { data: new Made(tracer, []) }),
   'dig.Container.Provide': dug((made, part) => made.provided.push(part)),
   'dig.Container.Invoke': dug((made, part, call) => made.call(part, call)),
+  'do.Provide': giving(false, false),
+  'do.ProvideNamed': giving(true, false),
+  'do.ProvideValue': giving(false, true),
+  'do.ProvideNamedValue': giving(true, true),
+  'do.MustInvoke': asking(false, false),
+  'do.MustInvokeNamed': asking(true, false),
+  'do.Invoke': asking(false, true),
+  'do.InvokeNamed': asking(true, true),
 }

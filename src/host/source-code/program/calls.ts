@@ -216,6 +216,10 @@ export class Calls {
       this.tracer.names.extension(call.module, lastOf(to.path))
     if (extension)
       return this.invoke(extension, { ...call, self: undefined, args: [call.self!, ...call.args] })
+    // `server.GET("/users", web.Handle(list))`: what a package puts around a framework keeps the names of its methods.
+    const isAdding = call.module.language === 'go' && to?.self && textOf(call.args[0])?.startsWith('/')
+    const added = isAdding ? this.native(`around.${lastOf(to.path)}`, call) : undefined
+    if (added) return added
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       if (one.is === 'input') one.input.isPassedOn = true
