@@ -81,7 +81,7 @@ test('somebody without a document talks until there are eight operations', async
   await press(page, 'Preview')
   await page.waitForSelector('.kr-proposal ::-p-text(Add /candles)')
   await press(page, 'Apply')
-  await expectStatus(page, 'Designing')
+  await expectAsked(3)
   await press(page, 'Pause')
   await expectStatus(page, 'Paused')
   expect(await text()).toContain('/candles:')
