@@ -32,10 +32,12 @@ const step = (path: string) => ({
   ],
 })
 const reply = (message: string, ...cards: object[]) => JSON.stringify({ message, cards, plan })
-const late = (content: string, delayMs = 1500): ModelReply => ({ content, delayMs })
+const held = (content: string): ModelReply => ({ content, isHeld: true })
 
 const status = (page: Page) => page.$eval('.kr-chat-progress p', ({ textContent }) => textContent)
 const expectStatus = (page: Page, text: string) => expect.poll(() => status(page)).toContain(text)
+/** The model has been asked for the nth time, so the document was read. */
+const expectAsked = (times: number) => expect.poll(() => model.requests.length).toBe(times)
 const press = (page: Page, label: string) => page.locator(`.kr-chat-pane button ::-p-text(${label})`).click()
 async function say(page: Page, text: string) {
   const field = await page.waitForSelector('.kr-composer textarea')
@@ -53,9 +55,9 @@ test('somebody without a document talks until there are eight operations', async
     page,
     model,
     reply('One question.', question),
-    late(reply('The candles.', step('/candles'), step('/wax'))),
-    late(reply('One candle.', step('/candles/{id}'))),
-    late(reply('One candle.', step('/candles/{id}'))),
+    held(reply('The candles.', step('/candles'), step('/wax'))),
+    held('Nobody waits for it.'),
+    reply('One candle.', step('/candles/{id}')),
     reply('Orders.', step('/orders')),
     reply('Orders.', step('/orders')),
     reply('One order.', step('/orders/{id}')),
@@ -63,11 +65,15 @@ test('somebody without a document talks until there are eight operations', async
   await say(page, 'I sell candles')
   await expectStatus(page, 'Waiting for your answer')
   await press(page, 'Customers')
+  await expectAsked(2)
   await page.focus('.kr-composer textarea')
+  model.release()
   await expectStatus(page, 'Review proposed changes')
 
   // The document is there now, and the conversation in it.
   const store = await documentStoreOf(page)
+  await expect.poll(async () => (await store.state()).documents.length).toBe(1)
+  await page.waitForSelector('.kr-composer textarea:focus')
   const text = async () => (await store.state()).documents[0]!.value
   await page.keyboard.type('no')
   await page.keyboard.press('Enter')
@@ -131,18 +137,19 @@ test('a proposal finds its document as it is: typed in, left, and after a power 
   })
   await page.waitForSelector('.kr-composer')
   const add = reply('Here it is.', step('/candles'))
-  await connectModel(page, model, late(add), late(add))
+  await connectModel(page, model, held(add), held(add))
 
   await say(page, 'Add candles')
-  await expectStatus(page, 'Designing')
+  await expectAsked(1)
   await store.type(id, '# mine\n')
+  model.release()
   await expectStatus(page, 'The document changed while')
   await press(page, 'Retry')
-  await expectStatus(page, 'Designing')
+  await expectAsked(2)
   await store.call('select', other)
   await page.waitForSelector('.kr-workbench ::-p-text(other.yaml)')
-  await expect.poll(() => model.requests.length).toBe(2)
-  await new Promise((done) => setTimeout(done, 2000))
+  model.release()
+  await store.rest()
   expect(await page.$('.kr-card ::-p-text(Add /candles)')).toBeNull()
   await store.call('select', id)
   await page.waitForSelector('.kr-card ::-p-text(Add /candles)')

@@ -1,4 +1,5 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach } from 'vitest'
 import { type App, leave, openApp } from './app'
@@ -45,10 +46,10 @@ async function beginAnew({ page, home }: App, path: string): Promise<void> {
       })
     }
   }, 'korrindal.session')
-  // The host may still be writing what the old page has sent it last.
+  // The host may still be writing what the old page has sent it last, also into a folder that is about to go.
   const records = join(home, 'records')
   do {
-    rmSync(records, { recursive: true, force: true, maxRetries: 10 })
+    await rm(records, { recursive: true, force: true }).catch(() => {})
     await new Promise((resolve) => setTimeout(resolve, 100))
   } while (existsSync(records))
   await page.goto(`${origin}/#${path}`)

@@ -16,6 +16,8 @@ export type ModelReply =
       finishReason?: string
       /** Before the answer begins; `Infinity` never answers. */
       delayMs?: number
+      /** It waits for `release()`: what happens meanwhile takes as long as it takes. */
+      isHeld?: boolean
       status?: number
       headers?: Record<string, string>
       /** In place of a reply: a text as it stands, or an object as JSON. */
@@ -39,6 +41,7 @@ export interface ModelRequest {
 export async function startModel(...script: ModelReply[]) {
   let replies = script
   const requests: ModelRequest[] = []
+  const held: (() => void)[] = []
   const server = createServer(async (request, response) => {
     let text = ''
     for await (const piece of request) text += piece
@@ -55,12 +58,15 @@ export async function startModel(...script: ModelReply[]) {
 
     const {
       delayMs = 0,
+      isHeld = false,
       status = 200,
       headers,
       cutAfter,
       ...said
     } = typeof reply === 'string' ? { content: reply } : reply
     if (delayMs === Number.POSITIVE_INFINITY) return
+    // At once: whoever sees the request may release it.
+    if (isHeld) await new Promise<void>((answer) => held.push(answer))
     await pause(delayMs)
     const body = said.body ?? completion(said, requests.length)
     const answer = typeof body === 'string' ? body : JSON.stringify(body)
@@ -78,6 +84,10 @@ export async function startModel(...script: ModelReply[]) {
     script(...next: ModelReply[]) {
       replies = next
       requests.length = 0
+    },
+    /** Gives the answers that are held back. */
+    release() {
+      for (const answer of held.splice(0)) answer()
     },
     close() {
       server.close()

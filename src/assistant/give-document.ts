@@ -14,9 +14,8 @@ export async function giveDocument(from: Conversation, open: Open): Promise<void
   const { activeId } = useDocumentStore.getState()
   // Where none could be made, the workspace says why.
   if (!activeId) return
+  // All of it moves at once: the user may be writing, and goes on there.
   const to = open(activeId, activeId)
-  await wasRead(to)
-
   const { version: baseSpecVersion, fingerprint: baseSpecFingerprint } = documentState(to)
   const { messages, memory, workingTask, plan, lastRequest, elapsed } = from.store.getState()
   to.store.setState({
@@ -30,6 +29,8 @@ export async function giveDocument(from: Conversation, open: Open): Promise<void
   reopen(to)
   to.draft.setState({ text: from.draft.getState().text })
   clearDraft(from.draft)
+  // Before that it is not stored there.
+  await wasRead(to)
   await from.clear()
 }
 

@@ -8,6 +8,7 @@ import { useConversationStore } from '../chat/history/conversation-store'
 import type { ChatCard } from '../chat/model/cards'
 import type { ChatSession } from '../chat/model/chat-session'
 import { stepBetween } from '../chat/model/document-revisions'
+import { keptRecords } from '../documents/records/kept-records'
 import { useDocumentStore } from '../documents/use-document-store'
 import { openConversation } from './live-conversation'
 
@@ -123,6 +124,35 @@ test('one request runs at a time, goes on while others are shown, and can be sto
     content: 'Working',
     cards: [{ title: 'whole' }],
   })
+})
+
+test('who writes while the first proposal gets its document writes on there, and finds the proposal', async () => {
+  useDocumentStore.setState({ documents: [], activeId: null })
+  const from = openConversation('', '')
+  await vi.waitFor(() => expect(from.store.getState().history).toBe('read'))
+  from.draft.setState({ text: 'n' })
+  from.say('Add pets')
+  const ops = [{ op: 'add' as const, path: ['paths', '/pets'], value: {} }]
+  const affects = { paths: ['/pets'], resources: [] }
+  from.append('', [{ type: 'patch', cardId: 'pets', summary: 'Pets', affects, ops, status: 'pending' }])
+  const { read } = keptRecords
+  let answer = () => {}
+  const slow = new Promise<void>((done) => {
+    answer = done
+  })
+  vi.spyOn(keptRecords, 'read').mockImplementation((...asked) => slow.then(() => read(...asked)))
+  const pending = { ops, base: '', baseVersion: 0, baseFingerprint: '', baseRevisionId: null }
+  from.store.setState({ pendingPatches: new Map([['pets', pending]]) })
+
+  const documentId = await vi.waitFor(() => useDocumentStore.getState().activeId ?? expect.fail())
+  const { store, draft } = openConversation(documentId, documentId)
+  expect(draft.getState().text).toBe('n')
+  draft.setState({ text: 'no' })
+  answer()
+  await vi.waitFor(() => expect(said(from.store.getState())).not.toContain('Add pets'))
+  expect(draft.getState().text).toBe('no')
+  expect([...store.getState().pendingPatches.keys()]).toEqual(['pets'])
+  expect(said(await ensureChatSession(documentId))).toContain('Add pets')
 })
 
 test('a removed conversation ends with its work, and nothing of it comes back', async () => {

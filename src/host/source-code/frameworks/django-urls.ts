@@ -75,14 +75,27 @@ const include: Native = ({ tracer, args, module, line }) => {
     return withNames(paths)
   }
   // `include(djoser.urls)`
-  const known = pathsOfPackage(name ?? (one.is === 'outside' ? one.path : ''))
-  const paths = known.map((one) =>
-    outside('django.path', {
-      data: { path: one.path, handler: outside(answering, { data: one }), line, module } satisfies Listed,
-    }),
-  )
+  const said = name ?? (one.is === 'outside' ? one.path : '')
+  const listedAt = (path: string, handler: Value) =>
+    outside('django.path', { data: { path, handler, line, module } satisfies Listed })
+  const paths = [
+    ...pathsOfPackage(said).map((one) => listedAt(one.path, outside(answering, { data: one }))),
+    ...(said === 'allauth.urls' ? ownProviders(tracer).map((one) => listedAt('', one)) : []),
+  ]
   return withNames(paths.length > 0 ? list(paths) : one)
 }
+
+/** The package looks for `provider_classes` in all applications, and takes in the addresses beside them. */
+const ownProviders = (tracer: Tracing): Value[] =>
+  tracer.program.paths.flatMap((path) => {
+    const isOne =
+      /(?:^|\/)provider\.py$/.test(path) &&
+      /^provider_classes\b/m.test(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+    const other = isOne && tracer.program.module(path.replace(/provider\.py$/, 'urls.py'))
+    if (!other) return []
+    included(tracer).add(other)
+    return [withNames(tracer.names.exported(other, 'urlpatterns', 'value'))]
+  })
 
 /** `i18n_patterns(path('about/', about))`: the language comes first, unless the usual one has no name there. */
 const translated: Native = ({ args, named, line, module }) => {

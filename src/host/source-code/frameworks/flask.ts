@@ -190,7 +190,7 @@ const addRoute = (
   const { one, around } = opened(handler)
   // `class Users(View): methods = ['GET', 'POST']`
   const said = named.get('methods') ?? (one.is === 'type' ? tracer.member(one, 'methods', module) : undefined)
-  const methods = itemsOf(said).flatMap((of) => plainTextOf(of) ?? [])
+  const methods = itemsOf(said).flatMap((of) => plainTextOf(of)?.toUpperCase() ?? [])
   // A class without such methods is made into a view by somebody of the program's own.
   const own = one.is === 'type' ? methodsIn(tracer, one, verbs) : []
   const all: [string, Value][] =
