@@ -152,6 +152,8 @@ export function followHandlers(
           for (const name of [...contract.security.keys()].slice(signedIn)) contract.security.delete(name)
           if (passes === 'mostly') contract.gaps.add('auth-unknown')
           letPass(reading, one, replies)
+          if (below !== undefined) contract.asksMethod = asksMethod
+          contract.isHandedOn = false
           continue
         }
       }
