@@ -358,7 +358,8 @@ function calledBy(
   const { to } = one
   const args = one.args.map(({ value }) => value)
   const name = to.is === 'member' ? to.name : to.is === 'name' ? to.name : ''
-  const isNext = name === 'ServeHTTP' || /^next$/i.test(name)
+  // `signedIn(next).ServeHTTP(w, r)` puts somebody else before it.
+  const isNext = (name === 'ServeHTTP' && to.is === 'member' && isPlain(to.of)) || /^next$/i.test(name)
   if (
     isNext &&
     ends &&

@@ -141,16 +141,19 @@ export function followHandlers(
       ) {
         letPass(reading, one, replies)
         continue
-      } else if (
-        !isLast &&
-        isGo &&
-        (refuses === '401' || readsWho(contract.header) || contract.security.size > signedIn)
-      ) {
-        const passes = onceFor(tracer, 'guards of Go for all', one, () => letsPass(tracer, one))
-        if (passes) {
+      } else if (!isLast && isGo) {
+        const isAsking = refuses === '401' || readsWho(contract.header) || contract.security.size > signedIn
+        const passes =
+          isAsking || soundsLikeGuard(handler)
+            ? onceFor(tracer, 'guards of Go for all', one, () => letsPass(tracer, one))
+            : undefined
+        // What only has such a name may ask in a way that we can't follow.
+        if (passes && (isAsking || passes === 'surely')) {
           for (const name of [...contract.security.keys()].slice(signedIn)) contract.security.delete(name)
           if (passes === 'mostly') contract.gaps.add('auth-unknown')
           letPass(reading, one, replies)
+          if (below !== undefined) contract.asksMethod = asksMethod
+          contract.isHandedOn = false
           continue
         }
       }

@@ -1506,6 +1506,42 @@ app.get('/cars', async () => [])
 app.listen({ port: 1 })`,
     },
   ],
+  [
+    'what puts another guard before the next, and what only notes who is there,',
+    {
+      'main.go': `package main
+import ("context"; "net/http"; "github.com/go-chi/chi/v5")
+func tokenMiddleware(next http.Handler) http.Handler {
+	return http.HandlerFunc(func(w http.ResponseWriter, r *http.Request) {
+		if token := r.URL.Query().Get("token"); token != "" && token != "a" { http.Error(w, "no", http.StatusUnauthorized); return }
+		next.ServeHTTP(w, r)
+	})
+}
+func isAuthed(r *http.Request) bool { c, err := r.Cookie("session"); return err == nil && c.Value == "a" }
+func authMiddleware(next http.Handler) http.Handler {
+	return http.HandlerFunc(func(w http.ResponseWriter, r *http.Request) {
+		next.ServeHTTP(w, r.WithContext(context.WithValue(r.Context(), "authed", isAuthed(r))))
+	})
+}
+func signedIn(next http.Handler) http.Handler {
+	return http.HandlerFunc(func(w http.ResponseWriter, r *http.Request) {
+		if r.Header.Get("Authorization") == "" { http.Error(w, "no", http.StatusUnauthorized); return }
+		next.ServeHTTP(w, r)
+	})
+}
+func requireAuth(next http.Handler) http.Handler {
+	return http.HandlerFunc(func(w http.ResponseWriter, r *http.Request) { signedIn(next).ServeHTTP(w, r) })
+}
+func list(w http.ResponseWriter, r *http.Request) { w.Write([]byte("all")) }
+func main() {
+	r := chi.NewRouter()
+	r.Use(tokenMiddleware)
+	r.With(authMiddleware).Get("/settings", list)
+	r.With(requireAuth).Get("/cars", list)
+	http.ListenAndServe(":1", r)
+}`,
+    },
+  ],
 ])('%s asks who comes only where it means that', async (_, files) => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   for (const [path, text] of Object.entries(files)) {
