@@ -73,11 +73,14 @@ test('a coding agent opens the documentation of code, and only its reader publis
   await page.locator('::-p-text(Update on Cloud)').wait()
   const [documentId, published] = [...cloud.published][0]!
   expect(published.text).toContain('/pets/{id}')
-  expect(await call('get_code_docs_status', { id })).toEqual({
-    id,
-    name: 'zoo',
-    wasShown: true,
-    status: 'published',
-    link: `${cloud.origin}/console/documents/${documentId}`,
-  })
+  // The page has told its reader first.
+  await expect
+    .poll(() => call('get_code_docs_status', { id }))
+    .toEqual({
+      id,
+      name: 'zoo',
+      wasShown: true,
+      status: 'published',
+      link: `${cloud.origin}/console/documents/${documentId}`,
+    })
 })
