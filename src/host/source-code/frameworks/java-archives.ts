@@ -1,9 +1,10 @@
+import { builtOf } from '../program/links/parts'
 import { foldersAbove, within } from '../program/links/paths'
 import type { Tracing } from '../program/natives'
 import type { Program } from '../program/program'
 import { hasHole, type Module } from '../program/values'
 import type { Deployment } from './framework'
-import { buildModules, moduleAround, neededBy } from './java-modules'
+import { buildModules, moduleAround } from './java-modules'
 import { rootsIn } from './java-roots'
 import { contextPath } from './java-servlets'
 import { withSettings } from './java-settings'
@@ -81,7 +82,7 @@ function archivesIn(program: Program): readonly Archive[] {
       ofOwnServer.exec(build)?.[1] ??
       nameIn(program, folder, build, own) ??
       (isPacked(program, own) ? own : '')
-    return [{ start: startOf(place), folders: new Set([folder, ...neededBy(program, folder)]) }]
+    return [{ start: startOf(place), folders: builtOf(buildModules(program), folder) }]
   })
   known.set(program, archives)
   return archives

@@ -1,13 +1,12 @@
-import { folderOf, foldersAbove, within } from '../program/links/paths'
+import { builtOf, type Part, partAround } from '../program/links/parts'
+import { folderOf, within } from '../program/links/paths'
 import type { Program } from '../program/program'
 
 // A program in Java is mostly built of several modules: one starts it, and others hold what it answers.
 
-export interface BuildModule {
+export interface BuildModule extends Part {
   folder: string
   name?: string | undefined
-  /** The folders of those that it is built with. */
-  needs: ReadonlySet<string>
 }
 
 const isBuild =
@@ -71,26 +70,8 @@ export function buildModules(program: Program): ReadonlyMap<string, BuildModule>
 }
 
 /** The folder of the module that a file belongs to. */
-export function moduleAround(program: Program, path: string): string {
-  const modules = buildModules(program)
-  for (const folder of foldersAbove(path)) if (modules.has(folder)) return folder
-  return ''
-}
-
-/** All that a module is built with, and what that needs. */
-export function neededBy(program: Program, folder: string): ReadonlySet<string> {
-  const modules = buildModules(program)
-  const found = new Set<string>()
-  const visit = (one: string) => {
-    for (const next of modules.get(one)?.needs ?? []) {
-      if (found.has(next)) continue
-      found.add(next)
-      visit(next)
-    }
-  }
-  visit(folder)
-  return found
-}
+export const moduleAround = (program: Program, path: string): string =>
+  partAround(buildModules(program), path)
 
 const together = new WeakMap<Program, Map<string, boolean>>()
 
@@ -103,7 +84,6 @@ export function goTogether(program: Program, one: string, other: string): boolea
   const before = known.get(key)
   if (before !== undefined) return before
   const modules = buildModules(program)
-  const has = (whole: string, part: string) => whole === part || neededBy(program, whole).has(part)
   // Maven names all that goes together, other builds may do it in a way of their own.
   const isTold = (part: string) =>
     program.settings.has(within(part, 'pom.xml')) ||
@@ -111,7 +91,11 @@ export function goTogether(program: Program, one: string, other: string): boolea
   const areLinked =
     [...modules.values()].some(({ needs }) => needs.size > 0) && isTold(own) && isTold(another)
   const areBuiltIn =
-    !areLinked || [...modules.keys()].some((folder) => has(folder, own) && has(folder, another))
+    !areLinked ||
+    [...modules.keys()].some((folder) => {
+      const all = builtOf(modules, folder)
+      return all.has(own) && all.has(another)
+    })
   known.set(key, areBuiltIn)
   return areBuiltIn
 }

@@ -1,4 +1,5 @@
 import type { Type, TypeCode } from '../code'
+import { builtOf } from '../program/links/parts'
 import { sharedFolders } from '../program/links/paths'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
@@ -20,7 +21,7 @@ import {
 } from '../program/values'
 import { each } from '../types/basics'
 import { servletsOfBeans } from './java-jetty-beans'
-import { moduleAround, neededBy, standsAlone } from './java-modules'
+import { buildModules, moduleAround, standsAlone } from './java-modules'
 import { rootsIn } from './java-roots'
 import { settingsNamed, withSettings } from './java-settings'
 import { Marks, methodOf } from './marks'
@@ -112,7 +113,7 @@ function rootOf(tracer: Tracing, path: string): string | undefined {
   const roots = [...said, ...rootsIn(program)]
   const own = moduleAround(program, path)
   const [nearest] = roots
-    .filter(({ folder }) => folder === own || neededBy(program, folder).has(own))
+    .filter(({ folder }) => builtOf(buildModules(program), folder).has(own))
     .sort((one, other) => sharedFolders(`${other.folder}/`, path) - sharedFolders(`${one.folder}/`, path))
   if (nearest) return nearest.start
   // Nobody says what any of them is built of.

@@ -1,10 +1,11 @@
 import { load } from 'js-yaml'
 import { isRecord, recordOf } from '../../../base/record'
 import { groupBy } from '../../../openapi/import/group-by'
+import { builtOf } from '../program/links/parts'
 import { folderOf, foldersAbove, within } from '../program/links/paths'
 import type { Program } from '../program/program'
 import { hole } from '../program/values'
-import { buildModules, moduleAround, neededBy, standsAlone } from './java-modules'
+import { buildModules, moduleAround, standsAlone } from './java-modules'
 
 /** `<properties><web.path>/shop</web.path></properties>` is filled into settings by the build. */
 function builtIn({ settings }: Program, name: string, near: string): string | undefined {
@@ -148,9 +149,10 @@ class JavaSettings {
   /** The settings of the programs that a file is built into, first of the one that is built of most. */
   #starting(path: string): readonly Source[] {
     const own = moduleAround(this.program, path)
-    const starters = [...buildModules(this.program).keys()]
-      .filter((folder) => isProgram(this.#homes.get(folder)))
-      .map((folder) => ({ folder, needs: neededBy(this.program, folder) }))
+    const modules = buildModules(this.program)
+    const starters = [...modules.keys()]
+      .filter((folder) => folder !== own && isProgram(this.#homes.get(folder)))
+      .map((folder) => ({ folder, needs: builtOf(modules, folder) }))
       .filter(({ needs }) => needs.has(own))
     return starters
       .sort((one, other) => other.needs.size - one.needs.size)

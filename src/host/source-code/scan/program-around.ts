@@ -1,6 +1,7 @@
 import { buildModules } from '../frameworks/java-modules'
 import { projectsIn } from '../program/links/csharp'
-import { folderOf, foldersAbove, within } from '../program/links/paths'
+import { builtOf, type Part, partAround } from '../program/links/parts'
+import { folderOf, within } from '../program/links/paths'
 import type { Program } from '../program/program'
 import { isTestFile } from '../test-files'
 
@@ -12,26 +13,20 @@ type Programs = ReadonlyMap<string, string>
 
 const known = new WeakMap<Program, Programs>()
 
-function partsOf(folder: string, needs: ReadonlyMap<string, ReadonlySet<string>>): ReadonlySet<string> {
-  const parts = new Set([folder])
-  for (const part of parts) for (const one of needs.get(part) ?? []) parts.add(one)
-  return parts
-}
-
 /** What is needed by nothing else is a program; a part of several counts as one of the largest. */
 function programsIn(program: Program): Programs {
-  const needs = new Map<string, ReadonlySet<string>>(projectsIn(program))
+  const parts = new Map<string, Part>(projectsIn(program))
   for (const [folder, module] of buildModules(program))
-    if (program.settings.has(within(folder, 'pom.xml'))) needs.set(folder, module.needs)
-  for (const folder of needs.keys()) if (isTestFile(`${folder}/`)) needs.delete(folder)
-  const needed = new Set([...needs.values()].flatMap((all) => [...all]))
-  const wholes = [...needs.keys()]
+    if (program.settings.has(within(folder, 'pom.xml'))) parts.set(folder, module)
+  for (const folder of parts.keys()) if (isTestFile(`${folder}/`)) parts.delete(folder)
+  const needed = new Set([...parts.values()].flatMap(({ needs }) => [...needs]))
+  const wholes = [...parts.keys()]
     .filter((folder) => !needed.has(folder))
-    .map((folder) => ({ folder, parts: partsOf(folder, needs) }))
-    .sort((one, other) => other.parts.size - one.parts.size)
+    .map((folder) => ({ folder, all: builtOf(parts, folder) }))
+    .sort((one, other) => other.all.size - one.all.size)
   const programs = new Map<string, string>()
-  for (const { folder, parts } of wholes)
-    for (const part of parts) if (!programs.has(part)) programs.set(part, folder)
+  for (const { folder, all } of wholes)
+    for (const part of all) if (!programs.has(part)) programs.set(part, folder)
   for (const path of program.settings.keys()) {
     const folder = folderOf(path)
     if (isPackage.test(path) && !programs.has(folder)) programs.set(folder, folder)
@@ -43,9 +38,5 @@ function programsIn(program: Program): Programs {
 export function programAround(program: Program, file: string): string {
   const programs = known.get(program) ?? programsIn(program)
   known.set(program, programs)
-  for (const folder of foldersAbove(file)) {
-    const found = programs.get(folder)
-    if (found !== undefined) return found
-  }
-  return ''
+  return programs.get(partAround(programs, file)) ?? ''
 }

@@ -1,4 +1,5 @@
-import { folderOf, foldersAbove, within } from './paths'
+import { partAround } from './parts'
+import { folderOf, within } from './paths'
 
 export interface Crate {
   /** What others call it. */
@@ -29,6 +30,5 @@ export function cratesIn(settings: ReadonlyMap<string, string>): ReadonlyMap<str
 /** What others call the crate that a file belongs to. */
 export function crateOf(settings: ReadonlyMap<string, string>, path: string): string | undefined {
   const crates = cratesIn(settings)
-  for (const folder of foldersAbove(path)) if (crates.has(folder)) return crates.get(folder)?.name
-  return undefined
+  return crates.get(partAround(crates, path))?.name
 }
