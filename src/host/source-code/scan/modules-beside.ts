@@ -49,7 +49,7 @@ class Build {
     const script = this.read(folder, 'build.gradle') ?? this.read(folder, 'build.gradle.kts')
     const top = script && above.find((one) => this.#hasGradle(one))
     if (top) for (const name of neededInGradle(script)) yield this.#fromHere(join(top, name))
-    for (const file of this.#projects(folder))
+    for (const file of this.filesIn(folder).filter((name) => name.endsWith('.csproj')))
       for (const path of neededInProject(this.read(folder, file) ?? ''))
         yield folderOf(resolved(folder, path))
     yield* this.#crates(folder)
@@ -81,7 +81,9 @@ class Build {
     for (const [, place = '', all] of (top &&
       listed(top)?.matchAll(/["' ]([\w@][\w@./-]*?)(\/\*{1,2})?["'\n]/g)) ||
       [])
-      for (const folder of all ? this.#foldersIn(join(top!, place)) : [join(top!, place)]) {
+      for (const folder of all
+        ? this.filesIn(join(top!, place)).map((one) => join(top!, place, one))
+        : [join(top!, place)]) {
         const name = /"name"\s*:\s*"([^"]+)"/.exec(this.read(folder, 'package.json') ?? '')?.[1]
         if (name) found.set(name, this.#fromHere(folder))
       }
@@ -89,9 +91,9 @@ class Build {
     return found
   }
 
-  #foldersIn(folder: string): string[] {
+  filesIn(folder: string): string[] {
     try {
-      return readdirSync(join(this.root, folder)).map((name) => join(folder, name))
+      return readdirSync(join(this.root, folder))
     } catch {
       return []
     }
@@ -111,14 +113,6 @@ class Build {
     return ['settings.gradle', 'settings.gradle.kts'].some((file) => this.read(folder, file) !== undefined)
   }
 
-  #projects(folder: string): string[] {
-    try {
-      return readdirSync(join(this.root, folder)).filter((name) => name.endsWith('.csproj'))
-    } catch {
-      return []
-    }
-  }
-
   #fromHere(folder: string): string {
     return relative(this.root, join(this.root, folder)).replaceAll('\\', '/')
   }
@@ -126,18 +120,37 @@ class Build {
 
 const isBuildFile = /(?:^|\/)(?:package\.json|Cargo\.toml|pom\.xml|build\.gradle(?:\.kts)?|[\w.-]+\.csproj)$/
 
-/** What stands below is a part of the project already, and what stands above holds it. */
-const isBeside = (folder: string) => /^(?:\.\.\/){1,3}[^.]/.test(folder)
+const holdsWhole = /^(?:\.git|settings\.gradle(?:\.kts)?|pnpm-workspace\.yaml|[\w.-]+\.slnx?)$/
+const listsParts = { 'pom.xml': '<module>', 'package.json': '"workspaces"', 'Cargo.toml': '[workspace' }
+
+/**
+ * How many folders up the repository or build begins that a folder is a part of. That is said outside of it: a project
+ * must not have its neighbours on the disk read by naming them.
+ */
+function levelsOfWhole(root: string): number {
+  const build = new Build(root)
+  const holds = (folder: string) =>
+    build.filesIn(folder).some((name) => holdsWhole.test(name)) ||
+    Object.entries(listsParts).some(([file, part]) => build.read(folder, file)?.includes(part))
+  return build.filesIn('').includes('.git') ? 0 : above.findLastIndex(holds) + 1
+}
 
 /**
  * The folders beside a project with modules that it is built with: whoever looks at one module of a build also needs the
  * constants and classes that it has from others. Of those that are built with it, only settings matter.
  */
 export function modulesBeside(root: string, paths: readonly string[]): { parts: string[]; wholes: string[] } {
+  const levels = levelsOfWhole(root)
+  if (levels === 0) return { parts: [], wholes: [] }
   const build = new Build(root)
   const own = paths.filter((path) => isBuildFile.test(path) && !isTestFile(path)).map(folderOf)
   const found = new Set(own)
   for (const folder of found) for (const one of build.needs(folder)) found.add(one)
+  // What stands below is a part of the project already, and what stands above holds it.
+  const isBeside = (folder: string) => {
+    const [up = ''] = /^(?:\.\.\/)+(?=[^.])/.exec(folder) ?? []
+    return up !== '' && up.length / 3 <= levels
+  }
   const parts = [...found].filter(isBeside)
   return { parts, wholes: build.wholes().filter((one) => isBeside(one) && !found.has(one)) }
 }

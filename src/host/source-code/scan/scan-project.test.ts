@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { load } from 'js-yaml'
@@ -122,6 +122,13 @@ test.each([
   const { root } = unpack(join(programs, name), 'operations')
   const { project } = await scanProject(join(root, part), () => {})
   expect(project.operations.map(({ path }) => path).sort()).toEqual(wanted)
+})
+
+test('what lies beside a project on the disk is not read because the project names it', async () => {
+  const { root } = unpack(join(programs, 'aspnet-projects.md'), 'operations')
+  rmSync(join(root, 'Shop.sln'))
+  const { project } = await scanProject(join(root, 'src/Shop.Web'), () => {})
+  expect(project.operations.map(({ path }) => path)).toEqual(['/{Api}/cars'])
 })
 
 test('a folder within a package knows itself by the name that it has there', async () => {
