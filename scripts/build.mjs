@@ -61,7 +61,7 @@ export const buildConverter = (outDir = join(root, 'build/converter')) =>
 
 /** The program that reads the source code of projects. */
 export const buildSourceReader = (outDir = join(root, 'build/source-code')) =>
-  buildProgram('src/host/source-code/main.ts', outDir)
+  buildProgram('src/source-code/main.ts', outDir)
 
 /** The program of the process in which mocks run. */
 export const buildMocks = (outDir = join(root, 'build/mock')) => buildProgram('src/host/mock/main.ts', outDir)

@@ -42,6 +42,7 @@ const order = [
  * `host/` itself.
  */
 const hostOrder = [
+  'source-code',
   'host',
   'host/settings',
   'host/network',
@@ -51,7 +52,6 @@ const hostOrder = [
   'host/calls',
   'host/scenario',
   'host/mock',
-  'host/source-code',
   'host/dev-mcp',
   // These need no other, or only the first ones.
   'host/specprobe',

@@ -1,7 +1,7 @@
 /**
  * The server frameworks that the scan understands, in the order in which they are shown. Whoever adds one here is told
  * by the type checker what else it needs: its sign (`codescan/frameworks/catalogs.ts`) and what reads it
- * (`host/source-code/frameworks/frameworks.ts`).
+ * (`source-code/frameworks/frameworks.ts`).
  */
 export const serverFrameworks = {
   express: { language: 'javascript', label: 'Express' },

@@ -5,7 +5,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { type AiTransport, httpResponse } from '../../ai/model/transport'
 import type { GapReview, ScanAiSettings } from '../../codescan/model/records'
 import type { OpenApiDocument } from '../../openapi/document'
-import { builtReader } from '../source-code/test/built-reader'
+import { builtReader } from '../../source-code/test/built-reader'
 import { hostForTests, windowOf } from '../test/host-for-tests'
 import { serveCodeScan } from './serve-code-scan'
 

@@ -13,7 +13,7 @@ import type {
   ScanProgress,
   SymbolFileEntry,
 } from '../../review/model/records'
-import type { ReaderProgram } from '../source-code/source-reader'
+import type { ReaderProgram } from '../source-reader'
 import { ChangeReader, type Changes, onlyNamed } from './changes'
 import { type CodeState, nothingYet, stateWith } from './code-state'
 import { changedInIndexOnly } from './index-only'

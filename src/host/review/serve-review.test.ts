@@ -19,7 +19,7 @@ import { granted } from '../../bridge/answers'
 import type { FirstChanges } from '../../bridge/services/quality'
 import { splitLines } from '../../review/model/lines'
 import { lostBeginning } from '../../review/model/records'
-import { builtReader } from '../source-code/test/built-reader'
+import { builtReader } from '../../source-code/test/built-reader'
 import { projectOf, reviewer } from './test/reviewed-project'
 
 let program = ''

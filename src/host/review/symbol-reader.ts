@@ -1,9 +1,9 @@
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import type { SymbolFileEntry } from '../../review/model/records'
-import { languageOf } from '../source-code/languages/languages'
-import { isSettingsFile } from '../source-code/settings-files'
-import { type ReaderProgram, SourceReader } from '../source-code/source-reader'
+import { languageOf } from '../../source-code/languages/languages'
+import { isSettingsFile } from '../../source-code/settings-files'
+import { type ReaderProgram, SourceReader } from '../source-reader'
 import { KeptSymbols } from './kept-symbols'
 import type { KnownFile, ReadOptions } from './known-file'
 

@@ -110,7 +110,7 @@ test.each([
 })
 
 test('projects without secrets leave as they are', () => {
-  const folder = new URL('../../host/source-code/scan/projects/', import.meta.url)
+  const folder = new URL('../../source-code/scan/projects/', import.meta.url)
   const lines = readdirSync(folder).flatMap((name) => readFileSync(new URL(name, folder), 'utf8').split('\n'))
   expect(lines.length).toBeGreaterThan(3000)
   const open = withoutSecrets(lines.join('\n')).split('\n')

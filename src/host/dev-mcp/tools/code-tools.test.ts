@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { builtReader } from '../../../source-code/test/built-reader'
+import type { askReader } from '../../ask-reader'
 import { useEngine } from '../../protocol/test/engine-for-tests'
-import type { askReader } from '../../source-code/ask-reader'
-import { builtReader } from '../../source-code/test/built-reader'
 import { agentTools, written } from '../test/agent-tools'
 
 const engine = useEngine()
@@ -14,7 +14,7 @@ beforeAll(async () => {
 })
 
 // It lies beside the built program, not beside its sources.
-vi.mock('../../source-code/ask-reader', async (original) => {
+vi.mock('../../ask-reader', async (original) => {
   const real = await original<{ askReader: typeof askReader }>()
   return {
     askReader: (...[task, ask, options]: Parameters<typeof askReader>) =>

@@ -1,0 +1,164 @@
+import type { FunctionCode, Type, TypeCode } from '../../code'
+import type { Tracing } from '../../program/natives'
+import { type Module, outside, type Value } from '../../program/values'
+import { Marks, methodsOfType } from '../marks'
+import type { Reading } from '../routes'
+import { controllerRouter } from './aspnet-branches'
+import { dynamicServiceOf } from './aspnet-dynamic-services'
+import { readHandler } from './aspnet-handlers'
+import { verbs } from './aspnet-marks'
+import { noteSignIn } from './aspnet-sign-in'
+
+// `options.ConventionalControllers.Create(typeof(ShopModule).Assembly)` makes a controller of each service of an
+// application: its name and those of its methods say what they answer.
+
+interface Placed {
+  /** The services below it are meant. */
+  folder: string
+  start: string
+}
+
+const creates =
+  /ConventionalControllers\s*\.\s*Create\(\s*typeof\((\w+)\)\.Assembly(?:[^;]{0,400}?RootPath\s*=\s*"([^"]*)")?/g
+
+function placesOf({ program, found }: Tracing): Placed[] {
+  const known = found.get('aspnet app services') as Placed[] | undefined
+  if (known) return known
+  const places = program.paths
+    .filter((path) => path.endsWith('.cs') && /Module\w*\.cs$|Startup|Program/.test(path))
+    .flatMap((path) => [...program.excerpt(path, 1, Number.POSITIVE_INFINITY).matchAll(creates)])
+    .flatMap(([, name, root = 'app']) =>
+      program.defining('csharp', name!).map(({ path }) => ({
+        folder: path.slice(0, path.lastIndexOf('/') + 1),
+        start: `/api/${root}`,
+      })),
+    )
+  found.set('aspnet app services', places)
+  return places
+}
+
+const prefixes: Record<string, RegExp> = {
+  GET: /^Get(?:List|All)?/,
+  PUT: /^(?:Put|Update)/,
+  DELETE: /^(?:Delete|Remove)/,
+  PATCH: /^Patch/,
+  POST: /^(?:Create|Add|Insert|Post)/,
+}
+
+export const dashed = (name: string) => name.replace(/([a-z\d])([A-Z])/g, '$1-$2').toLowerCase()
+
+/** `GetPhonesAsync(Guid id)` answers `GET {id}/phones`. */
+function addressOf({ name, parameters, marks }: Pick<FunctionCode, 'name' | 'parameters' | 'marks'>): {
+  verb: string
+  path: string
+} {
+  const said = marks.map((mark) => verbs[mark.name]).find(Boolean)
+  const verb = said ?? Object.keys(prefixes).find((one) => prefixes[one]!.test(name)) ?? 'POST'
+  const action = dashed(name.replace(/Async$/, '').replace(prefixes[verb] ?? '', ''))
+  const ids = parameters.map((one) => one.name).filter((one) => one.endsWith('Id'))
+  const parts = [
+    parameters.some((one) => one.name === 'id') && '/{id}',
+    action && `/${action}`,
+    ids.length === 1 && `/{${ids[0]}}`,
+  ]
+  return { verb, path: parts.filter(Boolean).join('') }
+}
+
+const isHidden = (marks: FunctionCode['marks']) =>
+  marks.some(({ name, args }) => name === 'RemoteService' && /false/.test(JSON.stringify(args)))
+
+interface Inherited {
+  name: string
+  verb: string
+  path: string
+  body?: Type | undefined
+  answer?: Type | undefined
+}
+
+/** `class BookAppService : CrudAppService<Book, BookDto, Guid, ListInput, CreateInput, UpdateInput>` */
+function inheritedBy({ bases }: TypeCode): Inherited[] {
+  const base = bases.find((one) => one.is === 'named' && /^(?:Crud|ReadOnly)AppService$/.test(one.name))
+  if (base?.is !== 'named') return []
+  const [, answer, , , create = answer, update = create] = base.of
+  const reads = [
+    { name: 'GetAsync', verb: 'GET', path: '/{id}', answer },
+    { name: 'GetListAsync', verb: 'GET', path: '' },
+  ]
+  const writes = [
+    { name: 'CreateAsync', verb: 'POST', path: '', body: create, answer },
+    { name: 'UpdateAsync', verb: 'PUT', path: '/{id}', body: update, answer },
+    { name: 'DeleteAsync', verb: 'DELETE', path: '/{id}' },
+  ]
+  return base.name === 'CrudAppService' ? [...reads, ...writes] : reads
+}
+
+export interface Service {
+  name: string
+  start: string
+  addressOf(method: FunctionCode): { verb: string; path: string }
+  isHidden(marks: FunctionCode['marks']): boolean
+  inherited: Inherited[]
+}
+
+function appServiceOf(tracer: Tracing, code: TypeCode, module: Module): Service | undefined {
+  if (!/(?:App|Application)Service$/.test(code.name)) return undefined
+  const place = placesOf(tracer).find(({ folder }) => module.path.startsWith(folder))
+  if (!place || isHidden(code.marks)) return undefined
+  const name = code.name.replace(/(?:App|Application)Service$/, '')
+  return {
+    name,
+    start: `${place.start}/${dashed(name)}`,
+    addressOf,
+    isHidden,
+    inherited: inheritedBy(code),
+  }
+}
+
+/** Whether a class is such a service; then its methods are added. */
+export function readAppService(tracer: Tracing, code: TypeCode, module: Module): boolean {
+  if (code.abstract || code.sort !== 'class' || new Marks(tracer, module).find(code, 'Route')) return false
+  const service = appServiceOf(tracer, code, module) ?? dynamicServiceOf(tracer, code, module)
+  if (!service) return false
+  const { name, start, addressOf, isHidden } = service
+  if (isHidden(code.marks)) return true
+  const router = controllerRouter({ tracer })
+  const add = (
+    { marks, line }: Pick<FunctionCode, 'marks' | 'line'>,
+    method: string,
+    path: string,
+    handlers: Value[],
+    read: (reading: Reading) => void,
+  ) => {
+    const says = (mark: string) => [...marks, ...code.marks].some((one) => one.name === mark)
+    router.add({
+      is: 'route',
+      route: {
+        method,
+        path: `${start}${path}`,
+        module,
+        line,
+        handlers,
+        read: (reading) => {
+          reading.contract.tags = [name]
+          noteSignIn(reading, says('Authorize'), says('AllowAnonymous'))
+          read(reading)
+        },
+      },
+    })
+  }
+  for (const handler of methodsOfType(tracer, code, module)) {
+    const method = handler.code
+    if (!method.exported || method.fixed || isHidden(method.marks) || method.name === 'constructor') continue
+    const { verb, path } = addressOf(method)
+    add(method, verb, path, [handler], (reading) => readHandler(reading, handler))
+  }
+  const names = new Set(code.methods.map((one) => one.name))
+  for (const { name: action, verb, path, body, answer } of service.inherited) {
+    if (names.has(action)) continue
+    add({ marks: [], line: code.line }, verb, path, [outside('CrudAppService')], ({ contract }) => {
+      if (body) contract.bodyAs('application/json').typed = { type: body, module }
+      if (answer) contract.reply({ typed: { type: answer, module }, mediaType: 'application/json' })
+    })
+  }
+  return true
+}

@@ -1,0 +1,76 @@
+import type { SignIn } from '../../program/contract'
+import { type Call, methodsOf, type Property } from '../../program/natives'
+import { type Located, oneOf, outside } from '../../program/values'
+import { type DoorWords, doorAt } from '../../sign-in/doors'
+import { signInIn, strongest } from '../../sign-in/sign-ins'
+import { methodOf } from '../marks'
+import { type Reading, Router, Routers } from '../routes'
+
+// Middleware of a program's own that sends away who has not signed in.
+
+const visit = 'aspnet.visit'
+
+const words: DoorWords = {
+  handsOn: /"name":"_?next"/i,
+  sendsAway: /"value":40[13]\b|Unauthorized|Forbid/,
+  address: /"name":"Path"/,
+  refusal: /"value":401\b|Unauthorized|"name":"ChallengeAsync"/,
+  who: /auth|token|key|user|session|log_?in|identity|credential/i,
+  args: [outside(visit)],
+}
+
+const known = 'aspnet doors'
+const doorsOf = ({ found }: Reading['tracer']) =>
+  (found.get(known) as Located<'function'>[] | undefined) ?? []
+
+const sourceOf = ({ program }: Reading['tracer'], { code, scope }: Located<'function'>) =>
+  program.excerpt(scope.module.path, code.line, code.lastLine)
+
+/** `if (!settings.Security.RequireLogin) { context.User = admin; await _next(context); return; }` */
+const letsInBySetting =
+  /\bif\s*\(\s*!?\s*[\w.]*(?:settings|options|config)[\w.]*(?:log_?in|auth(?!or(?!i[sz]))|password|anonymous)\w*\s*\)(?:(?!\breturn\b|\b401\b|nauthorized)[\s\S]){0,600}?\b_?next(?:\.Invoke)?\(/i
+
+const lenient = 'aspnet lenient'
+/** Whether anybody may be taken for a user, if the settings say so. */
+export const isLenient = ({ found }: Reading['tracer']): boolean => found.has(lenient)
+
+/** Some only mean what has a mark of theirs. */
+const asksForMark = /\bGet(?:Metadata|CustomAttributes?)<(?!I?AllowAnonymous)/
+
+/** `app.UseMiddleware<SignedIn>()`, and `app.Use(async (context, next) => …)`, before all that a program answers. */
+export function noteDoor({ tracer, self, args, types }: Call): void {
+  const one = oneOf(self)
+  const router = one.is === 'outside' ? one.data : undefined
+  const isWhole = router instanceof Router ? Routers.of(tracer).apps.has(router) : one.is !== 'unknown'
+  if (!isWhole) return
+  const meaning = types[0] && tracer.meanings.of(types[0])
+  const method =
+    meaning?.is === 'defined' && meaning.code.methods.find(({ name }) => /^Invoke(?:Async)?$/.test(name))
+  const door = method ? methodOf(method, meaning.code, meaning.module) : oneOf(args[0])
+  if (door.is !== 'function') return
+  const source = sourceOf(tracer, door)
+  if (letsInBySetting.test(source)) tracer.found.set(lenient, true)
+  if (/\b401\b|Unauthorized|ChallengeAsync/.test(source) && !asksForMark.test(source))
+    tracer.found.set(known, [...doorsOf(tracer), door])
+}
+
+/** Whether one of them surely sends a stranger away here. */
+export function isClosedBefore(reading: Reading, isOpen: boolean): boolean {
+  const { tracer, contract } = reading
+  const outcomes = doorsOf(tracer)
+    .filter((door) => !isOpen || !/AllowAnonymous|GetEndpoint/.test(sourceOf(tracer, door)))
+    .map((door) => doorAt(reading, door, words))
+  contract.isWatched ||= !isOpen && outcomes.includes('unknown')
+  return outcomes.includes('refused')
+}
+
+/** How people show them who they are. */
+export const signInAtDoors = (tracer: Reading['tracer']): SignIn | undefined =>
+  strongest(doorsOf(tracer).flatMap((door) => signInIn(sourceOf(tracer, door)) ?? []))
+
+const request = `${visit}.Request`
+export const aspnetDoors: Record<string, Property> = {
+  [`${request}.Path`]: (_, { contract }) => contract.addressSeen('whole'),
+  [`${request}.Method`]: (_, { contract }) => contract.methodAsked,
+  ...methodsOf<Property>(['text'], { Value: (self) => self }),
+}

@@ -1,0 +1,176 @@
+import type { Reply } from '../../program/contract'
+import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
+import { type Outside, oneOf, outside, pathIn, plainTextOf, texts, unknown } from '../../program/values'
+import { each } from '../../types/basics'
+import { type Router, Routers, routerValue } from '../routes'
+import { statusOf } from '../status'
+import { branch, style } from './aspnet-branches'
+import { noteDoor } from './aspnet-doors'
+import { readHandler } from './aspnet-handlers'
+import { addIdentity } from './aspnet-identity'
+import { noteSignIn } from './aspnet-sign-in'
+import { placeGroup } from './aspnet-versions'
+
+// Endpoints without controllers: `app.MapGet("/cars", All)`.
+
+const routers = ['WebApplication', 'IEndpointRouteBuilder', 'RouteGroupBuilder']
+const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+
+/** What is said of an endpoint after it is made: `.RequireAuthorization()`, `.WithTags("Todos")`. */
+interface Said {
+  isAuthorized: boolean
+  isOpen: boolean
+  tags: string[]
+  summary?: string | undefined
+  description?: string | undefined
+  name?: string | undefined
+  replies: (Partial<Reply> & { status: string })[]
+}
+
+const nothingSaid = (): Said => ({ isAuthorized: false, isOpen: false, tags: [], replies: [] })
+
+export const map =
+  (method: string): Native =>
+  (call) => {
+    const { args, module, line } = call
+    const handler = oneOf(args.at(-1))
+    const router = routerOf(call)
+    const said: Said = nothingSaid()
+    const add = (one: string) =>
+      router.add({
+        is: 'route',
+        route: {
+          method: one,
+          path: pathIn(args[0]),
+          module,
+          line,
+          handlers: [handler],
+          read: (reading) => {
+            const { contract } = reading
+            const around = reading.guards.map((guard) =>
+              guard.is === 'outside' ? (guard.data as Said) : undefined,
+            )
+            contract.tags = [said, ...around.reverse()].find((one) => one && one.tags.length > 0)?.tags ?? []
+            contract.summary = said.summary
+            contract.description = said.description
+            contract.operationId = said.name
+            const above = handler.is === 'function' ? handler.code.marks : []
+            const says = (mark: string) => above.some(({ name }) => name === mark)
+            noteSignIn(
+              reading,
+              said.isAuthorized || says('Authorize') || around.some((one) => one?.isAuthorized),
+              said.isOpen || says('AllowAnonymous') || around.some((one) => one?.isOpen),
+              false,
+            )
+            for (const reply of said.replies) contract.reply(reply)
+            const before = contract.replies.length
+            if (handler.is === 'function') readHandler(reading, handler)
+            const rest = contract.replies.splice(before)
+            contract.replies.push(
+              ...rest.filter((reply) => !said.replies.some(({ status }) => status === reply.status)),
+            )
+          },
+        },
+      })
+    const methods =
+      method === '*' && args[1]?.is === 'list'
+        ? args[1].items.flatMap((one) => plainTextOf(one) ?? [])
+        : [method]
+    for (const one of methods) add(one)
+    return outside('aspnet.Endpoint', { data: said })
+  }
+
+/** `app.MapHealthChecks("/healthz")`: machines ask there whether a program is well. */
+const mapChecks: Native = (call) => {
+  const endpoint = map('GET')({ ...call, args: [call.args[0] ?? unknown, outside('HealthChecks')] })
+  const said = saidBy({ ...call, self: endpoint })
+  said?.replies.push(...['200', '503'].map((status) => ({ status, schema: texts, mediaType: 'text/plain' })))
+  return endpoint
+}
+
+/** Whoever asks one of its endpoints has to sign in. */
+export const closeAll = (router: Router): void =>
+  router.add({
+    is: 'guards',
+    guards: [outside('aspnet.said', { data: { ...nothingSaid(), isAuthorized: true } })],
+  })
+
+const group: Native = (call) => {
+  const router = Routers.of(call.tracer).make(style)
+  const said: Said = nothingSaid()
+  router.add({ is: 'guards', guards: [outside('aspnet.said', { data: said })] })
+  placeGroup(routerOf(call), pathIn(call.args[0]), router)
+  saidOf.set(router, said)
+  return routerValue('RouteGroupBuilder', router)
+}
+
+const saidOf = new WeakMap<object, Said>()
+const saidBy = ({ self }: Call): Said | undefined => {
+  const one = oneOf(self) as Outside
+  return one.path === 'aspnet.Endpoint' ? (one.data as Said) : saidOf.get(one.data as object)
+}
+
+const say =
+  (change: (said: Said, call: Call) => void): Native =>
+  (call) => {
+    const said = saidBy(call)
+    if (said) change(said, call)
+    return call.self
+  }
+
+const endpointWords: Record<string, Native> = {
+  RequireAuthorization: say((said) => {
+    said.isAuthorized = true
+  }),
+  AllowAnonymous: say((said) => {
+    said.isOpen = true
+  }),
+  WithTags: say((said, { args }) => {
+    said.tags = args.flatMap((one) => plainTextOf(one) ?? [])
+  }),
+  WithSummary: say((said, { args }) => {
+    said.summary = plainTextOf(args[0])
+  }),
+  WithDescription: say((said, { args }) => {
+    said.description = plainTextOf(args[0])
+  }),
+  WithName: say((said, { args }) => {
+    said.name = plainTextOf(args[0])
+  }),
+  Produces: say((said, { args, types }) => {
+    said.replies.push({ status: statusOf(args[0]) ?? '200', ...(types[0] && { typed: types[0] }) })
+  }),
+  ...each(
+    'ProducesProblem ProducesValidationProblem',
+    say((said, { args }) => {
+      said.replies.push({ status: statusOf(args[0]) ?? '400' })
+    }),
+  ),
+  ...each(
+    'WithOpenApi AddEndpointFilter Accepts RequireCors WithMetadata DisableAntiforgery RequireRateLimiting CacheOutput',
+    ({ self }: Call) => self,
+  ),
+}
+
+export const endpoints: Knowledge['calls'] = {
+  ...methodsOf(routers, {
+    ...Object.fromEntries(
+      ['Get', 'Post', 'Put', 'Patch', 'Delete'].map((name) => [`Map${name}`, map(name.toUpperCase())]),
+    ),
+    Map: (call) => branch(call) ?? map('*')(call),
+    MapMethods: map('*'),
+    Use: (call) => {
+      noteDoor(call)
+      return call.self
+    },
+    MapHealthChecks: mapChecks,
+    MapGroup: group,
+    NewVersionedApi: (call) => group({ ...call, args: [] }),
+    MapIdentityApi: (call) => {
+      addIdentity(routerOf(call), call)
+      return call.self
+    },
+    ...endpointWords,
+  }),
+  ...methodsOf(['aspnet.Endpoint'], endpointWords),
+}

@@ -1,0 +1,377 @@
+import { type JsonObject, recordOf } from '../../../base/record'
+import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import { type Contract, formType } from '../../program/contract'
+import type { Call, Native } from '../../program/natives'
+import { isVague } from '../../program/vague'
+import {
+  allOf,
+  type Input,
+  type Located,
+  type Module,
+  outside,
+  plainTextOf,
+  type Typed,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary, each } from '../../types/basics'
+import { csharpName } from '../../types/csharp'
+import type { Schemas } from '../../types/schemas'
+import { Marks } from '../marks'
+import type { Reading, Route } from '../routes'
+import { replyToErrors } from '../script-handlers'
+import { statusOf } from '../status'
+
+// What the handlers of ASP.NET take and answer, in controllers and without them.
+
+const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+/** What a handler gives back to say more than a value: a status, with or without a body. */
+interface Result {
+  status: string
+  value?: Value
+  mediaType?: string
+}
+const resultIn = (value: Value): Result | undefined =>
+  value.is === 'outside' && value.path === 'result' ? (value.data as Result) : undefined
+const result = (data: Result): Value => outside('result', { data })
+
+const statuses: Record<string, string> = {
+  Ok: '200',
+  Created: '201',
+  CreatedAtAction: '201',
+  CreatedAtRoute: '201',
+  Accepted: '202',
+  AcceptedAtAction: '202',
+  NoContent: '204',
+  BadRequest: '400',
+  ValidationProblem: '400',
+  Unauthorized: '401',
+  Challenge: '401',
+  Forbid: '403',
+  NotFound: '404',
+  Conflict: '409',
+  UnprocessableEntity: '422',
+  Problem: '500',
+  InternalServerError: '500',
+  Redirect: '302',
+  LocalRedirect: '302',
+}
+
+const problem: JsonObject = {
+  type: 'object',
+  properties: {
+    type: { type: 'string' },
+    title: { type: 'string' },
+    status: { type: 'integer' },
+    detail: { type: 'string' },
+  },
+}
+
+/** Where a new thing can be found stands before the thing itself. */
+const bodyOf = (name: string, { args, named }: Call): Value | undefined => {
+  const said = named.get('value')
+  if (said) return said
+  if (/^Created|^AcceptedAt/.test(name)) return args.length > 1 ? args.at(-1) : undefined
+  if (name === 'Accepted' && args[0]?.is === 'text') return args[1]
+  return /Problem/.test(name)
+    ? { is: 'shaped', schema: problem }
+    : /Redirect|Forbid|Challenge/.test(name)
+      ? undefined
+      : args[0]
+}
+
+export const results: Record<string, Native> = {
+  ...Object.fromEntries(
+    Object.entries(statuses).map(([name, status]): [string, Native] => [
+      name,
+      (call) => {
+        const value = bodyOf(name, call)
+        const own = statusOf(call.named.get('statusCode')) ?? status
+        return result({
+          status: own,
+          ...(value && {
+            value,
+            mediaType: /Problem/.test(name) ? 'application/problem+json' : 'application/json',
+          }),
+        })
+      },
+    ]),
+  ),
+  StatusCode: ({ args }) =>
+    result({
+      status: statusOf(args[0]) ?? '200',
+      ...(args[1] && { value: args[1], mediaType: 'application/json' }),
+    }),
+  Json: ({ args, named }) =>
+    result({
+      status: statusOf(named.get('statusCode')) ?? '200',
+      value: args[0] ?? unknown,
+      mediaType: 'application/json',
+    }),
+  Text: ({ args }) => result({ status: '200', value: args[0] ?? unknown, mediaType: 'text/plain' }),
+  Content: ({ args }) =>
+    result({
+      status: '200',
+      value: { is: 'shaped', schema: { type: 'string' } },
+      mediaType: plainTextOf(args[1]) ?? 'text/plain',
+    }),
+  ...each('File PhysicalFile Stream Bytes', (({ args }) =>
+    result({
+      status: '200',
+      value: { is: 'shaped', schema: binary },
+      mediaType: args.map(plainTextOf).find((one) => one?.includes('/')) ?? 'application/octet-stream',
+    })) as Native),
+}
+
+/** `new ForbidResult()`, `new NotFoundObjectResult(problem)`: what those functions make, made without them. */
+export const madeResults: Record<string, Native> = {
+  ...Object.fromEntries(
+    Object.keys(statuses).flatMap((name) => [
+      [`${name}Result`, results[name]!],
+      [`${name}ObjectResult`, results[name]!],
+    ]),
+  ),
+  ObjectResult: results.Ok!,
+  StatusCodeResult: results.StatusCode!,
+  JsonResult: results.Json!,
+  ...each('FileStreamResult FileContentResult PhysicalFileResult VirtualFileResult', results.File!),
+}
+
+// ---- Reading a handler
+
+type Place = 'path' | 'query' | 'header' | 'cookie' | 'body' | 'form' | 'fields' | 'nothing'
+
+const provided =
+  /^(?:HttpContext|HttpRequest|HttpResponse|ClaimsPrincipal|CancellationToken|LinkGenerator|ILogger|IMediator|ISender|IMapper|\w*DbContext|I[A-Z]\w*(?:Service|Repository|Store|Manager|Factory|Client|Validator|Handler|Provider))$/
+
+function placeOf(
+  parameter: Parameter,
+  marks: Marks,
+  reading: Reading,
+  schema: JsonObject,
+  module: Module,
+): { place: Place; name?: string | undefined } {
+  const mark = parameter.marks.find(({ name }) =>
+    /^From(?:Route|Query|Header|Form|Body|Services|KeyedServices)$|^AsParameters$/.test(name),
+  )
+  const name = plainTextOf(marks.named(mark, 'Name'))
+  const isComplex = typeof schema.$ref === 'string' && !recordOf(schemasOf(reading).resolved(schema)).enum
+  switch (mark?.name) {
+    case 'FromRoute':
+      return { place: 'path', name }
+    case 'FromQuery':
+      return { place: isComplex ? 'fields' : 'query', name }
+    case 'FromHeader':
+      return { place: 'header', name }
+    case 'FromForm':
+      return { place: 'form', name }
+    case 'FromBody':
+      return { place: 'body' }
+    case 'AsParameters':
+      return { place: 'fields' }
+    case undefined:
+      break
+    default:
+      return { place: 'nothing' }
+  }
+  const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+  if (new RegExp(`\\{\\**${parameter.name}\\b`, 'i').test(reading.route.path)) return { place: 'path' }
+  if (provided.test(type)) return { place: 'nothing' }
+  if (JSON.stringify(schema).includes('"format":"binary"')) return { place: 'form' }
+  if (!isComplex && schema.type !== 'array' && schema.type !== 'object')
+    return { place: Object.keys(schema).length > 0 ? 'query' : 'nothing' }
+  const meaning = parameter.type && reading.tracer.meanings.of({ type: parameter.type, module })
+  // Services are handed in, too: they are classes that do things and hold no data.
+  const isService =
+    meaning?.is === 'defined' && (meaning.code.sort === 'interface' || isDatabase(meaning.code))
+  if (isService) return { place: 'nothing' }
+  if (/^(?:GET|DELETE|HEAD)$/.test(reading.contract.method))
+    return { place: schema.type === 'array' ? 'query' : 'fields' }
+  return { place: 'body' }
+}
+
+const isDatabase = ({ bases, fields, methods }: TypeCode) =>
+  /DbContext/.test(JSON.stringify(bases)) || (methods.length > 0 && fields.every((one) => one.hidden))
+
+const nameInPath = (path: string, name: string): string =>
+  new RegExp(`\\{\\**(${name})\\b`, 'i').exec(path)?.[1] ?? name
+
+function argumentFor(
+  reading: Reading,
+  marks: Marks,
+  parameter: Parameter,
+  { scope: { module }, bound }: Located<'function'>,
+  isPage: boolean,
+): Value {
+  const { contract, tracer, route } = reading
+  const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
+  const schema = typed ? schemasOf(reading).ofType(typed) : {}
+  const { place: said, name = parameter.name } = placeOf(parameter, marks, reading, schema, module)
+  const isSent = said === 'body' && isPage && !parameter.marks.some((one) => one.name === 'FromBody')
+  const place = isSent ? 'form' : said
+  const isOptional = parameter.optional || parameter.type?.is === 'nullable'
+  const instance = typed ? tracer.instance(typed) : unknown
+  const note = (input: Input): Value => {
+    const { type, ...rest } = schema
+    input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...rest }
+    input.required = !isOptional
+    return instance
+  }
+  switch (place) {
+    case 'path':
+      return note(contract.path.get(nameInPath(route.path, name)))
+    case 'query':
+    case 'header':
+    case 'cookie':
+      return note(contract[place].get(name))
+    case 'body':
+      contract.bodyRequired = !isOptional
+      if (typed) contract.bodyAs('application/json').typed = typed
+      return instance
+    case 'form': {
+      const isFile = JSON.stringify(schema).includes('"format":"binary"')
+      const fields = JSON.stringify(schemasOf(reading).resolved(schema))
+      const isPlain = isPage && !fields.includes('"format":"binary"')
+      if (schema.$ref && typed) contract.bodyAs(isPlain ? formType : 'multipart/form-data').typed = typed
+      else {
+        // One file makes the whole form one with parts.
+        const hasParts = isFile || contract.bodyTypes.has('multipart/form-data')
+        if (hasParts) contract.bodyTypes.clear()
+        note(
+          contract.bodyAs(hasParts ? 'multipart/form-data' : 'application/x-www-form-urlencoded').get(name),
+        )
+      }
+      return instance
+    }
+    case 'fields':
+      noteFields(
+        contract,
+        route,
+        recordOf(schemasOf(reading).resolved(schema).properties),
+        namesOf(reading, typed),
+      )
+      return instance
+    default:
+      return typed ? instance : unknown
+  }
+}
+
+interface Called {
+  name: string
+  isHeader: boolean
+}
+
+/** `[FromQuery(Name = "page_size")]` above a property of what a request holds. */
+function namesOf({ tracer }: Reading, typed: Typed | undefined): Record<string, Called> {
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined') return {}
+  const marks = new Marks(tracer, meaning.module)
+  return Object.fromEntries(
+    meaning.code.fields.flatMap((field) => {
+      const mark = field.marks.find(({ name }) => /^From(?:Query|Route|Header)$/.test(name))
+      const name = plainTextOf(marks.named(mark, 'Name')) ?? field.name
+      return mark ? [[csharpName(field.name), { name, isHeader: mark.name === 'FromHeader' }]] : []
+    }),
+  )
+}
+
+function noteFields(
+  contract: Contract,
+  { path }: Route,
+  properties: JsonObject,
+  names: Record<string, Called>,
+): void {
+  for (const [own, property] of Object.entries(properties)) {
+    const { name = own, isHeader = false } = names[own] ?? {}
+    const inPath = nameInPath(path, name)
+    const isInPath = new RegExp(`\\{\\**${inPath}\\b`).test(path)
+    const { type, ...more } = recordOf(property)
+    const rest = isHeader ? contract.header : contract.query
+    const input = isInPath ? contract.path.get(inPath) : rest.get(name)
+    input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...more }
+  }
+}
+
+/** `Results<Ok<Todo>, NotFound>` says all there is to answer. */
+export function promised(type: Type | undefined): { status: string; type?: Type }[] {
+  const inner = unwrap(type)
+  if (inner?.is !== 'named') return []
+  const all = inner.name === 'Results' ? inner.of : [inner]
+  return all.flatMap((one) => {
+    const of = unwrap(one)
+    if (of?.is !== 'named' || !Object.hasOwn(statuses, of.name)) return []
+    return [{ status: statuses[of.name]!, ...(of.of[0] && { type: of.of[0] }) }]
+  })
+}
+
+const unwrap = (type: Type | undefined): Type | undefined =>
+  type?.is === 'named' && /^(?:Task|ValueTask|ActionResult)$/.test(type.name) && type.of[0]
+    ? unwrap(type.of[0])
+    : type
+
+/** @param isPage what it takes without saying from where is sent by a form */
+export function readHandler(reading: Reading, handler: Located<'function'>, isPage = false): void {
+  const { tracer, contract } = reading
+  const { code } = handler
+  const {
+    scope: { module },
+    bound,
+  } = handler
+  const marks = new Marks(tracer, module)
+  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler, isPage))
+  const said = notePromises(reading, marks, code)
+  tracer.thrown = []
+  const value = tracer.call(handler, args, module)
+  contract.isFollowed = true
+  // Errors are answers where the program has something that makes them so.
+  if (tracer.found.has('aspnet errors')) replyToErrors(reading)
+  const add = (status: string, reply: Parameters<Contract['reply']>[0]) => {
+    if (!said.has(status)) contract.reply({ status, ...reply })
+  }
+  const results = promised(code.returns)
+  for (const { status, type } of results) {
+    add(status, type ? { typed: { type, module, bound }, mediaType: 'application/json' } : {})
+  }
+  if (results.length > 0) return
+  const inner = unwrap(code.returns)
+  const typed =
+    inner && !isVague(inner) && !/Result$/.test(inner.is === 'named' ? inner.name : '')
+      ? { type: inner, module, bound }
+      : undefined
+  let isAnswered = false
+  for (const one of allOf(value)) {
+    const made = resultIn(one)
+    if (!made) continue
+    const { status, value: body, mediaType } = made
+    const isGood = status.startsWith('2')
+    if (isGood) isAnswered = true
+    add(
+      status,
+      body ? { ...(isGood && typed ? { typed } : { value: body }), ...(mediaType && { mediaType }) } : {},
+    )
+  }
+  if (isAnswered || [...said].some((status) => status.startsWith('2'))) return
+  const isNothing = inner?.is === 'named' && /^(?:void|Task|ValueTask)$/.test(inner.name)
+  const isText = inner?.is === 'named' && inner.name === 'string'
+  const rest = allOf(value).filter((one) => !resultIn(one))
+  if (isNothing) add('200', {})
+  else if (typed) add('200', { typed, mediaType: isText ? 'text/plain' : 'application/json' })
+  else for (const one of rest) if (!(one.is === 'constant' && one.value === null)) add('200', { value: one })
+}
+
+/** `[ProducesResponseType(typeof(User), 200)]` */
+function notePromises({ contract, tracer }: Reading, marks: Marks, code: FunctionCode): Set<string> {
+  const statuses = new Set<string>()
+  for (const mark of marks.all(code, 'ProducesResponseType', 'SwaggerResponse')) {
+    const values = mark.args.map(({ value }) => tracer.evaluate(value, marks.scope))
+    const status = values.map(statusOf).find(Boolean)
+    const type = values.find((one) => one.is === 'type' || (one.is === 'outside' && one.path === 'type'))
+    if (!status || statuses.has(status)) continue
+    statuses.add(status)
+    const isNothing =
+      type?.is === 'outside' && type.types?.[0]?.type.is === 'named' && type.types[0].type.name === 'void'
+    contract.reply({ status, ...(type && !isNothing && { value: type, mediaType: 'application/json' }) })
+  }
+  return statuses
+}

@@ -1,0 +1,168 @@
+import type { TypeCode } from '../../code'
+import type { Tracing } from '../../program/natives'
+import { moduleOf } from '../../program/program'
+import type { Module } from '../../program/values'
+import { readCode } from '../../read-source'
+import { Marks, methodsOfType } from '../marks'
+import { joinPaths, Routers } from '../routes'
+import { style } from './aspnet-branches'
+import { readHandler } from './aspnet-handlers'
+import { noteSignIn } from './aspnet-sign-in'
+
+// `Pages/Cars/Edit.cshtml` with `@page "{id}"` answers at `/Cars/Edit/{id}`; the class beside it does the work.
+
+export const besidePage = /\.cshtml\.cs$/
+
+/** Pages stand in a folder of this name, those of an area in its own. */
+const inFolder = /^(?:.*?\/)??(?:Areas\/([^/]+)\/)?Pages\/(.+)\.cshtml(?:\.cs)?$/
+
+const handler = /^On(Get|Head|Post|Put|Patch|Delete)(?![a-z])/
+
+interface Place {
+  path: string
+  /** How settings name it. */
+  page: string
+  area: string
+}
+
+const saysPage = /^\uFEFF?\s*@page\b(?:[ \t]+"([^"]*)")?/m
+
+function placeOf({ path }: Module, markup: string): Place | undefined {
+  const [directive, said = ''] = saysPage.exec(markup) ?? []
+  const [, area = '', name] = inFolder.exec(path) ?? []
+  const isWhole = /^~?\//.test(said)
+  if (directive === undefined || (name === undefined && !isWhole)) return undefined
+  const page = `/${name ?? ''}`
+  const usual = joinPaths(`/${area}`, page.replace(/\/Index$/, '/'))
+  return { path: isWhole ? said.replace(/^~/, '') : joinPaths(usual, said), page, area }
+}
+
+/** `@model Shop.Pages.EditModel`, or the only class that stands beside the page. */
+function modelOf({ types }: Module, markup: string): TypeCode | undefined {
+  const [, name = ''] = /^\s*@model\s+(?:\w+\.)*(\w+)/m.exec(markup) ?? []
+  const all = [...types.values()].map(({ code }) => code).filter(({ sort }) => sort === 'class')
+  return all.find((one) => one.name === name) ?? all.find((one) => one.bases.length > 0) ?? all[0]
+}
+
+interface Rule {
+  isOpen: boolean
+  covers(place: Place): boolean
+}
+
+/** `options.Conventions.AuthorizeFolder("/Staff")` and its like; `MapRazorPages().RequireAuthorization()` closes all. */
+function rulesOf({ found, program }: Tracing): readonly Rule[] {
+  const known = found.get('aspnet razor rules') as readonly Rule[] | undefined
+  if (known) return known
+  const rules = program.paths.flatMap((path): Rule[] => {
+    if (!path.endsWith('.cs')) return []
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    if (!/\bRazorPages\w*\(|\.Conventions\b/.test(source)) return []
+    const isClosed = /\bMapRazorPages\(\)\s*\.RequireAuthorization\(/.test(source)
+    const said = source.matchAll(
+      /\.(Authorize|AllowAnonymousTo)(Area)?(Folder|Page)\(\s*"([^"]*)"(?:\s*,\s*"([^"]*)")?/g,
+    )
+    return [
+      ...(isClosed ? [{ isOpen: false, covers: () => true }] : []),
+      ...[...said].map(([, what, ofArea, kind, first = '', second = '']): Rule => {
+        const [area, page] = ofArea ? [first, second] : ['', first]
+        const below = `${page.replace(/\/$/, '')}/`
+        return {
+          isOpen: what !== 'Authorize',
+          covers: (place) =>
+            place.area === area &&
+            (place.page === page || (kind === 'Folder' && place.page.startsWith(below))),
+        }
+      }),
+    ]
+  })
+  found.set('aspnet razor rules', rules)
+  return rules
+}
+
+/** `options.Conventions.AddPageRoute("/Staff/Index", "staff")` gives a page one more address. */
+function moreOf({ program, found }: Tracing, { page }: Place): string[] {
+  const known = (found.get('aspnet page routes') ?? []) as readonly [string, string][]
+  const all = found.has('aspnet page routes')
+    ? known
+    : program.paths.flatMap((path) =>
+        path.endsWith('.cs')
+          ? [...program.excerpt(path, 1, Number.POSITIVE_INFINITY).matchAll(addsPlace)].map(
+              ([, page = '', path = '']): [string, string] => [page, path],
+            )
+          : [],
+      )
+  found.set('aspnet page routes', all)
+  return all.flatMap(([of, path]) => (of === page ? [joinPaths('/', path)] : []))
+}
+const addsPlace = /\.AddPageRoute\(\s*"([^"]*)"\s*,\s*"([^"]*)"/g
+
+/** Pages without a class beside them may have its methods in `@functions { … }`. */
+export function readLonePages(tracer: Tracing): void {
+  const { program } = tracer
+  for (const path of program.others) {
+    if (!path.endsWith('.cshtml') || program.has(`${path}.cs`)) continue
+    const markup = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    if (!saysPage.test(markup)) continue
+    const code = readCode(`${path}.cs`, functionsIn(markup))
+    if (code) readPageOf(tracer, moduleOf(path, 'csharp', code), markup)
+  }
+}
+
+/** The methods of a page as a class, each in its line. */
+function functionsIn(markup: string): string {
+  const at = /@functions\s*\{/.exec(markup)
+  if (!at) return 'class Page : PageModel { }'
+  const start = at.index + at[0].length
+  let end = start
+  for (let depth = 1; end < markup.length && depth > 0; end += 1)
+    depth += markup[end] === '{' ? 1 : markup[end] === '}' ? -1 : 0
+  const above = '\n'.repeat(markup.slice(0, start).split('\n').length - 1)
+  return `${above}class Page : PageModel {${markup.slice(start, end)}`
+}
+
+/** The page that a file belongs to, if it is one. */
+export function readPage(tracer: Tracing, module: Module): void {
+  if (besidePage.test(module.path))
+    readPageOf(tracer, module, tracer.program.excerpt(module.path.replace(/\.cs$/, ''), 1, 100))
+}
+
+function readPageOf(tracer: Tracing, module: Module, markup: string): void {
+  const place = placeOf(module, markup)
+  const model = place && modelOf(module, markup)
+  if (!model) return
+  const router = Routers.of(tracer).make(style, true)
+  const marks = new Marks(tracer, module, model)
+  const rules = rulesOf(tracer).filter((rule) => rule.covers(place))
+  const isOpen = Boolean(marks.find(model, 'AllowAnonymous')) || rules.some((rule) => rule.isOpen)
+  const isAsked =
+    Boolean(marks.find(model, 'Authorize')) ||
+    /^\s*@attribute\s+\[Authorize\b/m.test(markup) ||
+    rules.some((rule) => !rule.isOpen)
+  const methods = [...methodsOfType(tracer, model, module)].filter(({ code }) => handler.test(code.name))
+  // Of several for one method, `?handler=` chooses.
+  const byVerb = new Map(
+    methods.reverse().map((one) => [handler.exec(one.code.name)![1]!.toUpperCase(), one]),
+  )
+  // One that does nothing before it is shown has no method for that.
+  const paths = [place.path, ...moreOf(tracer, place)]
+  for (const [verb, path] of [...new Set(['GET', ...byVerb.keys()])].flatMap((verb) =>
+    paths.map((path) => [verb, path] as const),
+  )) {
+    const method = byVerb.get(verb)
+    router.add({
+      is: 'route',
+      route: {
+        method: verb,
+        path,
+        module,
+        line: method?.code.line ?? model.line,
+        handlers: method ? [method] : [],
+        read: (reading) => {
+          reading.contract.tags = ['Pages']
+          noteSignIn(reading, isAsked, isOpen)
+          if (method) readHandler(reading, method)
+        },
+      },
+    })
+  }
+}

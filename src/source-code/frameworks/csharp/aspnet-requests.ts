@@ -1,0 +1,62 @@
+import { type Contract, formType } from '../../program/contract'
+import { type Knowledge, methodsOf, type Native, type Property } from '../../program/natives'
+import { type Input, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import { each } from '../../types/basics'
+
+// What handlers of ASP.NET that take the whole request read of it: `context.Request.Form["name"]`.
+
+const request = 'HttpRequest'
+const input = (of: Input): Value => ({ is: 'input', input: of })
+const hasBody = ({ method }: Contract) => /^(?:POST|PUT|PATCH)$/.test(method)
+
+const form = (contract: Contract): Value => {
+  if (!hasBody(contract)) return unknown
+  const isMultipart = contract.bodyTypes.has('multipart/form-data')
+  return input(contract.bodyAs(isMultipart ? 'multipart/form-data' : formType))
+}
+
+/** `JsonSerializer.Deserialize<Car>(text)` */
+const typed: Native = ({ tracer, args: [from], types: [type] }) => {
+  const one = oneOf(from)
+  if (one.is === 'input' && type) one.input.typed = type
+  return type ? tracer.instance(type) : (from ?? unknown)
+}
+
+/** `form.TryGetValue("name", out var name)` */
+const named: Native = ({ self, args }) => {
+  const one = oneOf(self)
+  const name = plainTextOf(args[0])
+  if (one.is === 'input' && name !== undefined) one.input.get(name)
+  return unknown
+}
+
+export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: Record<string, Property> } = {
+  calls: {
+    ...methodsOf<Native>([request], {
+      ReadFormAsync: ({ tracer }) => form(tracer.contract),
+      ReadFromJsonAsync: (call) =>
+        typed({ ...call, args: [input(call.tracer.contract.bodyAs('application/json'))] }),
+    }),
+    StreamReader: ({ args }) => (oneOf(args[0]).is === 'input' ? args[0] : undefined),
+    ...methodsOf<Native>(['input'], {
+      ...each('ReadToEnd ReadToEndAsync ToString FirstOrDefault', (({ self }) => self) as Native),
+      ...each('TryGetValue ContainsKey', named),
+    }),
+    ...each(
+      'JsonSerializer.Deserialize JsonSerializer.DeserializeAsync JsonConvert.DeserializeObject',
+      typed,
+    ),
+  },
+  members: {
+    ...methodsOf<Property>(['HttpContext', 'ControllerBase', 'Controller', 'PageModel'], {
+      Request: () => outside(request),
+    }),
+    ...methodsOf<Property>([request], {
+      HttpContext: () => outside('HttpContext'),
+      Query: (_, { contract }) => input(contract.query),
+      Headers: (_, { contract }) => input(contract.header),
+      Form: (_, { contract }) => form(contract),
+      Body: (_, { contract }) => (hasBody(contract) ? input(contract.bodyAs('application/json')) : unknown),
+    }),
+  },
+}

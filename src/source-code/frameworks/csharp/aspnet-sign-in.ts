@@ -1,0 +1,168 @@
+import type { SignIn } from '../../program/contract'
+import type { Call, Native, Tracing } from '../../program/natives'
+import { membersOf, oneOf, outside, plainTextOf, unknown } from '../../program/values'
+import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
+import { isTestFile } from '../../test-files'
+import type { Reading } from '../routes'
+import { isClosedBefore, isLenient, noteDoor, signInAtDoors } from './aspnet-doors'
+import { refuses } from './aspnet-marks'
+
+// Who has to sign in to a program of ASP.NET, and how it knows them.
+
+function remember({ found }: Tracing, signIn: SignIn | undefined): void {
+  const known = found.get('aspnet sign-in') as SignIn | undefined
+  const best = strongest([known, signIn].filter((one) => one !== undefined))
+  if (best) found.set('aspnet sign-in', best)
+}
+
+type Look = (call: Call) => void
+
+const by =
+  (signIn: SignIn): Look =>
+  ({ tracer }) =>
+    remember(tracer, signIn)
+
+/** `AddScheme<KeyOptions, KeyHandler>("Key", …)`: a class of the program looks at who comes. */
+const byClass: Look = ({ tracer, types }) => {
+  const type = types.at(-1)
+  const meaning = type && tracer.meanings.of(type)
+  if (meaning?.is !== 'defined') return
+  const { line, lastLine } = meaning.code
+  const source = tracer.program.excerpt(meaning.module.path, line, lastLine)
+  if (/Authori[sz]ation|Authenticat/.test(source)) remember(tracer, signInIn(source))
+}
+
+/** `UseMiddleware<TokenReader>()` tells how people sign in where nobody else does. */
+export const lookAtMiddleware: Look = (call) => {
+  noteDoor(call)
+  if (!call.tracer.found.has('aspnet sign-in')) byClass(call)
+}
+
+/** `AddCookie("Shop", options => options.Cookie.Name = "shop")`; without one, its scheme names it. */
+const byCookie =
+  (usual: string): Look =>
+  ({ tracer, args, module }) => {
+    remember(tracer, signInWithCookie(`.AspNetCore.${plainTextOf(args[0]) ?? usual}`))
+    const change = args.find((one) => one.is === 'function')
+    if (change) tracer.call(change, [outside('CookieAuthenticationOptions')], module)
+  }
+
+/** `AddSecurityDefinition("Key", new OpenApiSecurityScheme { In = ParameterLocation.Header, Name = "X-Key", … })` */
+const byDescription: Look = ({ tracer, args }) => {
+  const about = membersOf(args[1])
+  const said = (name: string) => {
+    const one = oneOf(about.get(name))
+    return plainTextOf(one) ?? (one.is === 'outside' ? one.path.slice(one.path.lastIndexOf('.') + 1) : '')
+  }
+  const [type, place, name] = [said('Type'), said('In'), said('Name')]
+  if (/^basic$/i.test(said('Scheme'))) remember(tracer, signInBy('basicAuth'))
+  else if (type !== 'ApiKey' || /^authorization$/i.test(name)) remember(tracer, signInBy('bearerAuth'))
+  else if (name) remember(tracer, place === 'Cookie' ? signInWithCookie(name) : signInWithHeader(name))
+}
+
+/** A program may have a method of the same name, which does more. */
+const each = (names: string, look: Look): Record<string, Native> =>
+  Object.fromEntries(
+    names.split(' ').map((name): [string, Native] => [
+      `any.${name}`,
+      (call) => {
+        const { tracer, module, self = unknown, args } = call
+        look(call)
+        const own = tracer.names.extension(module, name)
+        return own ? tracer.invoke(own, { ...call, self: undefined, args: [self, ...args] }) : self
+      },
+    ]),
+  )
+
+/** `[Authorize]` and its like, on a method, its class or the route. */
+/** @param isFiltered whether the filters of controllers stand before it, too */
+export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, isFiltered = true): void {
+  const { contract, tracer } = reading
+  const areAllAsked = tracer.found.has(closed) || (isFiltered && tracer.found.has(filtered))
+  const isClosed = isClosedBefore(reading, isOpen)
+  contract.isOpen = isOpen && !isClosed
+  if (!isClosed && (isOpen || !(isAsked || areAllAsked))) return
+  if (isLenient(tracer)) {
+    contract.gaps.add('auth-unknown')
+    return
+  }
+  const how =
+    (tracer.found.get('aspnet sign-in') as SignIn | undefined) ??
+    writtenSignIn(tracer) ??
+    signInAtDoors(tracer)
+  if (how) contract.signedInBy(how)
+  else contract.gaps.add('auth-unknown')
+}
+
+/** What a program says of it in code that nobody was seen to call. */
+function writtenSignIn({ found, program }: Tracing): SignIn | undefined {
+  const known = found.get('aspnet sign-in written') as (SignIn | undefined)[] | undefined
+  if (known) return known[0]
+  const ways = program.paths.flatMap((path): SignIn[] => {
+    if (!path.endsWith('.cs') || isTestFile(path)) return []
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    const isHandler = /:\s*AuthenticationHandler</.test(source)
+    const way = /\.AddJwtBearer\(/.test(source) ? signInBy('bearerAuth') : isHandler && signInIn(source)
+    return way ? [way] : []
+  })
+  const best = strongest(ways)
+  found.set('aspnet sign-in written', [best])
+  return best
+}
+
+const closed = 'aspnet closed'
+/** Controllers alone are. */
+const filtered = 'aspnet filtered'
+const closing =
+  (what: string): Native =>
+  ({ tracer, self }) => {
+    tracer.found.set(what, true)
+    return self
+  }
+
+/** `options.Filters.Add<PermissionFilter>()` stands before all controllers. */
+const addFilter: Native = ({ tracer, args, types, module }) => {
+  const one = oneOf(args[0])
+  const type = one.is === 'object' ? one.type?.type : types[0]?.type
+  const name = one.is === 'type' ? one.code.name : type?.is === 'named' ? type.name : ''
+  const asks =
+    /auth|permission|log_?in|token/i.test(name) && refuses(tracer, module, { name, args: [], line: 0 })
+  if (asks) tracer.found.set(filtered, true)
+  return undefined
+}
+
+export const signingIn: Record<string, Native> = {
+  'MvcOptions.Filters.Add': addFilter,
+  ...each('AddJwt', ({ tracer, named }) => {
+    remember(tracer, signInBy('bearerAuth'))
+    const all = oneOf(named.get('enableGlobalAuthorize'))
+    if (all.is === 'constant' && all.value === true) tracer.found.set(closed, true)
+  }),
+  ...each(
+    'AddJwtBearer AddBearerToken AddAuthenticationJwtBearer AddMicrosoftIdentityWebApi AddMicrosoftIdentityWebApiAuthentication AddOAuth2Introspection AddIdentityServerAuthentication AddIdentityServerJwt AddIdentityApiEndpoints',
+    by(signInBy('bearerAuth')),
+  ),
+  ...each('AddBasic AddBasicAuthentication', by(signInBy('basicAuth'))),
+  ...each('AddScheme', byClass),
+  ...each('AddSecurityDefinition', byDescription),
+  ...each('AddCookie AddOpenIdConnect AddMicrosoftIdentityWebApp', byCookie('Cookies')),
+  ...each(
+    'AddIdentity AddDefaultIdentity AddIdentityCookies ConfigureApplicationCookie',
+    byCookie('Identity.Application'),
+  ),
+  'CookieAuthenticationOptions.Cookie.Name=': ({ tracer, args }) => {
+    const name = plainTextOf(args[0])
+    const known = tracer.found.get('aspnet sign-in') as SignIn | undefined
+    if (name && known?.name === 'cookieAuth') tracer.found.set('aspnet sign-in', signInWithCookie(name))
+    return undefined
+  },
+  // A program may ask for a sign-in wherever nobody says otherwise.
+  'any.AddAuthorization': ({ tracer, args, module, self }) => {
+    if (args[0]) tracer.call(args[0], [outside('AuthorizationOptions')], module)
+    return self
+  },
+  'AuthorizationOptions.FallbackPolicy=': closing(closed),
+  'any.SetFallbackPolicy': closing(closed),
+  AuthorizeFilter: closing(filtered),
+  'aspnet.Controllers.RequireAuthorization': closing(filtered),
+}

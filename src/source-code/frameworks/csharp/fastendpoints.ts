@@ -1,0 +1,406 @@
+import { recordOf } from '../../../base/record'
+import type { Type, TypeCode } from '../../code'
+import type { Call, Native, Tracing } from '../../program/natives'
+import {
+  isTrue,
+  type Located,
+  type Module,
+  object,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Typed,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary, each } from '../../types/basics'
+import type { Schemas } from '../../types/schemas'
+import type { Framework } from '../framework'
+import { Marks, methodOf, selfOf } from '../marks'
+import { braces } from '../path-styles'
+import { joinPaths, type Reading, Routers } from '../routes'
+import { statusOf } from '../status'
+import { promised } from './aspnet-handlers'
+import { verbs } from './aspnet-marks'
+import { pathBase, usePathBase } from './aspnet-path-base'
+import { noteSignIn, signingIn } from './aspnet-sign-in'
+
+const style = braces()
+
+/** What `Configure` says of an endpoint. */
+interface Said {
+  /** Of the groups that it is in. */
+  prefix: string
+  verbs: string[]
+  paths: string[]
+  isOpen: boolean
+  /** It says who may ask, too: `if (isOff) AllowAnonymous(); else Roles("Admin")`. */
+  isAsked?: boolean
+  /** Instead of what stands before all others. */
+  start?: string
+  version?: string
+  tags: string[]
+  summary?: string | undefined
+  description?: string | undefined
+  replies: { status: string; typed?: Typed }[]
+}
+
+/** What the program says for all endpoints. */
+interface Config {
+  prefix?: string
+  version?: string
+  isVersionFirst?: boolean
+}
+const configOf = ({ found }: Tracing): Config => {
+  const known = found.get('fastendpoints config') as Config | undefined
+  const made = known ?? {}
+  if (!known) found.set('fastendpoints config', made)
+  return made
+}
+
+const current = ({ tracer }: Pick<Call, 'tracer'>): Said => {
+  const known = tracer.found.get('fastendpoints') as Said | undefined
+  if (known) return known
+  const made: Said = { prefix: '', verbs: [], paths: [], isOpen: false, tags: [], replies: [] }
+  tracer.found.set('fastendpoints', made)
+  return made
+}
+
+const isEndpoint = /^Endpoint(?:WithoutRequest|WithMapper|WithMapping)?$/
+
+/** What a base class of the program does is done for the one that builds on it. */
+function methodNamed(
+  tracer: Tracing,
+  type: TypeCode,
+  module: Module,
+  names: RegExp,
+): Located<'function'> | undefined {
+  const own = type.methods.find(({ name }) => names.test(name))
+  if (own) return methodOf(own, type, module)
+  for (const base of type.bases) {
+    if (base.is === 'named' && isEndpoint.test(base.name)) continue
+    const of = tracer.meanings.of({ type: base, module })
+    const found = of.is === 'defined' && of.code !== type && methodNamed(tracer, of.code, of.module, names)
+    if (found) return { ...found, self: selfOf(type, module) }
+  }
+  return undefined
+}
+
+/** `Endpoint<Request, Response>`, and the shorter names of those without one of them. */
+function typesOf(
+  tracer: Tracing,
+  type: TypeCode,
+  module: Module,
+): { request?: Type; response?: Type } | undefined {
+  for (const base of type.bases) {
+    if (base.is !== 'named') continue
+    const [first, second] = base.of
+    if (isEndpoint.test(base.name)) {
+      if (base.name === 'EndpointWithoutRequest') return first ? { response: first } : {}
+      return { ...(first && { request: first }), ...(second && { response: second }) }
+    }
+    // `Ep.Req<Request>.Res<Response>`
+    if (/^Ep\./.test(base.name)) return first ? { request: first } : {}
+    const of = tracer.meanings.of({ type: base, module })
+    const inherited =
+      of.is === 'defined' && of.code !== type ? typesOf(tracer, of.code, of.module) : undefined
+    if (inherited) return inherited
+  }
+  return undefined
+}
+
+function read(tracer: Tracing, module: Module): void {
+  for (const { code } of module.types.values()) {
+    const types = typesOf(tracer, code, module)
+    if (!types || code.abstract) continue
+    const configure = methodNamed(tracer, code, module, /^Configure$/)
+    const marked = code.marks.filter(({ name }) => Object.hasOwn(verbs, name))
+    if (!configure && marked.length === 0) continue
+    tracer.found.delete('fastendpoints')
+    if (configure) tracer.call(configure, [], module)
+    const said = current({ tracer })
+    // `[HttpPost("/ping"), AllowAnonymous]` says the same in short.
+    const marks = new Marks(tracer, module, code)
+    for (const mark of marked) {
+      said.verbs.push(verbs[mark.name]!)
+      said.paths.push(...marks.paths(mark))
+    }
+    if (marks.find(code, 'AllowAnonymous')) said.isOpen = true
+    const handler: Value = methodNamed(tracer, code, module, /^(?:HandleAsync|ExecuteAsync)$/) ?? unknown
+    const router = Routers.of(tracer).make(style, true)
+    const { prefix = '', version = '', isVersionFirst } = configOf(tracer)
+    router.prefix = said.start ?? prefix
+    const mark = said.version && version ? `${version}${said.version}` : ''
+    for (const method of said.verbs) {
+      for (const path of said.paths) {
+        router.add({
+          is: 'route',
+          route: {
+            method,
+            path: [isVersionFirst && mark, said.prefix, path, !isVersionFirst && mark].reduce<string>(
+              (before, part) => joinPaths(before, part || ''),
+              '',
+            ),
+            module,
+            line: code.line,
+            handlers: [handler],
+            read: (reading) => readEndpoint(reading, said, types, code, module),
+          },
+        })
+      }
+    }
+  }
+}
+
+function readEndpoint(
+  reading: Reading,
+  said: Said,
+  { request, response }: { request?: Type; response?: Type },
+  code: TypeCode,
+  module: Module,
+): void {
+  const { contract, tracer, route } = reading
+  const schemas = tracer.found.get('schemas') as Schemas
+  contract.tags = said.tags
+  contract.summary = said.summary ?? sentence(code.doc)
+  contract.description = said.description
+  contract.operationId = code.name.replace(/Endpoint$/, '')
+  // Everything is closed unless an endpoint opens itself.
+  noteSignIn(reading, true, said.isOpen && !said.isAsked)
+  if (request) {
+    const typed = { type: request, module }
+    const schema = schemas.resolved(schemas.ofType(typed))
+    const inPath = new Map(
+      [...route.path.matchAll(/\{\**(\w+)/g)].map(([, name]) => [name!.toLowerCase(), name!]),
+    )
+    const rest: string[] = []
+    const headers = headersIn(tracer, typed)
+    for (const [name, property] of Object.entries(recordOf(schema.properties))) {
+      const variable = inPath.get(name.toLowerCase())
+      const header = headers.get(name.toLowerCase())
+      if (variable) contract.path.get(variable).schema = recordOf(property)
+      else if (header) contract.header.get(header).schema = recordOf(property)
+      else rest.push(name)
+    }
+    if (/^(?:GET|DELETE|HEAD)$/.test(contract.method)) {
+      for (const name of rest) contract.query.get(name).schema = recordOf(recordOf(schema.properties)[name])
+    } else if (rest.length > 0) {
+      const isForm = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
+      const input = contract.bodyAs(isForm ? 'multipart/form-data' : 'application/json')
+      // What the path brings is not asked for again.
+      if (rest.length === Object.keys(recordOf(schema.properties)).length) input.typed = typed
+      else {
+        for (const name of rest) {
+          const member = input.get(name)
+          member.schema = recordOf(recordOf(schema.properties)[name])
+          if (Array.isArray(schema.required) && schema.required.includes(name)) member.required = true
+        }
+      }
+    }
+  }
+  for (const reply of said.replies) contract.reply(reply)
+  tracer.found.set('fastendpoints response', response && { type: response, module })
+  const [handler = unknown] = route.handlers
+  const arg = request ? tracer.instance({ type: request, module }) : unknown
+  const value = tracer.call(handler, [arg], module)
+  contract.isFollowed = handler.is === 'function'
+  const isAnswered = contract.replies.some(({ status }) => status.startsWith('2'))
+  if (isAnswered) return
+  const all = promised(response)
+  for (const { status, type } of all) contract.reply({ status, ...(type && { typed: { type, module } }) })
+  if (all.length > 0) return
+  const isExecuted = handler.is === 'function' && handler.code.name === 'ExecuteAsync'
+  if (response) contract.reply({ status: '200', typed: { type: response, module } })
+  else if (isExecuted) contract.reply({ status: '200', value })
+  else contract.reply({ status: '200' })
+}
+
+/** `[FromHeader("X-Lang")]` above a property of what a request holds. */
+function headersIn(tracer: Tracing, typed: Typed): ReadonlyMap<string, string> {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is !== 'defined') return new Map()
+  const marks = new Marks(tracer, meaning.module)
+  return new Map(
+    meaning.code.fields.flatMap((field) => {
+      const mark = marks.find(field, 'FromHeader')
+      return mark ? [[field.name.toLowerCase(), marks.text(mark) ?? field.name] as const] : []
+    }),
+  )
+}
+
+/** `Group<Parcels>()`: the groups of that group come first. */
+const join: Native = (call) => {
+  const meaning = call.types[0] && call.tracer.meanings.of(call.types[0])
+  if (meaning?.is !== 'defined') return unknown
+  const { code, module } = meaning
+  const outer = code.bases.flatMap((one) => (one.is === 'named' ? one.of : []))
+  if (outer[0]) join({ ...call, types: [{ type: outer[0], module }] })
+  call.tracer.call({ is: 'type', code, module, statics: new Map() }, [], module)
+  return unknown
+}
+
+const sentence = (doc: string | undefined) => doc?.split('\n')[0]
+
+const verb =
+  (method: string): Native =>
+  (call) => {
+    const said = current(call)
+    said.verbs.push(method)
+    said.paths.push(...call.args.map(pathIn))
+    return unknown
+  }
+
+const reply =
+  (status: string, hasBody = false): Native =>
+  ({ tracer, args, named }) => {
+    const typed = tracer.found.get('fastendpoints response') as Typed | undefined
+    const own = args
+      .slice(hasBody ? 1 : 0)
+      .map(statusOf)
+      .find(Boolean)
+    const value = named.get('response') ?? args[0]
+    const body = typed ? { typed } : value ? { value } : {}
+    tracer.contract.reply({ status: own ?? status, ...(hasBody && body) })
+    return unknown
+  }
+
+const part =
+  (place: 'path' | 'query'): Native =>
+  ({ tracer, args, types: [typed] }) => {
+    const name = plainTextOf(args[0])
+    if (name === undefined) return unknown
+    const input = tracer.contract[place].get(name)
+    if (typed) input.typed = typed
+    return { is: 'input', input }
+  }
+
+const configure: Native = ({ tracer, args, module }) => {
+  tracer.call(args[0] ?? unknown, [outside('fastendpoints.Config')], module)
+  return unknown
+}
+
+const sends: Record<string, Native> = {
+  ...each('Ok', reply('200', true)),
+  CreatedAt: reply('201', true),
+  NoContent: reply('204'),
+  NotFound: reply('404'),
+  Unauthorized: reply('401'),
+  Forbidden: reply('403'),
+  Errors: reply('400'),
+  Redirect: reply('302'),
+  ...each('String', (({ tracer }) => {
+    tracer.contract.reply({ schema: { type: 'string' }, mediaType: 'text/plain' })
+    return unknown
+  }) as Native),
+  ...each('Bytes File Stream', (({ tracer }) => {
+    tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+    return unknown
+  }) as Native),
+}
+
+export const fastendpoints: Framework = {
+  style,
+  uses: /\busing\s+FastEndpoints\b|:\s*(?:\w*Endpoint(?:WithoutRequest)?\b|Ep\.)|\boverride\s+void\s+Configure\(\)/,
+  read,
+  standsAt: pathBase,
+  calls: {
+    ...Object.fromEntries(
+      ['Get', 'Post', 'Put', 'Patch', 'Delete', 'Head'].map((name) => [name, verb(name.toUpperCase())]),
+    ),
+    Verbs: (call) => {
+      current(call).verbs.push(
+        ...call.args.map((one) =>
+          (one.is === 'outside' ? one.path.split('.').at(-1)! : (plainTextOf(one) ?? 'GET')).toUpperCase(),
+        ),
+      )
+      return unknown
+    },
+    Routes: (call) => {
+      current(call).paths.push(...call.args.map(pathIn))
+      return unknown
+    },
+    Version: (call) => {
+      const version = textOf(call.args[0])
+      if (version && version !== '0') current(call).version = version
+      return unknown
+    },
+    RoutePrefixOverride: (call) => {
+      current(call).start = pathIn(call.args[0])
+      return unknown
+    },
+    Group: join,
+    // What a group says of itself when it is made.
+    Configure: (call) => {
+      const said = current(call)
+      said.prefix = joinPaths(said.prefix, pathIn(call.args[0]))
+      return unknown
+    },
+    AllowAnonymous: (call) => {
+      current(call).isOpen = true
+      return unknown
+    },
+    ...each(
+      'Roles Policies Policy Permissions PermissionsAll Claims ClaimsAll Scopes AuthSchemes AccessControl',
+      ((call) => {
+        current(call).isAsked = true
+        return unknown
+      }) as Native,
+    ),
+    ...each('Tags', ((call) => {
+      current(call).tags = call.args.flatMap((one) => plainTextOf(one) ?? [])
+      return unknown
+    }) as Native),
+    Summary: (call) => {
+      const about = object([])
+      call.tracer.call(call.args[0] ?? unknown, [about], call.module)
+      current(call).summary = plainTextOf(about.members.get('Summary'))
+      current(call).description = plainTextOf(about.members.get('Description'))
+      return unknown
+    },
+    Description: ({ tracer, args, module }) => {
+      tracer.call(args[0] ?? unknown, [outside('fastendpoints.About')], module)
+      return unknown
+    },
+    'fastendpoints.About.Produces': (call) => {
+      current(call).replies.push({
+        status: statusOf(call.args[0]) ?? '200',
+        ...(call.types[0] && { typed: call.types[0] }),
+      })
+      return call.self
+    },
+    'fastendpoints.About.WithTags': (call) => {
+      current(call).tags = call.args.flatMap((one) => plainTextOf(one) ?? [])
+      return call.self
+    },
+    SendAsync: reply('200', true),
+    ...Object.fromEntries(
+      Object.entries(sends).flatMap(([name, native]) => [
+        [`Send${name}Async`, native],
+        [`Send.${name}Async`, native],
+      ]),
+    ),
+    ...each('Send.ResponseAsync', reply('200', true)),
+    ThrowError: reply('400'),
+    // `Route<int>("id")`
+    Route: part('path'),
+    Query: part('query'),
+    ...signingIn,
+    'any.UsePathBase': usePathBase,
+    'any.MapFastEndpoints': configure,
+    // `app.UseFastEndpoints(c => c.Endpoints.RoutePrefix = "api")`
+    'any.UseFastEndpoints': configure,
+    'fastendpoints.Config.Endpoints.RoutePrefix=': ({ tracer, args }) => {
+      configOf(tracer).prefix = pathIn(args[0])
+      return unknown
+    },
+    'fastendpoints.Config.Versioning.Prefix=': ({ tracer, args }) => {
+      configOf(tracer).version = pathIn(args[0])
+      return unknown
+    },
+    'fastendpoints.Config.Versioning.PrependToRoute=': ({ tracer, args }) => {
+      configOf(tracer).isVersionFirst = isTrue(args[0])
+      return unknown
+    },
+  },
+}

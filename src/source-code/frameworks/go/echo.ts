@@ -1,0 +1,188 @@
+import { recordOf } from '../../../base/record'
+import { readInto } from '../../libraries/go'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  itemsOf,
+  list,
+  type Outside,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  typedIn,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary, each } from '../../types/basics'
+import type { Schemas } from '../../types/schemas'
+import type { Framework } from '../framework'
+import { type PathStyle, segments } from '../path-styles'
+import { type Reading, type Router, Routers, routerValue } from '../routes'
+import { answerToError, followHandlers, handlersIn, signIn } from '../script-handlers'
+import { statusOf } from '../status'
+import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './handlers'
+import { guardMade, mounts } from './served'
+import { around, wrappedIn } from './wrappers'
+
+const style: PathStyle = { ...segments(true), isGlued: true }
+const routers = ['echo.Echo', 'echo.Group']
+/** A package that describes a program has the same around them; its groups have a name before their path. */
+const [describedApp, describedGroup] = ['echoswagger.ApiRoot', 'echoswagger.ApiGroup']
+const context = 'echo.Context'
+const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+
+const read = (reading: Reading) => {
+  const { route } = reading
+  const made = (guard: Value) => guardMade(reading, guard)
+  const handlers = route.handlers.map((one, at) => (at < route.handlers.length - 1 ? made(one) : one))
+  const whole = { ...reading, guards: reading.guards.map(made), route: { ...route, handlers } }
+  followHandlers(whole, () => [outside(context)], answerToError(reading))
+  // `func(c *web.Context, user NewUser) error`: what stands around the framework has read that already.
+  const last = oneOf(handlers.at(-1))
+  const type = last.is === 'function' ? last.code.parameters[1]?.type : undefined
+  if (last.is === 'function' && type) bind(reading.tracer, reading.tracer.instance(typedIn(last.scope, type)))
+}
+
+/** All that it is filled with comes with the address. */
+function isNothing(schemas: Schemas, into: Value | undefined): boolean {
+  const { type, properties } = schemas.resolved(schemas.ofValue(into))
+  return type === 'object' && Object.keys(recordOf(properties)).length === 0
+}
+
+function bind(tracer: Tracing, into: Value | undefined): void {
+  const { contract } = tracer
+  bindFields({ tracer }, into, 'param', contract.path)
+  bindFields({ tracer }, into, 'query', contract.query)
+  const schemas = tracer.found.get('schemas') as Schemas
+  const hasBody = !/^(?:GET|DELETE)$/.test(contract.method) && !isNothing(schemas, into)
+  if (hasBody && into) readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
+}
+
+/** The handler comes first, what guards it after that. */
+const route =
+  (method: string): Native =>
+  (call) => {
+    const [path, given = unknown, ...guards] = call.args
+    const { module, line } = call
+    const handler = wrappedIn(given) ?? given
+    if (mounts(call, routerOf(call), handler)) return unknown
+    routerOf(call).add({
+      is: 'route',
+      route: { method, path: pathIn(path), module, line, handlers: [...handlersIn(guards), handler], read },
+    })
+    return unknown
+  }
+
+function groupOf(call: Call): Router {
+  const router = Routers.of(call.tracer).make(style)
+  router.add({ is: 'guards', guards: call.args.slice(1) })
+  routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+  return router
+}
+
+const reply =
+  (mediaType?: string): Native =>
+  ({ tracer, args }) => {
+    replyWith(tracer.contract, args[0], args[1], mediaType)
+    return unknown
+  }
+
+const textReply =
+  (mediaType: string): Native =>
+  ({ tracer, args }) => {
+    replyWith(tracer.contract, args[0], { is: 'shaped', schema: { type: 'string' } }, mediaType)
+    return unknown
+  }
+
+export const echo: Framework = {
+  style,
+  uses: /"github\.com\/labstack\/echo(?:\/v\d+)?"/,
+  calls: {
+    ...httpKnowledge.calls,
+    ...around('echo.Echo', style),
+    'echo.New': ({ tracer }) => routerValue('echo.Echo', Routers.of(tracer).make(style, true)),
+    'echoswagger.New': (call) =>
+      routerValue(describedApp, Routers.of(call.tracer).behind(call.args[0], style)),
+    [`${describedApp}.Group`]: (call) =>
+      routerValue(describedGroup, groupOf({ ...call, args: call.args.slice(1) })),
+    ...methodsOf([describedApp, describedGroup], {
+      Echo: (call) => routerValue('echo.Echo', routerOf(call)),
+      EchoGroup: (call) => routerValue('echo.Group', routerOf(call)),
+    }),
+    ...methodsOf([...routers, describedApp, describedGroup], {
+      ...Object.fromEntries(
+        'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ').map((name) => [name, route(name)]),
+      ),
+      Any: route('*'),
+      Match: (call) => {
+        for (const one of itemsOf(call.args[0])) {
+          route(plainTextOf(one)?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) })
+        }
+        return unknown
+      },
+      Add: (call) =>
+        route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
+    }),
+    ...methodsOf(routers, {
+      Group: (call) => routerValue('echo.Group', groupOf(call)),
+      ...each('Use Pre', ((call) => {
+        const guards = handlersIn(call.args)
+        // What stands before the whole program does so whenever it is said.
+        if (oneOf(call.self).is === 'outside' && (oneOf(call.self) as Outside).path === 'echo.Echo')
+          routerOf(call).guard(guards)
+        else routerOf(call).add({ is: 'guards', guards })
+        return unknown
+      }) as Native),
+    }),
+    ...each('middleware.KeyAuth middleware.JWT echojwt.JWT', () => signIn('bearerAuth')),
+    'middleware.BasicAuth': () => signIn('basicAuth'),
+    'echo.NewHTTPError': ({ args }) => object([['status', args[0] ?? unknown]]),
+    // A binder of its own reads one part alone.
+    'any.BindBody': ({ tracer, args }) => {
+      if (args[1]) readInto({ is: 'input', input: tracer.contract.bodyAs('application/json') }, args[1])
+      return unknown
+    },
+    ...methodsOf([context], {
+      Param: partNamed('path'),
+      QueryParam: partNamed('query'),
+      FormValue: formValue,
+      FormFile: formFile,
+      Cookie: (call) => list([partNamed('cookie')(call) ?? unknown, unknown]),
+      Bind: ({ tracer, args }) => {
+        bind(tracer, args[0])
+        return unknown
+      },
+      Validate: () => unknown,
+      ...each('JSON JSONPretty', reply()),
+      XML: reply('application/xml'),
+      String: textReply('text/plain'),
+      HTML: textReply('text/html'),
+      Blob: ({ tracer, args }) => {
+        replyWith(
+          tracer.contract,
+          args[0],
+          { is: 'shaped', schema: binary },
+          plainTextOf(args[1]) ?? 'application/octet-stream',
+        )
+        return unknown
+      },
+      ...each('File Attachment Inline', (({ tracer }) => {
+        tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+        return unknown
+      }) as Native),
+      NoContent: ({ tracer, args }) => {
+        tracer.contract.reply({ status: statusOf(args[0]) ?? '204' })
+        return unknown
+      },
+      Redirect: ({ tracer, args }) => {
+        tracer.contract.reply({ status: statusOf(args[0]) ?? '302' })
+        return unknown
+      },
+      Request: () => outside('http.Request'),
+      Response: () => outside('http.ResponseWriter'),
+      ...each('Get Set', () => unknown),
+    }),
+  },
+  members: httpKnowledge.members!,
+}

@@ -1,0 +1,177 @@
+import { readInto } from '../../libraries/go'
+import { type Call, methodsOf, type Native } from '../../program/natives'
+import { itemsOf, list, outside, pathIn, plainTextOf, unknown } from '../../program/values'
+import { binary, each } from '../../types/basics'
+import type { Framework } from '../framework'
+import { type PathStyle, segments } from '../path-styles'
+import { type Reading, Routers, routerValue } from '../routes'
+import { followHandlers, handlersIn, signIn } from '../script-handlers'
+import { statusOf } from '../status'
+import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './handlers'
+import { mounts } from './served'
+
+/** `router.Group(".")` stands where the one around it does. */
+const style: PathStyle = {
+  ...segments(true),
+  forms: (path) => segments(true).forms(path.replace(/\/\.(?=\/|$)/g, '') || '/'),
+}
+const routers = ['gin.Engine', 'gin.RouterGroup', 'gin.IRouter', 'gin.IRoutes']
+const context = 'gin.Context'
+const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+
+const read = (reading: Reading) => followHandlers(reading, () => [outside(context)])
+
+const route =
+  (method: string): Native =>
+  (call) => {
+    const { args, module, line } = call
+    if (mounts(call, routerOf(call), args.at(-1))) return call.self
+    routerOf(call).add({
+      is: 'route',
+      route: { method, path: pathIn(args[0]), module, line, handlers: handlersIn(args.slice(1)), read },
+    })
+    return call.self
+  }
+
+const reply =
+  (mediaType?: string): Native =>
+  ({ tracer, args }) => {
+    replyWith(tracer.contract, args[0], args[1], mediaType)
+    return unknown
+  }
+
+const bind =
+  (mediaType: string | undefined): Native =>
+  (call) => {
+    const { contract } = call.tracer
+    const [into] = call.args
+    // Without a body, the query is what there is to read: a handler of any method knows both.
+    contract.asksMethod ||= !mediaType
+    if (!mediaType && contract.method === 'GET') bindFields(call, into, 'form', contract.query)
+    else if (into) readInto({ is: 'input', input: contract.bodyAs(mediaType ?? 'application/json') }, into)
+    return unknown
+  }
+
+/** `page, ok := c.GetQuery("page")` */
+const withFlag =
+  (native: Native): Native =>
+  (call) =>
+    list([native(call) ?? unknown, unknown])
+
+export const gin: Framework = {
+  style,
+  uses: /"github\.com\/gin-gonic\/gin"/,
+  calls: {
+    ...httpKnowledge.calls,
+    ...each('gin.Default gin.New', ({ tracer }: Call) =>
+      routerValue('gin.Engine', Routers.of(tracer).make(style, true)),
+    ),
+    // Packages that make the engine for a program are mostly not in sight.
+    ...methodsOf([...routers, 'any'], {
+      ...Object.fromEntries(
+        'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ').map((name) => [name, route(name)]),
+      ),
+      Group: (call) => {
+        const router = Routers.of(call.tracer).make(style)
+        router.add({ is: 'guards', guards: call.args.slice(1) })
+        routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+        return routerValue('gin.RouterGroup', router)
+      },
+    }),
+    ...methodsOf(routers, {
+      Any: route('*'),
+      Match: (call) => {
+        for (const one of itemsOf(call.args[0])) {
+          route(plainTextOf(one)?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) })
+        }
+        return call.self
+      },
+      Handle: (call) =>
+        route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
+      Use: (call) => {
+        routerOf(call).add({ is: 'guards', guards: handlersIn(call.args) })
+        return call.self
+      },
+    }),
+    'gin.BasicAuth': () => signIn('basicAuth'),
+    'gin.WrapF': ({ args }) => args[0],
+    ...methodsOf([context], {
+      Param: partNamed('path'),
+      Query: partNamed('query'),
+      DefaultQuery: partNamed('query'),
+      GetQuery: withFlag(partNamed('query')),
+      QueryArray: (call) => {
+        const value = partNamed('query')(call)
+        if (value?.is === 'input') value.input.schema = { type: 'array', items: { type: 'string' } }
+        return value
+      },
+      GetHeader: partNamed('header'),
+      Cookie: withFlag(partNamed('cookie')),
+      ...each('PostForm DefaultPostForm', formValue),
+      FormFile: formFile,
+      ...each('ShouldBindJSON BindJSON ShouldBindBodyWithJSON', bind('application/json')),
+      ...each('ShouldBind Bind', bind(undefined)),
+      ...each('ShouldBindXML BindXML', bind('application/xml')),
+      ...each('ShouldBindWith MustBindWith ShouldBindBodyWith', bind(undefined)),
+      ...each('ShouldBindQuery BindQuery', ((call) => {
+        bindFields(call, call.args[0], 'form', call.tracer.contract.query)
+        return unknown
+      }) as Native),
+      ...each('ShouldBindUri BindUri', ((call) => {
+        bindFields(call, call.args[0], 'uri', call.tracer.contract.path)
+        return unknown
+      }) as Native),
+      ...each('ShouldBindHeader BindHeader', ((call) => {
+        bindFields(call, call.args[0], 'header', call.tracer.contract.header)
+        return unknown
+      }) as Native),
+      ...each('JSON IndentedJSON PureJSON SecureJSON AsciiJSON AbortWithStatusJSON', reply()),
+      XML: reply('application/xml'),
+      YAML: reply('application/yaml'),
+      String: ({ tracer, args }) => {
+        replyWith(tracer.contract, args[0], { is: 'shaped', schema: { type: 'string' } }, 'text/plain')
+        return unknown
+      },
+      HTML: ({ tracer, args }) => {
+        replyWith(tracer.contract, args[0], { is: 'shaped', schema: { type: 'string' } }, 'text/html')
+        return unknown
+      },
+      Data: ({ tracer, args }) => {
+        replyWith(
+          tracer.contract,
+          args[0],
+          { is: 'shaped', schema: binary },
+          plainTextOf(args[1]) ?? 'application/octet-stream',
+        )
+        return unknown
+      },
+      ...each('File FileAttachment', (({ tracer }) => {
+        tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+        return unknown
+      }) as Native),
+      ...each('Status AbortWithStatus AbortWithError', (({ tracer, args }) => {
+        const status = statusOf(args[0])
+        if (status) tracer.contract.reply({ status })
+        return unknown
+      }) as Native),
+      Redirect: ({ tracer, args }) => {
+        tracer.contract.reply({ status: statusOf(args[0]) ?? '302' })
+        return unknown
+      },
+      SSEvent: ({ tracer, args }) => {
+        tracer.contract.reply({ value: args[1] ?? unknown, mediaType: 'text/event-stream' })
+        return unknown
+      },
+      Stream: ({ tracer, args, module }) => {
+        tracer.call(args[0] ?? unknown, [], module)
+        return unknown
+      },
+      ...each('Get MustGet Set Next Abort Header', () => unknown),
+    }),
+  },
+  members: {
+    ...httpKnowledge.members,
+    [`${context}.Request`]: () => outside('http.Request'),
+    [`${context}.Writer`]: () => outside('http.ResponseWriter'),
+  },
+}

@@ -1,0 +1,300 @@
+import { readInto } from '../../libraries/go'
+import { type Contract, formType } from '../../program/contract'
+import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
+import {
+  allOf,
+  type Input,
+  list,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  type Typed,
+  text,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary, each } from '../../types/basics'
+import { goLimits, goName } from '../../types/go'
+import type { Schemas } from '../../types/schemas'
+import { statusOf } from '../status'
+import { negroni } from './negroni'
+import { itself, readdressed, request, serve, serveWith, stripped, writer } from './served'
+
+// What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
+
+/** `alice.New(log, signedIn).Then(list)`: each stands around those after it. */
+const chain = 'alice.Chain'
+const chained =
+  (isNew = false): Native =>
+  ({ self, args }) => {
+    const before = !isNew && self?.is === 'outside' ? ((self.data as Value[] | undefined) ?? []) : []
+    return outside(chain, {
+      data: [...before, ...args.flatMap((one) => (one.is === 'list' ? one.items : [one]))],
+    })
+  }
+const ended: Native = ({ tracer, self, args: [handler = unknown], module }) => {
+  const all = self?.is === 'outside' ? ((self.data as Value[] | undefined) ?? []) : []
+  return all.reduceRight((next, one) => {
+    const made = tracer.call(one, [next], module)
+    return made.is === 'function' ? made : next
+  }, handler)
+}
+
+/** Something is written: JSON that was made before, or text. */
+const written: Native = ({ tracer, args }) => {
+  const one = oneOf(args[0])
+  const { contract } = tracer
+  if (one.is === 'outside' && one.path === 'json.text')
+    contract.reply({ value: one.data as Value, mediaType: 'application/json' })
+  else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
+  return unknown
+}
+
+const encode: Native = ({ tracer, args, self }) => {
+  const target = self?.is === 'outside' ? self.data : undefined
+  if ((target as Value | undefined)?.is !== 'outside') return unknown
+  const isStream = tracer.contract.mediaType === 'text/event-stream'
+  tracer.contract.reply({ value: args[0] ?? unknown, ...(!isStream && { mediaType: 'application/json' }) })
+  return unknown
+}
+
+const part =
+  (name: 'query' | 'path' | 'header' | 'cookie') =>
+  (_: Value, { contract }: Call['tracer']) => ({
+    is: 'input' as const,
+    input: contract[name],
+  })
+
+/** One part of a request, by its name. */
+export const partNamed =
+  (name: 'query' | 'path' | 'header' | 'cookie', at = 0): Native =>
+  ({ tracer, args }) => {
+    const called = plainTextOf(args[at])
+    return called === undefined ? unknown : { is: 'input', input: tracer.contract[name].get(called) }
+  }
+
+export const formValue: Native = ({ tracer, args }) => {
+  const { contract } = tracer
+  const name = plainTextOf(args[0])
+  if (name === undefined) return unknown
+  if (contract.method === 'GET') return { is: 'input', input: contract.query.get(name) }
+  const isMultipart = contract.bodyTypes.has('multipart/form-data')
+  return {
+    is: 'input',
+    input: contract
+      .bodyAs(isMultipart ? 'multipart/form-data' : 'application/x-www-form-urlencoded')
+      .get(name),
+  }
+}
+
+/** `httpjson.Decode(r, &order)`: whatever package reads a body into something, that says what it is. */
+const readByOthers: Native = ({ tracer: { contract }, args }) => {
+  const from = args.findIndex((one) => one.is === 'outside' && one.path === request)
+  const into = args.slice(from + 1).find((one) => /^(?:instance|object)$/.test(oneOf(one).is))
+  if (from < 0 || !into || !takesForm(contract) || contract.bodyTypes.size > 0) return undefined
+  readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
+  return unknown
+}
+
+const takesForm = ({ method }: Contract) => /^(?:POST|PUT|PATCH)$/.test(method)
+
+/** `r.Form` has what the address says, too: without a body that is all. */
+const form = (value: Value, tracer: Call['tracer']) => {
+  const { contract } = tracer
+  if (!takesForm(contract)) return part('query')(value, tracer)
+  const isMultipart = contract.bodyTypes.has('multipart/form-data')
+  const input = contract.bodyAs(isMultipart ? 'multipart/form-data' : formType)
+  return { is: 'input' as const, input }
+}
+
+export const formFile: Native = ({ tracer, args }) => {
+  const { contract } = tracer
+  contract.bodyTypes.delete('application/x-www-form-urlencoded')
+  contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
+  return list([{ is: 'shaped', schema: binary }, { is: 'shaped', schema: binary }, unknown])
+}
+
+/** What a struct is filled with, field by field as its tags say. */
+export function bindFields(
+  call: Pick<Call, 'tracer'>,
+  into: Value | undefined,
+  tag: string,
+  input: Input,
+): void {
+  const { tracer } = call
+  const one = oneOf(into)
+  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+  const schemas = tracer.found.get('schemas') as Schemas
+  const note = (of: Typed): void => {
+    const meaning = tracer.meanings.of(of)
+    const form = meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : []
+    const fields = meaning.is === 'defined' ? meaning.code.fields : form
+    const module = meaning.is === 'defined' ? meaning.module : of.module
+    if (meaning.is === 'defined') for (const base of tracer.meanings.bases(meaning)) note(base)
+    for (const field of fields) {
+      if (!field.marks.some(({ name }) => name === tag) || !field.type) continue
+      const called = goName(field, tag)
+      if (!called) continue
+      const member = input.get(called.name)
+      const type = field.type.is === 'nullable' ? field.type.of : field.type
+      member.schema = { ...schemas.ofType({ type, module }), ...goLimits(field) }
+      member.required = field.marks.some(({ args }) => /\brequired\b/.test(JSON.stringify(args)))
+    }
+  }
+  if (typed) note(typed)
+}
+
+export function replyWith(
+  contract: Contract,
+  status: Value | undefined,
+  value: Value | undefined,
+  mediaType = 'application/json',
+): void {
+  // Whoever is told the status by others may answer any.
+  const said = statusOf(status) ?? (status && 'default')
+  for (const one of value ? allOf(value) : [undefined]) {
+    contract.reply({ ...(said && { status: said }), ...(one && { value: one, mediaType }) })
+  }
+}
+
+/** `page.Execute(w, users)`, `pages.ExecuteTemplate(w, "users", users)` */
+const page: Native = ({ tracer: { contract }, args }) => {
+  const to = oneOf(args[0])
+  if (to.is === 'outside' && to.path === writer)
+    contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/html' })
+  return unknown
+}
+
+const setHeader: Native = ({ tracer, args }) => {
+  const [name, value] = args.map(plainTextOf)
+  if (name?.toLowerCase() === 'content-type') tracer.contract.mediaType = value?.split(';')[0]?.trim()
+  return unknown
+}
+
+/** `http.MethodPost`, `echo.POST` */
+const methodNames = Object.fromEntries(
+  'Get Post Put Patch Delete Head Options'.split(' ').flatMap((name) => {
+    const method = () => text(name.toUpperCase())
+    return [`http.Method${name}`, `fiber.Method${name}`, `echo.${name.toUpperCase()}`].map((one) => [
+      one,
+      method,
+    ])
+  }),
+)
+
+/** `echo.HeaderAuthorization`, `fiber.HeaderXRequestID` */
+const headerNames = Object.fromEntries(
+  'Authorization Cookie Accept Content-Type Origin'.split(' ').flatMap((name) => {
+    const header = () => text(name)
+    return ['echo', 'fiber'].map((one) => [`${one}.Header${name.replace('-', '')}`, header])
+  }),
+)
+
+/** `net/http`, which all the others stand on. */
+export const httpKnowledge: Knowledge = {
+  calls: {
+    ...methodsOf([writer], {
+      WriteHeader: ({ tracer, args }) => {
+        tracer.contract.answers(statusOf(args[0]))
+        return unknown
+      },
+      Write: written,
+      Header: () => outside('http.Header'),
+    }),
+    ...each('http.Header.Set http.Header.Add', setHeader),
+    'json.NewEncoder': ({ args }) => outside('json.Encoder', { data: args[0] }),
+    'json.Encoder.Encode': encode,
+    'json.Encoder.SetIndent': () => unknown,
+    ...each('fmt.Fprintf fmt.Fprint fmt.Fprintln io.WriteString', (({ tracer, args }) => {
+      const { contract } = tracer
+      if (oneOf(args[0]).is === 'outside' && (oneOf(args[0]) as { path: string }).path === writer) {
+        contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
+      }
+      return unknown
+    }) as Native),
+    'http.Error': ({ tracer, args }) => {
+      tracer.contract.reply({
+        status: statusOf(args[2]) ?? '500',
+        schema: { type: 'string' },
+        mediaType: 'text/plain',
+      })
+      return unknown
+    },
+    'http.NotFound': ({ tracer }) => {
+      tracer.contract.reply({ status: '404', schema: { type: 'string' }, mediaType: 'text/plain' })
+      return unknown
+    },
+    'http.Redirect': ({ tracer, args }) => {
+      tracer.contract.reply({ status: statusOf(args[3]) ?? '302' })
+      return unknown
+    },
+    ...each('http.ServeFile http.ServeContent', (({ tracer }) => {
+      tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+      return unknown
+    }) as Native),
+    ...negroni.calls,
+    'alice.New': chained(true),
+    ...each(`${chain}.Append ${chain}.Extend`, chained()),
+    ...each(`${chain}.Then ${chain}.ThenFunc`, ended),
+    ...each(
+      'http.HandlerFunc gin.HandlerFunc gin.WrapH gin.WrapF echo.WrapHandler adaptor.HTTPHandler',
+      itself,
+    ),
+    'any.ServeHTTP': serveWith,
+    ...each('any.Execute any.ExecuteTemplate', page),
+    'http.Request.URL.Path=': readdressed,
+    'function.ServeHTTP': ({ tracer, self, args, module }) => self && tracer.call(self, args, module),
+    'http.StripPrefix': stripped,
+    'http.ListenAndServe': serve(1),
+    'http.ListenAndServeTLS': serve(3),
+    'http.Server': (call) => {
+      const [made = unknown] = call.args
+      serve(0)({ ...call, args: [membersOf(made).get('Handler') ?? unknown] })
+      return made
+    },
+    ...methodsOf([request], {
+      read: readByOthers,
+      ...each('FormValue PostFormValue', formValue),
+      FormFile: formFile,
+      MultipartReader: ({ tracer }) => {
+        tracer.contract.bodyAs('multipart/form-data')
+        return list([unknown, unknown])
+      },
+      ParseForm: () => unknown,
+      ParseMultipartForm: ({ tracer: { contract } }) => {
+        contract.bodyTypes.delete(formType)
+        if (takesForm(contract)) contract.bodyAs('multipart/form-data')
+        return unknown
+      },
+      PathValue: partNamed('path'),
+      Cookie: (call) => list([partNamed('cookie')(call) ?? unknown, unknown]),
+      BasicAuth: ({ tracer }) => {
+        tracer.contract.signedIn('basicAuth')
+        return unknown
+      },
+      Context: () => unknown,
+      ...each('WithContext Clone', ({ self }: Call) => self),
+      UserAgent: () => unknown,
+    }),
+    'http.Request.URL.Query': ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),
+    'http.Request.Header.Get': partNamed('header'),
+  },
+  members: {
+    ...methodNames,
+    ...headerNames,
+    ...methodsOf([request], {
+      Body: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.bodyAs('application/json'),
+      }),
+      Method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      ...each(
+        'URL.Path RequestURI',
+        (_: Value, { contract }: Call['tracer']) => contract.addressAsked ?? contract.addressSeen('whole'),
+      ),
+      Form: form,
+      PostForm: form,
+    }),
+  },
+}

@@ -1,0 +1,257 @@
+import { named } from '../../code'
+import { Contract } from '../../program/contract'
+import type { Call, Native, Tracing } from '../../program/natives'
+import {
+  allOf,
+  hole,
+  type Located,
+  type Module,
+  oneOf,
+  outside,
+  pathIn,
+  type Scope,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { braces } from '../path-styles'
+import { type Reading, Router, Routers } from '../routes'
+import { followHandlers, handlersIn } from '../script-handlers'
+
+// In Go a router is a handler like any other: it may stand in that of another framework, behind functions that look at
+// the request first, or in a type of the program's own that hands requests on.
+
+export const writer = 'http.ResponseWriter'
+export const request = 'http.Request'
+
+/** A path that ends in a slash stands for all below it; `{$}` says that it does not. */
+export const httpStyle = braces(true)
+
+/** `func(next http.Handler) http.Handler` makes what stands before the others. */
+export function guardMade(reading: Reading, guard: Value): Value {
+  const { tracer, route } = reading
+  const one = oneOf(guard)
+  // `middleware.Maybe(signedIn, isPrivate)`
+  if (one.is === 'outside' && one.path === 'middleware.Maybe()' && one.args?.length === 2) {
+    const isMeant = holdsFor(reading, one.args[1]!)
+    if (isMeant === undefined) return guard
+    return isMeant ? guardMade(reading, one.args[0]!) : outside('middleware.Maybe', { data: false })
+  }
+  const returns = one.is === 'function' ? JSON.stringify(one.code.returns ?? '') : ''
+  const [, next] = /"((?:http|echo)\.Handler(?:Func)?)"/.exec(returns) ?? []
+  const made = next ? oneOf(tracer.call(one, [outside(next)], route.module)) : one
+  // What it makes has no name of its own.
+  const name = one.is === 'function' ? madeOf(one).code.name : undefined
+  return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
+}
+
+/** What a function says of a request for this address, if that is sure. */
+function holdsFor({ tracer, route, path }: Reading, test: Value): boolean | undefined {
+  const { contract, thrown } = tracer
+  const whole = path.replace(/\{(\w*)[^}]*\}/g, (_, name: string) => hole(name))
+  tracer.contract = new Contract(contract.method)
+  Object.assign(tracer.contract, { isAnswering: true, address: whole, seen: { whole, below: whole } })
+  try {
+    const value = tracer.limited(2000, () => tracer.call(test, [outside(request)], route.module))
+    const said = allOf(value).find((one) => one.is === 'constant' && one.isSure)
+    return said?.is === 'constant' ? said.value === true : undefined
+  } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
+}
+
+/** `guard(signedIn).handler` is a method of the function `signedIn`. */
+const madeOf = (one: Located<'function'>) => (one.self?.is === 'function' ? one.self : one)
+
+/** A handler may be a function, or a value whose type serves requests. */
+export function readHandler(reading: Reading): void {
+  const { route, tracer } = reading
+  const handlers = handlersIn(route.handlers).flatMap((handler) => {
+    const { before, last } = chainIn(tracer, handler, route.module)
+    return [...before.map((guard) => guardMade(reading, guard)), last]
+  })
+  const guards = reading.guards.map((guard) => guardMade(reading, guard))
+  const args = () => [outside(writer), outside(request)]
+  followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
+}
+
+/**
+ * What answers, and what a package that we can't follow puts before it: `web.Chain(signedIn, web.Final(list))`. A
+ * handler may be a value whose type serves requests.
+ */
+function chainIn(tracer: Tracing, handler: Value, module: Module): { before: Value[]; last: Value } {
+  const one = oneOf(handler)
+  if (one.is !== 'outside') {
+    const served = tracer.member(one, 'ServeHTTP', module)
+    return { before: [], last: served.is === 'function' ? served : handler }
+  }
+  const isMade = one.data === undefined && /\(\)$|^http\.Handler$/.test(one.path)
+  const args = isMade ? (one.args ?? []) : []
+  for (const [index, arg] of [...args.entries()].reverse()) {
+    const inner = chainIn(tracer, arg, module)
+    const before = args.slice(0, index).filter((other) => other.is === 'function')
+    if (inner.last.is === 'function' && answers(inner.last))
+      return { ...inner, before: [...before, ...inner.before] }
+  }
+  return { before: [], last: handler }
+}
+
+const answers = ({ code }: Located<'function'>) =>
+  code.parameters.length === 2 && JSON.stringify(code.parameters).includes('"http.ResponseWriter"')
+
+/** A router, or one that functions are put around: `signedIn(log(mux))`. */
+export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): Router | undefined {
+  const one = oneOf(value)
+  if (one.is === 'outside') {
+    if (one.data instanceof Router) return one.data
+    // `signedIn(router.ServeHTTP)`, and what something that we can't follow was put around.
+    const inner = /(?:^|\.)ServeHTTP$/.test(one.path)
+      ? one.self
+      : one.path === 'http.Handler' && one.args?.[0]
+    return inner && depth < 5 ? routerIn(tracer, inner, depth + 1) : undefined
+  }
+  if (one.is === 'instance') return Routers.of(tracer).heldBy(one.typed)
+  if (one.is === 'object') {
+    const serve = one.type && tracer.member(one, 'ServeHTTP', one.type.module)
+    const served = serve?.is === 'function' ? servedBy(tracer, serve) : undefined
+    if (served) return served
+    // A struct that has a router in it hands requests on to that.
+    const held = [...one.members.values()].find(
+      (member) => member.is === 'outside' && member.data instanceof Router,
+    )
+    // `struct { http.Handler }` serves as that does.
+    return held
+      ? routerIn(tracer, held)
+      : depth < 5
+        ? routerIn(tracer, one.members.get('Handler'), depth + 1)
+        : undefined
+  }
+  if (one.is !== 'function' || depth > 5) return undefined
+  const { code } = one
+  const source = tracer.program.excerpt(one.scope.module.path, code.line, code.lastLine)
+  const served = new Set(Array.from(source.matchAll(handsTo), ([, name]) => name))
+  for (let scope: Scope | undefined = one.scope; scope?.parent; scope = scope.parent) {
+    for (const [name, held] of scope.names) {
+      const inner = served.has(name) && routerIn(tracer, held, depth + 1)
+      if (!inner) continue
+      // Another door that only some come through says nothing of the first.
+      if (inner.isServed) return inner
+      const guarded = Routers.of(tracer).make(inner.style, true)
+      guarded.add({ is: 'guards', guards: [one] }, { is: 'router', path: '', router: inner })
+      return guarded
+    }
+  }
+  return handsOn.test(source) ? servedBy(tracer, one) : undefined
+}
+
+/** `next.ServeHTTP(w, r)`, `next(w, r)` */
+const handsTo = /(?<![\w.])(\w+)(?:\.ServeHTTP\(|\(\w+, (?:r|req|request)\))/g
+
+/** `func(w, r) { s.router.ServeHTTP(w, r) }`, `switch r.URL.Path { case "/users":` */
+const handsOn = /[).]\w*\.ServeHTTP\(|\bURL\.Path\s*(?:==\s*"\/\w|\{\s*case\s*")/
+
+interface Served {
+  router: Router
+  /** What was taken off it by now. */
+  taken: string
+}
+
+const servedNow = ({ found }: Tracing) => found.get('http served') as Served | undefined
+
+/** The routers that a handler gives its requests to, and the addresses that it knows itself. */
+function servedBy(tracer: Tracing, handler: Located<'function'>): Router | undefined {
+  const before = servedNow(tracer)
+  const { contract } = tracer
+  const router = Routers.of(tracer).make(httpStyle, true)
+  tracer.found.set('http served', { router, taken: '' } satisfies Served)
+  tracer.contract = new Contract('GET')
+  tracer.contract.address = hole('address')
+  const { module } = handler.scope
+  try {
+    tracer.limited(100_000, () => tracer.call(handler, [outside(writer), outside(request)], module))
+    for (const path of tracer.contract.addresses) {
+      const read = (reading: Reading) => {
+        reading.contract.address = path
+        readHandler(reading)
+      }
+      const route = { method: '*', path, module, line: handler.code.line, handlers: [handler], read }
+      router.add({ is: 'route', route })
+    }
+  } finally {
+    tracer.found.set('http served', before)
+    tracer.contract = contract
+  }
+  return router.entries.length > 0 ? router : undefined
+}
+
+/** `router.ServeHTTP(w, r)` */
+export const serveWith: Native = ({ tracer, self, args, module }) => {
+  const { before, last } = chainIn(tracer, self ?? unknown, module)
+  if (last.is === 'function') {
+    const whole = before.reduceRight((next, one) => {
+      const made = tracer.call(one, [next], module)
+      return made.is === 'function' ? made : next
+    }, last as Value)
+    return tracer.call(whole, args, module)
+  }
+  const served = servedNow(tracer)
+  const router = served && routerIn(tracer, self)
+  if (router && !Routers.of(tracer).isPart(router)) {
+    served.router.add({ is: 'router', path: served.taken, router, isWhole: true })
+    served.taken = ''
+  }
+  return unknown
+}
+
+/** `r.URL.Path = …`: who first writes another address leaves out what it begins with. */
+export const readdressed: Native = ({ tracer }) => {
+  const served = servedNow(tracer)
+  if (served) served.taken ||= tracer.contract.start
+  return unknown
+}
+
+/** `http.StripPrefix("/api", users)` takes that off an address before others see it. */
+export const stripped: Native = (call) => {
+  const [path, handler] = call.args
+  const router = routerIn(call.tracer, handler)
+  if (!router) return itself(call)
+  const outer = Routers.of(call.tracer).make(router.style, true)
+  outer.add({ is: 'router', path: pathIn(path), router, isWhole: true })
+  return outside('http.stripped', { data: outer })
+}
+
+/** What stands around the whole program is only known where it is served. */
+export const serve =
+  (at: number): Native =>
+  ({ tracer, args }) => {
+    const router = routerIn(tracer, args[at])
+    if (router) {
+      router.isServed = true
+      Routers.of(tracer).apps.add(router)
+    }
+    return unknown
+  }
+
+/** Types of the program's own that look at the address, and hand the request to one of several routers. */
+export function readDistributors(tracer: Tracing, modules: readonly Module[]): void {
+  for (const module of modules) {
+    for (const [name, code] of module.methods) {
+      if (!name.endsWith('.ServeHTTP')) continue
+      const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
+      if (!source.includes('StripPrefix(')) continue
+      const self = tracer.instance({ type: named(name.split('.')[0]!), module })
+      servedBy(tracer, { is: 'function', code, scope: module.scope, self })
+    }
+  }
+}
+
+/** `http.HandlerFunc(list)` is the function itself, and so is what a guard is put around. */
+export const itself: Native = ({ args }) => args.find((one) => one.is === 'function') ?? args[0]
+
+/** Whether a handler is a router: then that stands in this one, and sees whole addresses. */
+export function mounts({ tracer }: Call, outer: Router, handler: Value | undefined): boolean {
+  const router = routerIn(tracer, handler)
+  if (router && !Routers.of(tracer).isPart(router))
+    outer.add({ is: 'router', path: '', router, isWhole: true })
+  return router !== undefined
+}

@@ -1,0 +1,250 @@
+import { load } from 'js-yaml'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { listOperations } from '../../../openapi/path-item'
+import type { Expression, FunctionCode, Mark, TypeCode } from '../../code'
+import { folderOf, foldersAbove, joined } from '../../program/links/paths'
+import type { Tracing } from '../../program/natives'
+import type { Program } from '../../program/program'
+import type { Module } from '../../program/values'
+import { joinPaths } from '../routes'
+
+// Many programs have their interfaces made from an OpenAPI document when they are built: `class Pets implements PetsApi`
+// gets its addresses from there.
+
+interface Promised {
+  /** What the interface may be called that promises it. */
+  types: readonly string[]
+  method: string
+  path: string
+  /** Where each parameter comes from, by the name that the code has for it. */
+  places: ReadonlyMap<string, { from: string; name: string }>
+  hasBody: boolean
+  /** How those have to show who they are whom it is for. */
+  scheme: string | undefined
+  /** What all addresses of the document begin with. */
+  base: string
+  /** The package that the build puts the interfaces into, if it says one for each document. */
+  space: string
+}
+
+/** How a framework writes what the document says. */
+export interface ContractWords {
+  verb(method: string, path: string): Mark[]
+  place: Record<string, string>
+  body?: string
+  /** What the framework hands over besides. */
+  rest?: string
+}
+
+/** A name as code has it, whatever stands between its parts. */
+const plain = (name: string) => name.replace(/[^\p{L}\d]/gu, '').toLowerCase()
+
+/** `<inputSpec>${basedir}/src/main/resources/pets.yaml</inputSpec>`, `inputSpec.set("$rootDir/spec/pets.yaml")` */
+const named = /\binputSpec\b[^"<>]{0,200}?["'>]([^"'<>\n]*\.(?:ya?ml|json))["'<]/g
+
+/** `inputSpec = specFile`, `<inputSpec>${spec.file}</inputSpec>`: another line says which that is. */
+const byName = /\binputSpec\b(?:\.set\(|[\s=>"(])*\$?\{?([A-Za-z][\w.-]*)/g
+
+function* namesIn(build: string): Generator<string> {
+  for (const [, said = ''] of build.matchAll(named)) yield said
+  for (const name of new Set(Array.from(build.matchAll(byName), ([, name]) => name!))) {
+    const own = name.replaceAll('.', '\\.')
+    const said = new RegExp(`(?<![\\w.])${own}\\s*[=>][^\\n<]{0,200}?["'>]?([^"'<>\\s]+\\.(?:ya?ml|json))\\b`)
+    const [, file] = said.exec(build) ?? []
+    if (file) yield file
+  }
+}
+
+const yamlOf = (text: string): JsonObject => {
+  try {
+    return recordOf(load(text, { json: true }))
+  } catch {
+    return {} // somebody is writing it
+  }
+}
+
+/** Where the build says it, or the document itself, what stands in `{basePath}` of its first server is known. */
+function placed(document: JsonObject, build: string): JsonObject {
+  const [server] = listOf(document.servers).map(recordOf)
+  if (typeof server?.url !== 'string') return document
+  const url = server.url.replace(/\{([\w-]+)\}/g, (whole, name) => {
+    // `serverVariables.put("basePath", "api/shop")`
+    const said = new RegExp(
+      `\\bserverVariables\\b[^;]{0,200}?["'<]${name}["'>][\\s,]*(?:to\\s+)?["']?([\\w./-]+)`,
+    )
+    return said.exec(build)?.[1] ?? String(recordOf(recordOf(server.variables)[name]).default ?? whole)
+  })
+  return { ...document, servers: [{ ...server, url }] }
+}
+
+/** A script may put the name of a document together with that of its folder: `specs.file("pets.yaml")`. */
+const foldersIn = (script: string): string[] => [
+  '',
+  ...[...script.matchAll(/["']([\w.-]+(?:\/[\w.-]+)+)\/?["']|\bdir\(["']([\w.-]+)["']/g)].map(
+    ([, path, folder]) => `${path ?? folder}/`,
+  ),
+]
+
+/** `<javaPackage>shop.v2</javaPackage>` beside the document */
+function spaceBeside(build: string, said: string): string {
+  const at = build.indexOf(said)
+  const around = build.slice(build.lastIndexOf('<configuration', at), build.indexOf('</configuration', at))
+  return /<(?:javaPackage|apiPackage)>\s*([\w.]+)/.exec(around)?.[1] ?? ''
+}
+
+/** The documents that a build makes code from, with the files that they stand in. */
+function* documentsOf(program: Program): Generator<[file: string, document: JsonObject, space: string]> {
+  const read = (path: string) => program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+  const known = new Set<string>()
+  for (const [build, text] of program.settings) {
+    if (!/(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(build)) continue
+    for (const said of namesIn(text)) {
+      const own = said.replace(/^\$(?:\{[^}]*\}|\w+)\/?|^\//, '')
+      const path = [...foldersAbove(build)]
+        .flatMap((folder) => foldersIn(text).flatMap((one) => joined(folder, one + own) ?? []))
+        .find((one) => !known.has(one) && read(one))
+      if (!path) continue
+      known.add(path)
+      yield [path, placed(yamlOf(read(path)), text), spaceBeside(text, said)]
+    }
+  }
+}
+
+/** `users: { $ref: './paths/users.yaml' }` */
+function resolved(program: Program, file: string, part: JsonObject): JsonObject {
+  const [path, pointer = ''] = typeof part.$ref === 'string' ? part.$ref.split('#') : []
+  if (!path) return part
+  const other = joined(folderOf(file), path)
+  const whole = other ? yamlOf(program.excerpt(other, 1, Number.POSITIVE_INFINITY)) : {}
+  return pointer
+    .split('/')
+    .filter(Boolean)
+    .reduce((one, key) => recordOf(one[key.replaceAll('~1', '/').replaceAll('~0', '~')]), whole)
+}
+
+function* promisedIn(
+  program: Program,
+  file: string,
+  document: JsonObject,
+  space: string,
+): Generator<[string, Promised]> {
+  const server = recordOf((document.servers as unknown[] | undefined)?.[0]).url ?? document.basePath ?? ''
+  // The interfaces themselves stand below that.
+  const root = String(recordOf(document.paths)['x-codegen-contextRoot'] ?? '')
+  const base = String(server).replace(/^[^/]*\/\/[^/]*|\/$/g, '')
+  for (const [path, item] of Object.entries(recordOf(document.paths))) {
+    const whole = resolved(program, file, recordOf(item))
+    for (const [method, operation] of listOperations(whole)) {
+      const parameters = [whole.parameters, operation.parameters].flatMap((one) =>
+        Array.isArray(one) ? one : [],
+      )
+      const places = new Map(
+        parameters.map((one) => {
+          const { $ref, name, in: from } = recordOf(one)
+          const found = typeof $ref === 'string' ? refersTo(document, $ref) : { name, in: from }
+          return [plain(String(found.name)), { from: String(found.in), name: String(found.name) }]
+        }),
+      )
+      const hasBody =
+        operation.requestBody !== undefined || [...places.values()].some(({ from }) => from === 'body')
+      const security = operation.security ?? document.security
+      const schemes = listOf(security).map((one) => Object.keys(recordOf(one))[0])
+      const scheme = schemes.includes(undefined) ? undefined : schemes[0]
+      const id = operation.operationId ?? `${path}${method}`
+      const first = path.split('/')[1] ?? ''
+      const owner = typeName(String((operation.tags as unknown[] | undefined)?.[0] ?? first))
+      const types = [`${owner}Api`, `${owner}ApiService`, `${typeName(first)}Resource`]
+      const about = { path: joinPaths(root, path), places, base, hasBody, types, scheme, space }
+      yield [plain(String(id)), { method: method.toUpperCase(), ...about }]
+    }
+  }
+}
+
+const typeName = (words: string) =>
+  words
+    .split(/[^\p{L}\d]+/u)
+    .map((one) => one.charAt(0).toUpperCase() + one.slice(1))
+    .join('')
+
+const refersTo = (document: JsonObject, reference: string): JsonObject =>
+  reference
+    .replace(/^#\//, '')
+    .split('/')
+    .reduce((one, key) => recordOf(one[key]), document)
+
+/** By the names of their methods, which several documents may have. */
+function promisedOf({ found, program }: Tracing): ReadonlyMap<string, readonly Promised[]> {
+  const known = found.get('java contracts') as ReadonlyMap<string, readonly Promised[]> | undefined
+  if (known) return known
+  const all = new Map<string, Promised[]>()
+  for (const about of documentsOf(program))
+    for (const [name, one] of promisedIn(program, ...about)) all.set(name, [one, ...(all.get(name) ?? [])])
+  found.set('java contracts', all)
+  return all
+}
+
+/** The files whose types keep such promises: they need name nothing of the framework. */
+export function* keepingContracts(tracer: Tracing): Generator<Module> {
+  const names = [...promisedOf(tracer).values()].flat().flatMap(({ types }) => types)
+  for (const name of new Set(names)) yield* tracer.program.building('java', name)
+}
+
+const text = (value: string): Expression => ({ is: 'text', value })
+
+/** A class with the marks that its interface has, where only the build makes that; undefined for all others. */
+export function withContract(
+  tracer: Tracing,
+  type: TypeCode,
+  module: Module,
+  { verb, place, body, rest }: ContractWords,
+): { type: TypeCode; base: string } | undefined {
+  const made = type.bases.flatMap((base) =>
+    base.is === 'named' &&
+    /(?:Api(?:Delegate|Service)?|Resource)$/.test(base.name) &&
+    tracer.meanings.of({ type: base, module }).is === 'foreign'
+      ? [base.name]
+      : [],
+  )
+  if (made.length === 0 || type.sort !== 'class') return undefined
+  const all = promisedOf(tracer)
+  const { imports } = module.code
+  const spaces = imports.flatMap(({ local, from }) => (made.includes(local) || local === '*' ? [from] : []))
+  const isOfOther = made.every((name) => name.endsWith('Resource'))
+  const meant = (name: string) => {
+    const own = all.get(plain(name)) ?? []
+    return (
+      own.find((one) => one.space && spaces.some((from) => `${from}.`.startsWith(`${one.space}.`))) ??
+      (isOfOther ? undefined : own[0])
+    )
+  }
+  const words = [...Object.values(place), body, rest]
+  let base: string | undefined
+  const methods = type.methods.map((code): FunctionCode => {
+    const promised = meant(code.name)
+    if (!promised) return code
+    base ??= promised.base
+    const first = promised.hasBody && code.parameters.find(({ name }) => !promised.places.has(plain(name)))
+    const parameters = code.parameters.map((parameter) => {
+      const said = promised.places.get(plain(parameter.name))
+      const name = said ? place[said.from] : parameter === first ? body : rest
+      const args = said ? [{ value: text(said.name) }] : []
+      const isSaid = parameter.marks.some((mark) => words.includes(mark.name))
+      return name && !isSaid
+        ? { ...parameter, marks: [...parameter.marks, { name, args, line: code.line }] }
+        : parameter
+    })
+    const { method, path, scheme } = promised
+    const asked = scheme
+      ? [{ ...saying('SecurityRequirement'), args: [{ name: 'name', value: text(scheme) }] }]
+      : []
+    return { ...code, parameters, marks: [...code.marks, ...verb(method, path), ...asked] }
+  })
+  return base === undefined ? undefined : { type: { ...type, methods }, base }
+}
+
+/** A mark that says one thing. */
+export const saying = (name: string, value?: string): Mark => ({
+  name,
+  args: value === undefined ? [] : [{ value: text(value) }],
+  line: 0,
+})

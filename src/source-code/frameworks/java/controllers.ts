@@ -1,0 +1,288 @@
+import { type JsonObject, recordOf } from '../../../base/record'
+import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import type { Tracing } from '../../program/natives'
+import { isVague } from '../../program/vague'
+import {
+  allOf,
+  type Input,
+  type Located,
+  type Module,
+  oneOf,
+  outside,
+  plainTextOf,
+  type Typed,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { javaLimits } from '../../types/java'
+import type { Schemas } from '../../types/schemas'
+import { Marks, methodOf } from '../marks'
+import type { Reading } from '../routes'
+import { statusNamed, statusOf } from '../status'
+import { areWatched, isCaller, letsIn } from './filters'
+import { asksForSignIn } from './marks'
+import { asksItself } from './own-checks'
+import { signInOf } from './sign-in'
+
+// Controllers of Java: a class for each part of an API, with marks that say what its methods answer.
+
+export interface Argument {
+  from: 'path' | 'query' | 'header' | 'cookie' | 'body' | 'form' | 'file' | 'fields' | 'nothing'
+  name?: string | undefined
+  isOptional?: boolean
+}
+
+export interface Dialect {
+  /** Where a parameter of a method comes from. */
+  argument(parameter: Parameter, marks: Marks, reading: Reading, schema: JsonObject): Argument
+  /** The status of an answer that says none. */
+  status(reading: Reading, code: FunctionCode, marks: Marks): string
+  consumes(code: FunctionCode, type: TypeCode, marks: Marks): string | undefined
+  produces(code: FunctionCode, type: TypeCode, marks: Marks): string | undefined
+}
+
+/** What a builder of responses has gathered. */
+export interface Built {
+  status?: string
+  value?: Value
+}
+
+export const built = (data: Built): Value => outside('response', { data })
+export const builtIn = (value: Value | undefined): Built | undefined => {
+  const one = oneOf(value)
+  return one.is === 'outside' && one.path === 'response' ? (one.data as Built) : undefined
+}
+
+const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+export function readMethod(
+  reading: Reading,
+  type: TypeCode,
+  method: Located<'function'>,
+  dialect: Dialect,
+): void {
+  const { contract, tracer } = reading
+  const { code } = method
+  const { module } = method.scope
+  const marks = new Marks(tracer, module)
+  noteWords(reading, marks, type, code)
+  contract.isWatched = areWatched(tracer) && !code.marks.some((mark) => letsIn(tracer, mark))
+  const consumes = dialect.consumes(code, type, marks)
+  const args = code.parameters.map((parameter) =>
+    argumentFor(reading, marks, parameter, method, dialect, consumes),
+  )
+  tracer.thrown = []
+  const value = tracer.call(method, args, module)
+  contract.isFollowed = true
+  if (asksItself(code)) askForSignIn(reading)
+  const status = dialect.status(reading, code, marks)
+  const mediaType = dialect.produces(code, type, marks)
+  const typed = code.returns && { type: code.returns, module, bound: method.bound }
+  const said = typed && !isVague(answered(typed.type)) && !isOpen(answered(typed.type)) ? typed : undefined
+  const isVoid =
+    typed &&
+    answered(typed.type).is === 'named' &&
+    /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
+  const media = mediaType ? { mediaType } : {}
+  const isText = said?.type.is === 'named' && said.type.name === 'String'
+  let isAnswered = false
+  for (const one of allOf(value)) {
+    const response = builtIn(one)
+    if (!response) continue
+    const own = response.status ?? status
+    const isGood = own.startsWith('2')
+    const body = response.value
+    const isNothing = body?.is === 'constant' && body.value === null
+    if (body && (!isNothing || (isGood && said)))
+      contract.reply({ status: own, ...media, ...(isGood && said ? { typed: said } : { value: body }) })
+    else contract.reply({ status: own })
+    isAnswered = true
+  }
+  if (!isAnswered) {
+    if (isVoid || status === '204') contract.reply({ status })
+    else if (said)
+      contract.reply({
+        status,
+        typed: said,
+        mediaType: mediaType ?? (isText ? 'text/plain' : 'application/json'),
+      })
+    else contract.reply({ status, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
+  }
+  replyToExceptions(reading)
+}
+
+/** `ResponseEntity<List<User>>` answers with a list of users. */
+const answered = (type: Type): Type =>
+  type.is === 'named' &&
+  /^(?:ResponseEntity|HttpEntity|HttpResponse|MutableHttpResponse|Mono|Single|Maybe|CompletableFuture|CompletionStage|Uni|RestResponse|Callable|DeferredResult)$/.test(
+    type.name,
+  )
+    ? type.of[0]
+      ? answered(type.of[0])
+      : { is: 'unknown' }
+    : type
+
+const isOpen = (type: Type) =>
+  type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
+
+/** Somebody has to sign in here, in the way of the program. */
+export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
+  contract.isOnlyNoted = false
+  if (contract.security.size > 0) return
+  const how = signInOf(tracer)
+  if (how) contract.signedInBy(how)
+  else contract.gaps.add('auth-unknown')
+}
+
+/** `@Operation(summary = …)` and `@Tag(name = …)` */
+function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: FunctionCode): void {
+  const { contract } = reading
+  const about = marks.find(code, 'Operation', 'ApiOperation')
+  contract.summary = marks.text(about, 'summary', 'value') ?? contract.summary
+  contract.description = plainTextOf(marks.named(about, 'description'))
+  const tag = marks.text(marks.find(type, 'Tag'), 'name')
+  if (tag) contract.tags = [tag]
+  contract.deprecated = marks.find(code, 'Deprecated') !== undefined
+  const scheme = marks.text(
+    marks.find(code, 'SecurityRequirement') ?? marks.find(type, 'SecurityRequirement'),
+    'name',
+  )
+  if (scheme) {
+    contract.signedIn(/basic/i.test(scheme) ? 'basicAuth' : 'bearerAuth')
+    contract.gaps.delete('auth-unknown')
+    contract.isOnlyNoted = true
+  }
+  const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
+  const said = JSON.stringify(guard?.args ?? [])
+  contract.isOpen =
+    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) || code.marks.some((mark) => letsIn(reading.tracer, mark))
+  if (guard && !contract.isOpen) askForSignIn(reading)
+}
+
+function argumentFor(
+  reading: Reading,
+  marks: Marks,
+  parameter: Parameter,
+  { scope: { module }, bound }: Located<'function'>,
+  dialect: Dialect,
+  consumes: string | undefined,
+): Value {
+  const { contract, tracer } = reading
+  const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
+  const caller = isCaller(tracer, parameter)
+  if (caller) {
+    if (caller === 'surely') askForSignIn(reading)
+    else contract.gaps.add('auth-unknown')
+    return typed ? tracer.instance(typed) : unknown
+  }
+  const schema = typed ? schemasOf(reading).ofType(typed) : {}
+  const said = dialect.argument(parameter, marks, reading, schema)
+  const { from, name = parameter.name, isOptional } = said
+  const instance = typed ? tracer.instance(typed) : unknown
+  const note = (input: Input): Value => {
+    const { type: kind, ...rest } = schema
+    input.schema = {
+      ...(kind !== undefined && { type: Array.isArray(kind) ? kind[0] : kind }),
+      ...rest,
+      ...javaLimits(parameter),
+    }
+    input.required = !isOptional
+    return instance
+  }
+  switch (from) {
+    case 'path':
+    case 'query':
+    case 'header':
+    case 'cookie':
+      return note(contract[from].get(name))
+    case 'body': {
+      // `@Body("name") String name` is one member of it.
+      if (said.name) return note(contract.bodyAs(consumes ?? 'application/json').get(name))
+      const input = contract.bodyAs(
+        consumes ?? (schema.type === 'string' ? 'text/plain' : 'application/json'),
+      )
+      contract.bodyRequired = !isOptional
+      if (typed) input.typed = typed
+      return instance
+    }
+    case 'file':
+      contract.bodyTypes.delete('application/x-www-form-urlencoded')
+      return note(contract.bodyAs('multipart/form-data').get(name))
+    case 'form':
+      return note(
+        contract
+          .bodyAs(
+            contract.bodyTypes.has('multipart/form-data')
+              ? 'multipart/form-data'
+              : 'application/x-www-form-urlencoded',
+          )
+          .get(name),
+      )
+    case 'fields': {
+      const properties = Object.entries(recordOf(schemasOf(reading).resolved(schema).properties))
+      if (properties.length === 0) return note(contract.query.get(name))
+      for (const [one, property] of properties) contract.query.get(one).schema = recordOf(property)
+      return instance
+    }
+    default:
+      return instance
+  }
+}
+
+/** `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. */
+const wrapped = (value: Value): Value =>
+  value.is === 'outside' && value.args?.length === 1 ? value.args[0]! : value
+
+/** Errors that a program throws become answers where their type, or somebody who handles them, says a status. */
+function replyToExceptions({ tracer, contract }: Reading): void {
+  for (const error of tracer.thrown) {
+    const one = oneOf(error)
+    const built = builtIn(one)
+    const typed =
+      one.is === 'object' || one.is === 'instance' ? (one.is === 'object' ? one.type : one.typed) : undefined
+    const meaning = typed && tracer.meanings.of(typed)
+    const handled = (tracer.found.get('java errors') as Map<string, Built> | undefined)?.get(
+      meaning?.is === 'defined' ? meaning.code.name : one.is === 'outside' ? one.path.replace('()', '') : '',
+    )
+    const mark =
+      meaning?.is === 'defined' ? meaning.code.marks.find(({ name }) => name === 'ResponseStatus') : undefined
+    const said =
+      mark && meaning?.is === 'defined'
+        ? statusOf(new Marks(tracer, meaning.module).value(mark, 'value', 'code'))
+        : undefined
+    const status =
+      built?.status ??
+      said ??
+      handled?.status ??
+      (one.is === 'outside' ? statusNamed(one.path.replace('()', '')) : undefined)
+    if (!status || contract.replies.some((reply) => reply.status === status)) continue
+    const value = handled?.value
+    contract.replies.push({ status, ...(value && { value, mediaType: 'application/json' }) })
+  }
+  tracer.thrown = []
+}
+
+/** `@ExceptionHandler(NotFound.class)`: what an error of that type is answered with. */
+export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): void {
+  const marks = new Marks(tracer, module)
+  const known =
+    (tracer.found.get('java errors') as Map<string, Built> | undefined) ?? new Map<string, Built>()
+  tracer.found.set('java errors', known)
+  for (const code of type.methods) {
+    const mark = marks.find(code, 'ExceptionHandler')
+    if (!mark) continue
+    const handled = marks.value(mark)
+    const names = (handled?.is === 'list' ? handled.items : [handled ?? unknown]).flatMap((one) =>
+      one.is === 'type' ? [one.code.name] : one.is === 'outside' ? [typeName(one.types?.[0]?.type)] : [],
+    )
+    if (names.length === 0) names.push(typeName(code.parameters[0]?.type))
+    const value = tracer.call(methodOf(code, type, module), [], module)
+    const response = allOf(value).map(builtIn).find(Boolean)
+    const status =
+      response?.status ?? statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code'))
+    const body = response ? response.value : value
+    for (const name of names) if (status) known.set(name, { status, ...(body && { value: body }) })
+  }
+}
+
+const typeName = (type: Type | undefined) => (type?.is === 'named' ? type.name : '')

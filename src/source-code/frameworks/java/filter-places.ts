@@ -1,0 +1,92 @@
+import type { Argument, TypeCode } from '../../code'
+import type { Native, Tracing } from '../../program/natives'
+import {
+  type Module,
+  oneOf,
+  outside,
+  plainTextOf,
+  sure,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { isTestFile } from '../../test-files'
+import { Marks, methodOf } from '../marks'
+import { guardIn, putGuard } from './guards'
+
+// Filters that say themselves before which addresses they stand, or that a module of servlets puts there.
+
+const bases = ['Filter', 'HttpFilter', 'GenericFilterBean', 'OncePerRequestFilter']
+const read = 'java web filters'
+
+/** `@WebFilter(urlPatterns = "/*", initParams = @WebInitParam(name = "open", value = "/login"))` */
+export function readWebFilters(tracer: Tracing): void {
+  if (tracer.found.has(read)) return
+  tracer.found.set(read, true)
+  readServletModules(tracer)
+  for (const module of new Set(bases.flatMap((base) => tracer.program.building('java', base))))
+    for (const type of isTestFile(module.path) ? [] : module.types.values()) {
+      const marks = new Marks(tracer, module, type.code)
+      const mark = marks.find(type.code, 'WebFilter')
+      if (!mark) continue
+      const filter = tracer.call({ ...type, is: 'type', module, statics: new Map() }, [], module)
+      start(tracer, filter, type.code, module, mark.args)
+      const guard = guardIn({ tracer, module }, filter, /^doFilter/)
+      if (guard) putGuard(tracer, guard, marks.paths(mark, 'value', 'urlPatterns'))
+    }
+}
+
+/** `class Doors extends ServletModule`: somebody hands it to a container, which calls this. */
+function readServletModules(tracer: Tracing): void {
+  for (const module of tracer.program.building('java', 'ServletModule'))
+    for (const { code } of isTestFile(module.path) ? [] : module.types.values()) {
+      const method = code.methods.find(({ name }) => name === 'configureServlets')
+      if (method) tracer.call(methodOf(method, code, module), [], module)
+    }
+}
+
+/** What a filter is told at its start may be whom it lets pass. */
+function start(
+  tracer: Tracing,
+  filter: Value,
+  { methods }: TypeCode,
+  module: Module,
+  args: readonly Argument[],
+): void {
+  const said = args.find(({ name }) => name === 'initParams')?.value
+  if (!said || !methods.some(({ name }) => name === 'init')) return
+  const settings = new Map(
+    (said.is === 'list' ? said.items : [said]).flatMap((one): [string, string][] => {
+      if (one.is !== 'call') return []
+      const [name, value] = ['name', 'value'].map((word) => {
+        const arg = one.args.find((some) => some.name === word)
+        return arg && plainTextOf(tracer.evaluate(arg.value, module.scope))
+      })
+      return name !== undefined && value !== undefined ? [[name, value]] : []
+    }),
+  )
+  tracer.call(tracer.member(filter, 'init', module), [outside('FilterConfig', { data: settings })], module)
+}
+
+/** `filter("/api/*").through(SignedIn.class)` */
+const through: Native = (call) => {
+  const one = oneOf(call.self)
+  const patterns = one.is === 'outside' && /\bfilter\(\)$/.test(one.path) ? (one.args ?? []) : []
+  const paths = patterns
+    .flatMap((arg) => (arg.is === 'list' ? arg.items : [arg]))
+    .flatMap((arg) => textOf(arg) ?? [])
+  const guard = paths.length > 0 && guardIn(call, call.args[0], /^doFilter/)
+  if (guard) putGuard(call.tracer, guard, paths)
+  return unknown
+}
+
+export const javaFilterPlaces: Record<string, Native> = {
+  'any.through': through,
+  'FilterConfig.getInitParameter': ({ self, args }) => {
+    const one = oneOf(self)
+    // Only those that stand in a mark are known.
+    const settings = one.is === 'outside' ? (one.data as ReadonlyMap<string, string> | undefined) : undefined
+    const said = settings?.get(textOf(args[0]) ?? '')
+    return said === undefined ? unknown : sure(said)
+  },
+}

@@ -1,0 +1,164 @@
+import type { CodePlace } from '../../../codescan/model/records'
+import type { Expression, Mark, Parameter } from '../../code'
+import type { Tracing } from '../../program/natives'
+import { type Module, plainTextOf } from '../../program/values'
+import { isTestFile } from '../../test-files'
+import { opensToAll } from './marks'
+
+// What stands before all controllers of a program in Java, and is put there elsewhere.
+
+const interceptors = ['HandlerInterceptor', 'HandlerInterceptorAdapter']
+const filters = [
+  'Filter',
+  'GenericFilterBean',
+  'OncePerRequestFilter',
+  'WebFilter',
+  'ContainerRequestFilter',
+  'HttpServerFilter',
+]
+
+/** These do nothing but to look who comes. */
+const readers = [
+  'UsernamePasswordAuthenticationFilter',
+  'AbstractAuthenticationProcessingFilter',
+  'AbstractPreAuthenticatedProcessingFilter',
+  'BasicAuthenticationFilter',
+  'BasicHttpAuthenticationFilter',
+  'AuthenticatingFilter',
+  'HttpAuthenticationMechanism',
+  'AuthFilter',
+]
+
+/** These fill in parameters of controllers. */
+const resolvers = ['HandlerMethodArgumentResolver']
+
+/** `fail(response, 401, "…")` does it, too, and so does who sends people to a page where they sign in. */
+export const refuses =
+  /\b(?:session|token|user|principal)\s*==\s*null\b[^;]*\b(?:sendError|setStatus)\(\s*(?:\w+\.)*(?:403|SC_FORBIDDEN)|\.write\(\s*"log_?(?:in|out)|\b(?:SC_)?UNAUTHORIZED\b|\b(?:sendError|setStatus|status|WebApplicationException)\(\s*401\b|\w\(\s*\w+,\s*401\b|\bnew\s+(?:Unauthorized|NotAuthorized|Authentication|NotLogin|Auth)\w*Exception\b|\b(?:NOT?_?LOGIN|NEED_?LOGIN|NOT_LOGGED_IN)/i
+
+/** One of a package, by its name: `registry.addInterceptor(new SaInterceptor(…))`. */
+const configurers = ['WebMvcConfigurer', 'WebMvcConfigurationSupport', 'WebMvcConfigurerAdapter']
+const putsGuard = /\baddInterceptor\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|permission|\bSa[A-Z])/i
+
+/** The files with classes that build on one of these. */
+function* sources(tracer: Tracing, names: readonly string[]): Generator<string> {
+  for (const name of names) {
+    for (const module of tracer.program.building('java', name))
+      if (!/(?:^|\/)tests?\//i.test(module.path)) yield sourceWithNames(tracer, module)
+  }
+}
+
+/** The code of a file, with the names of the headers that it asks for: `request.getHeader(Shop.KEY_HEADER)`. */
+function sourceWithNames(tracer: Tracing, module: Module): string {
+  const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+  return source.replace(asksHeader, (asked, getter, name: string) => {
+    const [first = '', ...rest] = name.split('.')
+    const own = new RegExp(`\\b${rest.at(-1) ?? first}\\s*=\\s*"([^"]*)"`).exec(source)?.[1]
+    const value = rest.reduce<Expression>((of, name) => ({ is: 'member', of, name }), {
+      is: 'name',
+      name: first,
+    })
+    const said = own ?? plainTextOf(tracer.evaluate(value, module.scope))
+    return said === undefined ? asked : `${getter}("${said}")`
+  })
+}
+const asksHeader = /\b(getHeader(?:String)?)\(\s*((?:\w+\.)*[A-Z][A-Z\d_]+)\s*\)/g
+
+/** `new HttpServletRequestWrapper(request) { public String getRequestURI() { … } }`: routes see other addresses than callers write. */
+const changesAddress =
+  /\bHttpServletRequestWrapper\b[\s\S]*?\bString\s+(?:getRequestURI|getServletPath|getPathInfo)\(\)/
+
+/** Where filters of a program give requests another address. */
+export const addressChanges = ({ program }: Tracing): CodePlace[] =>
+  filters
+    .flatMap((name) => program.building('java', name))
+    .flatMap(({ path: file }) => {
+      const source = program.excerpt(file, 1, Number.POSITIVE_INFINITY)
+      const { index } = isTestFile(file) ? {} : (changesAddress.exec(source) ?? {})
+      return index === undefined ? [] : [{ file, line: source.slice(0, index).split('\n').length }]
+    })
+
+function isSaidIn(all: Iterable<string>, words: RegExp): boolean {
+  for (const source of all) if (words.test(source)) return true
+  return false
+}
+
+/**
+ * Whether a mark lets in who has not signed in. `@PermitAll` only speaks of roles: somebody of the program's own may ask
+ * there, too, unless he looks for it.
+ */
+export const letsIn = (tracer: Tracing, mark: Mark): boolean =>
+  opensToAll(mark) &&
+  (mark.name !== 'PermitAll' ||
+    !areWatched(tracer) ||
+    isSaidIn(sources(tracer, [...filters, ...interceptors]), /\bPermitAll\b/))
+
+/** The code of all that looks at who comes, in its own way. */
+export function* guardSources(tracer: Tracing): Generator<string> {
+  yield* sources(tracer, [...readers, ...resolvers])
+  const strict = [...sources(tracer, [...filters, ...interceptors])].filter((source) => refuses.test(source))
+  yield* strict
+  // `new ApiKeyService(request).authenticate()`: somebody else may look at what they send.
+  const helpers = new Set(
+    strict.flatMap((source) => [...source.matchAll(asksHelper)].map(([, name]) => name!)),
+  )
+  for (const name of helpers)
+    for (const module of tracer.program.defining('java', name)) yield sourceWithNames(tracer, module)
+}
+const asksHelper = /\bnew\s+(\w*(?:Auth(?!or)|Token|Session|ApiKey)\w*(?<!Exception))\(/g
+
+/** `context.addFilter(authentication, "/api/*", …)` where a program starts its server. */
+export function noteFilters({ found }: Tracing, source: string): void {
+  if (addsGuard.test(source)) found.set('java filters', true)
+}
+const addsGuard = /\baddFilter\w*\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|security|shiro)/i
+
+/** Whether one of them sends people away who have not signed in, of which interceptors say for whom they are. */
+export function areFiltered(tracer: Tracing): boolean {
+  const known = tracer.found.get('java filters') as boolean | undefined
+  const are = known ?? isSaidIn(sources(tracer, filters), refuses)
+  tracer.found.set('java filters', are)
+  return are
+}
+
+export function areWatched(tracer: Tracing): boolean {
+  const known = tracer.found.get('java interceptors') as boolean | undefined
+  const are =
+    known ??
+    (isSaidIn(sources(tracer, interceptors), refuses) || isSaidIn(sources(tracer, configurers), putsGuard))
+  tracer.found.set('java interceptors', are)
+  return are || areFiltered(tracer)
+}
+
+interface Resolver {
+  /** The annotations of the parameters that it fills in, or their types. */
+  names: ReadonlySet<string>
+  refuses: boolean
+}
+
+/** `parameter.hasParameterAnnotation(Caller.class) && …`, or a type alone: `parameter.getParameterType() == User.class` */
+function namesIn(source: string): string[] {
+  const at = source.indexOf('supportsParameter')
+  const [own = ''] = source.slice(Math.max(at, 0)).split('resolveArgument', 1)
+  const marks = [...own.matchAll(/Annotation\w*\(\s*(\w+)\.class/g)]
+  return (marks.length > 0 ? marks : [...own.matchAll(/\b(\w+)\.class\b/g)]).map(([, name]) => name!)
+}
+
+function resolversOf(tracer: Tracing): readonly Resolver[] {
+  const known = tracer.found.get('java resolvers') as Resolver[] | undefined
+  if (known) return known
+  const found = [...sources(tracer, resolvers)].flatMap((source): Resolver[] =>
+    /token|session|login|auth|user/i.test(source)
+      ? [{ names: new Set(namesIn(source)), refuses: refuses.test(source) }]
+      : [],
+  )
+  tracer.found.set('java resolvers', found)
+  return found
+}
+
+/** Whether a parameter is filled in with who asks: `@Caller User user`; surely, if nobody else gets through. */
+export function isCaller(tracer: Tracing, { marks, type }: Parameter): 'surely' | 'maybe' | undefined {
+  const names = [...marks.map(({ name }) => name), ...(type?.is === 'named' ? [type.name] : [])]
+  const found = resolversOf(tracer).filter((one) => names.some((name) => one.names.has(name)))
+  return found.some((one) => one.refuses) ? 'surely' : found.length > 0 ? 'maybe' : undefined
+}

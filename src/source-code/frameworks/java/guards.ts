@@ -1,0 +1,204 @@
+import type { FunctionCode, TypeCode } from '../../code'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { type Located, type Module, oneOf, outside, textOf, type Value } from '../../program/values'
+import { each } from '../../types/basics'
+import { methodOf, selfOf } from '../marks'
+import type { Reading } from '../routes'
+import { javaDoorAt, javaDoors } from './doors'
+import { refuses } from './filters'
+import { opensToAll } from './marks'
+import { goTogether } from './modules'
+
+// Code that stands before controllers and sends away who has not signed in: which of them it means.
+
+/** One that looks for a mark of a method, as far as its code names that. */
+const asksForMark =
+  /\b(?:getMethodAnnotation|hasMethodAnnotation|getAnnotation|isAnnotationPresent|findAnnotation)\(\s*(?:\w+,\s*)?(\w+)\.class/g
+const asksForPath = /\bget(?:RequestUR[IL]|ServletPath|PathInfo|Path|AbsolutePath|UriInfo)\(\)|\bSaRouter\b/
+
+/** The marks of methods that a guard looks for. */
+export const marksIn = (source: string) =>
+  [...source.matchAll(asksForMark)].map(([, name]) => ({ name: name!, args: [], line: 0 }))
+
+/**
+ * Whether it lets nobody through but who has signed in, and whom a mark of a method lets in.
+ * @param passes whether it seems to let people through who show nothing; one that looks for such a mark means all others
+ */
+export function isStrict(source: string, passes = false): boolean {
+  const names = marksIn(source)
+  return (
+    refuses.test(source) &&
+    !asksForPath.test(source) &&
+    names.every(opensToAll) &&
+    (names.length > 0 || !passes)
+  )
+}
+
+export const sourceOf = (
+  { program }: Tracing,
+  { path }: Module,
+  { line, lastLine }: TypeCode | FunctionCode,
+) => program.excerpt(path, line, lastLine)
+
+// ---- Interceptors of Spring
+
+interface Pattern {
+  paths: readonly string[]
+  /** undefined where nobody can tell */
+  asks: boolean | undefined
+}
+
+/** Of several patterns the first that fits holds; one without paths fits all. */
+interface Interceptor {
+  patterns: Pattern[]
+  /** The file that puts him there. */
+  file: string
+  /** One that looks at addresses himself. */
+  door?: Located<'function'>
+}
+
+/** Whether each that is meant for an operation asks there who somebody is; undefined where nobody can tell. */
+export function interceptedAt(
+  reading: Reading,
+  isMeant: (pattern: Pattern) => boolean,
+): (boolean | undefined)[] {
+  const { tracer, route } = reading
+  return interceptorsOf(tracer).flatMap(({ patterns, door, file }) => {
+    if (!goTogether(tracer.program, file, route.module.path)) return []
+    const found = patterns.find(isMeant)
+    if (!found?.asks || !door) return found ? [found.asks] : []
+    const outcome = javaDoorAt(reading, door)
+    return [outcome === 'unknown' ? undefined : outcome === 'refused']
+  })
+}
+
+function interceptorsOf({ found }: Tracing): Interceptor[] {
+  const known = (found.get('spring interceptors') as Interceptor[] | undefined) ?? []
+  found.set('spring interceptors', known)
+  return known
+}
+
+/** `if (token == null) return true;` */
+const letsStrangersPass =
+  /\b\w*(?:subject|principal|user|session|token|auth\w*)\s*==\s*null\b[^;{}]*\)\s*\{?\s*return\s+true\b/i
+
+/** The class of one who may send people away, and the method that does it. */
+export function guardIn(
+  { tracer, module: { path: file } }: Pick<Call, 'tracer' | 'module'>,
+  value: Value | undefined,
+  names: RegExp,
+): Interceptor | undefined {
+  const one = oneOf(value)
+  const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
+  const meaning = one.is === 'type' ? one : typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined' && meaning?.is !== 'type') return undefined
+  const { code, module } = meaning
+  const source = sourceOf(tracer, module, code)
+  const patterns: Pattern[] = [{ paths: [], asks: true }]
+  if (isStrict(source, letsStrangersPass.test(source))) return { file, patterns }
+  const method = code.methods.find(({ name }) => names.test(name))
+  return method && refuses.test(source) && asksForPath.test(source)
+    ? {
+        file,
+        patterns,
+        door: { ...methodOf(method, code, module), ...(one.is === 'object' && { self: one }) },
+      }
+    : undefined
+}
+
+/** Puts a filter before all that these patterns mean: `/api/*` is all below that. */
+export function putGuard(tracer: Tracing, guard: Interceptor, patterns: readonly string[]): void {
+  const paths = patterns.map((path) => path.replace(/\/\*$/, '/**'))
+  interceptorsOf(tracer).push({ ...guard, patterns: [{ paths, asks: true }] })
+}
+
+/** `new DelegatingFilterProxy("signedIn")` stands for the bean of that name. */
+function filterIn(tracer: Tracing, value: Value | undefined): Value | undefined {
+  const one = oneOf(value)
+  const name = one.is === 'outside' && /FilterProxy$/.test(one.path) && textOf(one.args?.[0])
+  if (!name) return value
+  for (const base of ['Filter', 'GenericFilterBean', 'OncePerRequestFilter'])
+    for (const module of tracer.program.building('java', base))
+      for (const { code } of module.types.values())
+        if (code.name.toLowerCase() === name.toLowerCase()) return selfOf(code, module)
+  return undefined
+}
+
+/** `context.addFilter("signedIn", filter)`, `new FilterRegistrationBean<>(filter)` */
+const addFilter: Native = (call) => {
+  const { tracer, args } = call
+  const guard = guardIn(call, filterIn(tracer, args.at(-1)), /^doFilter/)
+  return outside('java.filter', { ...(guard && { data: guard }) })
+}
+
+/** `.addMappingForUrlPatterns(types, false, "/api/*")`, `.addUrlPatterns("/api/*")`: for all below that. */
+const mapFilter: Native = (call) => {
+  const { tracer, self } = call
+  const one = oneOf(self)
+  const guard = one.is === 'outside' ? (one.data as Interceptor | undefined) : undefined
+  const paths = textsIn(call)
+  if (guard && paths.length > 0) putGuard(tracer, guard, paths)
+  return self
+}
+
+/** `new SaInterceptor(handle -> StpUtil.checkLogin())` asks all, unless it looks at addresses by itself. */
+function guardOfPackage({ tracer, module }: Call, value: Value | undefined): Interceptor | undefined {
+  const one = oneOf(value)
+  const [asking] = one.is === 'outside' && one.path === 'SaInterceptor' ? (one.args ?? []) : []
+  if (asking?.is !== 'function') return undefined
+  const { line, lastLine } = asking.code
+  const source = tracer.program.excerpt(asking.scope.module.path, line, lastLine)
+  return /\bcheckLogin\(\)/.test(source) && !/\bSaRouter\b/.test(source)
+    ? { file: module.path, patterns: [{ paths: [], asks: true }] }
+    : undefined
+}
+
+/** `registry.addInterceptor(signedIn).addPathPatterns("/api/**").excludePathPatterns("/api/login")` */
+const addInterceptor: Native = (call) => {
+  const { tracer, args } = call
+  const guard = guardIn(call, args[0], /^preHandle$/) ?? guardOfPackage(call, args[0])
+  if (guard) interceptorsOf(tracer).push(guard)
+  return outside('spring.interceptor', { data: guard?.patterns ?? [] })
+}
+
+const patternsIn = ({ self }: Call): Pattern[] => {
+  const one = oneOf(self)
+  return one.is === 'outside' ? ((one.data as Pattern[] | undefined) ?? []) : []
+}
+
+const textsIn = ({ args }: Call): string[] =>
+  args.flatMap((one) => (one.is === 'list' ? one.items : [one])).flatMap((one) => textOf(one) ?? [])
+
+export const springInterceptors: Record<string, Native> = {
+  ...javaDoors,
+  'ServletContext.addFilter': addFilter,
+  FilterRegistrationBean: addFilter,
+  SaInterceptor: ({ args }) => outside('SaInterceptor', { args }),
+  ...methodsOf(['java.filter'], {
+    setFilter: (call) => {
+      const made = oneOf(addFilter(call))
+      const one = oneOf(call.self)
+      if (one.is === 'outside' && made.is === 'outside') one.data = made.data
+      return undefined
+    },
+    ...each('addMappingForUrlPatterns addUrlPatterns setUrlPatterns', mapFilter),
+  }),
+  'any.addInterceptor': addInterceptor,
+  ...methodsOf(['spring.interceptor'], {
+    addPathPatterns: (call) => {
+      const patterns = patternsIn(call)
+      const paths = textsIn(call)
+      const usual = patterns.findIndex((one) => one.asks && one.paths.length === 0)
+      if (usual >= 0) patterns.splice(usual, 1)
+      patterns.push({ paths, asks: paths.length > 0 })
+      return call.self
+    },
+    excludePathPatterns: (call) => {
+      const paths = textsIn(call)
+      // Whom it spares may be said out of sight.
+      patternsIn(call).unshift({ paths, asks: paths.length > 0 ? false : undefined })
+      return call.self
+    },
+    ...each('order pathMatcher', ({ self }: Call) => self),
+  }),
+}

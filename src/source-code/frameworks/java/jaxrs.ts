@@ -1,0 +1,362 @@
+import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../../program/values'
+import { isTestFile } from '../../test-files'
+import { each } from '../../types/basics'
+import type { Framework } from '../framework'
+import { Marks, meantIn, methodsOfType, sameMethod } from '../marks'
+import { braces } from '../path-styles'
+import { joinPaths, type Router, Routers } from '../routes'
+import { statusOf } from '../status'
+import { archivePlace } from './archives'
+import { settingsGiven } from './beans'
+import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
+import {
+  type Argument,
+  askForSignIn,
+  built,
+  builtIn,
+  type Dialect,
+  noteHandlers,
+  readMethod,
+} from './controllers'
+import { javaFilterPlaces, readWebFilters } from './filter-places'
+import { beanPlace } from './jaxrs-beans'
+import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
+import { noteAccess } from './jaxrs-sign-in'
+import { asksForSignIn, opensToAll } from './marks'
+import { javaServlets } from './servlets'
+import { settingNamed } from './settings'
+import { mediaTypes } from './spring'
+import { noteSecurity, readShiroFiles } from './spring-security'
+
+const style = braces()
+const verbs = new Set(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'])
+
+function read(tracer: Tracing, module: Module): void {
+  const marks = new Marks(tracer, module)
+  for (const { code } of module.types.values()) {
+    if (/ExceptionMapper/.test(JSON.stringify(code.bases))) noteMapper(tracer, code, module)
+    const application = marks.find(code, 'ApplicationPath') ?? marks.find(code, 'JaxrsApplicationBase')
+    if (application) notePlace(tracer, module, marks.paths(application, 'value')[0] ?? '', code)
+  }
+}
+
+/** Those of Spring answer by themselves. */
+const isOfSpring = /\bspringframework\.web\b|@(?:Rest)?Controller\b/
+
+function readAll(tracer: Tracing, named: readonly Module[]): void {
+  const others = [...keepingContracts(tracer)].filter(
+    ({ path }) =>
+      !isTestFile(path) && !isOfSpring.test(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
+  )
+  const modules = [...new Set([...named, ...others])]
+  readWebFilters(tracer)
+  readShiroFiles(tracer)
+  const prefixOf = rootPaths(tracer, modules)
+  const asking = clientsIn(tracer, modules)
+  for (const module of modules) {
+    const marks = new Marks(tracer, module)
+    for (const { code: written } of module.types.values()) {
+      const promised = withContract(tracer, written, module, contractWords)
+      const code = promised?.type ?? written
+      const bean = beanPlace(tracer, code, module)
+      const isBean = bean !== undefined && code.sort === 'class' && !saysPlace(tracer, code, module)
+      const path = marks.find(code, 'Path') ?? (promised || isBean ? saying('Path', '') : undefined)
+      if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
+      // It asks another server.
+      const isClient = asking.has(code.name) && code.sort === 'interface' && !answering(tracer, code)
+      if (isClient || marks.find(code, 'RegisterRestClient')) continue
+      noteHandlers(tracer, code, module)
+      const router = Routers.of(tracer).make(style, true)
+      // Where the document of such an interface begins is where one of several servlets stands.
+      const isPlaced = promised && hasServletAt(tracer, promised.base)
+      const start = isPlaced ? promised.base : prefixOf(answering(tracer, code) ?? module, bean)
+      // What the build makes of a document begins like that, unless the program says more.
+      router.prefix = start || (promised?.base ?? '')
+      const before = bean ?? placeInContainer(code)
+      const marked = code.sort === 'interface' ? withMarksBelow(tracer, code) : code
+      for (const start of marks.paths(path, 'value'))
+        addResource(tracer, router, joinPaths(before, start), marked, module, [])
+    }
+  }
+}
+
+/** `RestClientBuilder.newBuilder().baseUri(shop).build(Cars.class)`: what the program asks others by. */
+function clientsIn({ program }: Tracing, modules: readonly Module[]): ReadonlySet<string> {
+  const texts = modules.map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+  return new Set(
+    texts.flatMap((text) =>
+      makesClient.test(text) ? Array.from(text.matchAll(clientMade), ([, name]) => name!) : [],
+    ),
+  )
+}
+const makesClient = /\b(?:\w*RestClientBuilder|ResteasyWebTarget|JAXRSClientFactory|WebResourceFactory)\b/
+const clientMade = /\b(?:build|proxy|create|newResource)\([^;()]*?\b(\w+)\.class\b/g
+
+const contractWords: ContractWords = {
+  verb: (method, path) => [saying(method), saying('Path', path)],
+  place: { path: 'PathParam', query: 'QueryParam', header: 'HeaderParam', cookie: 'CookieParam' },
+  rest: 'Context',
+}
+
+/** `@Component(property = { "shop.service.path=/cars" })` tells a container where to put a resource. */
+const placeInContainer = ({ marks }: TypeCode): string =>
+  /"[\w.]*\bpath=(\/[\w/-]*)"/.exec(JSON.stringify(marks.filter(({ name }) => name === 'Component')))?.[1] ??
+  ''
+
+/** An interface may stand far from the program that answers for it, as callers need it, too. */
+const answering = ({ program }: Tracing, { sort, name }: TypeCode): Module | undefined =>
+  sort === 'interface'
+    ? program
+        .building('java', name)
+        .find(({ types }) => [...types.values()].some(({ code }) => code.sort === 'class' && !code.abstract))
+    : undefined
+
+/** An interface with the marks of the only class that does what it promises and says who may ask. */
+function withMarksBelow(tracer: Tracing, type: TypeCode): TypeCode {
+  const found = tracer.program.building('java', type.name).flatMap((module) =>
+    [...module.types.values()].flatMap(({ code }) => {
+      const isKept = code.bases.some((base) => base.is === 'named' && base.name === type.name)
+      const saysWho = [code, ...code.methods].some(({ marks }) =>
+        marks.some((mark) => asksForSignIn(mark) || opensToAll(mark)),
+      )
+      return isKept && saysWho && code.sort === 'class' && !code.abstract ? [{ code, module }] : []
+    }),
+  )
+  const [own] = found
+  if (!own || found.length > 1) return type
+  const there = new Marks(tracer, own.module, own.code)
+  const below = (method: FunctionCode) => meantIn(sameMethod(own.code.methods, method)?.marks ?? [], there)
+  return {
+    ...type,
+    marks: [...type.marks, ...meantIn(own.code.marks, there)],
+    methods: type.methods.map((one) => ({ ...one, marks: [...one.marks, ...below(one)] })),
+  }
+}
+
+/** Whether a class, or what it promises, says its own address. */
+const saysPlace = (tracer: Tracing, code: TypeCode, module: Module): boolean =>
+  code.marks.some(({ name }) => name === 'Path') ||
+  code.bases.some((type) => {
+    const of = tracer.meanings.of({ type, module })
+    return of.is === 'defined' && of.code !== code && saysPlace(tracer, of.code, of.module)
+  })
+
+/** Where classes say themselves where they stand, an interface above them says nothing new. */
+const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>
+  program
+    .building('java', name)
+    .some(({ types }) =>
+      [...types.values()].some(({ code }) => code.marks.some((mark) => mark.name === 'Path')),
+    )
+
+function addResource(
+  tracer: Tracing,
+  router: Router,
+  start: string,
+  type: TypeCode,
+  module: Module,
+  within: readonly TypeCode[],
+): void {
+  if (within.includes(type)) return
+  for (const method of methodsOfType(tracer, type, module)) {
+    const { code } = method
+    const marks = new Marks(tracer, method.scope.module, type)
+    const path = joinPaths(start, marks.paths(marks.find(code, 'Path'), 'value')[0] ?? '')
+    const verb = code.marks.find(({ name }) => verbs.has(name))
+    if (verb) {
+      router.add({
+        is: 'route',
+        route: {
+          method: verb.name,
+          path,
+          module: method.scope.module,
+          line: code.line,
+          handlers: [method],
+          read: (reading) => {
+            readMethod(reading, type, method, dialect)
+            noteAccess(reading, type, method)
+            noteSecurity(reading)
+          },
+        },
+      })
+    } else if (marks.find(code, 'Path') && code.returns) {
+      // A path without a verb leads on to another resource.
+      const next = nextOf(tracer, method, code.returns)
+      if (next) addResource(tracer, router, path, next.code, next.module, [...within, type])
+    }
+  }
+}
+
+/** `Class<Cars> cars()` leads there, too, and `Object cars()` to what it makes. */
+function nextOf(
+  tracer: Tracing,
+  method: Located<'function'>,
+  returns: Type,
+): { code: TypeCode; module: Module } | undefined {
+  const { module } = method.scope
+  const type = returns.is === 'named' && returns.name === 'Class' ? returns.of[0] : returns
+  const next = type && tracer.meanings.of({ type, module })
+  const isResource = ({ marks }: FunctionCode) => marks.some(({ name }) => name === 'Path' || verbs.has(name))
+  if (next?.is === 'defined') {
+    const methods = [...methodsOfType(tracer, next.code, next.module)]
+    if (methods.some((one) => isResource(one.code))) return next
+  }
+  const made = oneOf(tracer.call(method, [], module))
+  const typed = made.is === 'object' ? made.type : made.is === 'instance' ? made.typed : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  return meaning?.is === 'defined' ? meaning : undefined
+}
+
+const pathOfServer = (address: string): string | undefined =>
+  /^https?:\/\/[^/]*(\/.*?)\/?$/.exec(address)?.[1]
+
+/** `GrizzlyHttpServerFactory.createHttpServer(URI.create("http://localhost:8080/shop/"), config)` */
+const serve: Native = ({ tracer, module, args }) => {
+  const start = pathOfServer(addressIn(args[0]) ?? '')
+  if (start) notePlace(tracer, module, start)
+  return unknown
+}
+
+/** `UriBuilder.fromUri("http://localhost/shop").port(8080).build()` */
+function addressIn(value: Value | undefined, depth = 0): string | undefined {
+  const one = oneOf(value)
+  const said = plainTextOf(one)
+  if (said !== undefined || one.is !== 'outside' || depth > 5) return said
+  return [...(one.args ?? []), one.self]
+    .map((part) => addressIn(part, depth + 1))
+    .find((part) => part?.includes('://'))
+}
+
+/** `class NotFoundMapper implements ExceptionMapper<NotFound>` */
+function noteMapper(tracer: Tracing, type: TypeCode, module: Module): void {
+  const methods = type.methods.map((code) =>
+    code.name === 'toResponse'
+      ? { ...code, marks: [{ name: 'ExceptionHandler', args: [], line: code.line }] }
+      : code,
+  )
+  noteHandlers(tracer, { ...type, methods }, module)
+}
+
+const places: Record<string, Argument['from']> = {
+  PathParam: 'path',
+  QueryParam: 'query',
+  HeaderParam: 'header',
+  CookieParam: 'cookie',
+  FormParam: 'form',
+  FormDataParam: 'file',
+  RestPath: 'path',
+  RestQuery: 'query',
+  RestHeader: 'header',
+  RestCookie: 'cookie',
+  RestForm: 'form',
+}
+
+const placeOf = (parameter: Parameter) => parameter.marks.find(({ name }) => Object.hasOwn(places, name))
+
+const dialect: Dialect = {
+  argument(parameter, marks, reading) {
+    const mark = placeOf(parameter)
+    const isOptional = parameter.marks.every(({ name }) => !/^Not(?:Null|Blank|Empty)$/.test(name))
+    if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value'), isOptional }
+    if (parameter.marks.some(({ name }) => name === 'BeanParam')) {
+      readBean(parameter, marks, reading)
+      return { from: 'nothing' }
+    }
+    // `@Auth User user` wants somebody, `@Auth Optional<User> user` takes whoever comes.
+    if (parameter.marks.some(({ name }) => name === 'Auth')) {
+      if (parameter.type?.is !== 'named' || parameter.type.name !== 'Optional') askForSignIn(reading)
+      return { from: 'nothing' }
+    }
+    const isGiven = parameter.marks.some(({ name }) => /^(?:Context|Suspended|Inject)$/.test(name))
+    return { from: isGiven ? 'nothing' : 'body' }
+  },
+  status: (_, code, marks) => {
+    const said = statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value'))
+    const isNothing = code.returns?.is === 'named' && code.returns.name === 'void'
+    return said ?? (isNothing ? '204' : '200')
+  },
+  consumes: (code, type, marks) => mediaOf(code, type, marks, 'Consumes'),
+  produces: (code, type, marks) => mediaOf(code, type, marks, 'Produces'),
+}
+
+/** The fields of a bean say where they come from. */
+function readBean(
+  parameter: Parameter,
+  _: Marks,
+  { tracer, contract, route }: Parameters<Dialect['argument']>[2],
+): void {
+  const meaning = parameter.type && tracer.meanings.of({ type: parameter.type, module: route.module })
+  if (meaning?.is !== 'defined') return
+  const marks = new Marks(tracer, meaning.module)
+  for (const field of meaning.code.fields) {
+    const mark = field.marks.find(({ name }) => Object.hasOwn(places, name))
+    const place = mark && places[mark.name]
+    if (place !== 'path' && place !== 'query' && place !== 'header' && place !== 'cookie') continue
+    const input = contract[place].get(marks.text(mark, 'value') ?? field.name)
+    input.schema = undefined
+    if (field.type) input.typed = { type: field.type, module: meaning.module }
+  }
+}
+
+function mediaOf(code: FunctionCode, type: TypeCode, marks: Marks, name: string): string | undefined {
+  const said = marks.value(marks.find(code, name) ?? marks.find(type, name), 'value')
+  const one = oneOf(said?.is === 'list' ? said.items[0] : said)
+  return plainTextOf(one) ?? (one.is === 'outside' ? mediaTypes[one.path.split('.').at(-1)!] : undefined)
+}
+
+const begin =
+  (status: string): Native =>
+  ({ args }) =>
+    built({ status, ...(status === '200' && args[0] && { value: args[0] }) })
+
+export const jaxrs: Framework = {
+  style,
+  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.(?:glassfish\.jersey|apache\.cxf\.jaxrs)\b|\borg\.jboss\.resteasy\.plugins\.server\b|\bServletModule\b|\.jersey\(\)/,
+  read,
+  readAll,
+  standsAt: archivePlace,
+  given: settingsGiven,
+  calls: {
+    ...javaServlets,
+    ...javaFilterPlaces,
+    // `environment.jersey().setUrlPattern("/api/*")`
+    ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
+      const path = plainTextOf(args[0])
+      if (path) notePlace(tracer, module, path)
+      return self
+    }) as Native),
+    ...each(
+      'GrizzlyHttpServerFactory.createHttpServer JdkHttpServerFactory.createHttpServer JettyHttpContainerFactory.createServer SimpleContainerFactory.create NettyHttpContainerProvider.createHttp2Server NettyHttpContainerProvider.createServer',
+      serve,
+    ),
+    // Where a server of CXF has its resources, below its servlet.
+    'JAXRSServerFactoryBean.setAddress': ({ tracer, args, module, self }) => {
+      const path = plainTextOf(args[0])
+      // One with a server in it stands for itself.
+      const isWhole = path?.includes('://')
+      const servlet = isWhole ? '' : (settingNamed(tracer.program, 'cxf.path', module.path) ?? '')
+      const start = isWhole ? pathOfServer(path!) : path
+      if (start) notePlace(tracer, module, joinPaths(servlet, start))
+      return self
+    },
+    'Response.ok': begin('200'),
+    'Response.created': begin('201'),
+    'Response.accepted': begin('202'),
+    'Response.noContent': begin('204'),
+    'Response.seeOther': begin('303'),
+    'Response.notModified': begin('304'),
+    'Response.serverError': begin('500'),
+    'Response.status': ({ args }) => built({ status: statusOf(args[0]) ?? '200' }),
+    ...methodsOf(['response'], {
+      entity: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
+      status: ({ self, args }) => built({ ...builtIn(self), status: statusOf(args[0]) ?? '200' }),
+      ...each('build type header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
+    }),
+    WebApplicationException: ({ args }) => {
+      const status = builtIn(args.find((one) => builtIn(one)))?.status ?? args.map(statusOf).find(Boolean)
+      return built({ status: status ?? '500' })
+    },
+  },
+}

@@ -1,0 +1,59 @@
+import type { FunctionCode, Mark } from '../../code'
+import type { Tracing } from '../../program/natives'
+import type { Located, Module } from '../../program/values'
+
+const deepest = 3
+
+/** What a member of an annotation is called by the one that stands above it: `@AliasFor(attribute = "path")`. */
+function aliasOf({ name, marks }: FunctionCode): { name: string; of?: string } | undefined {
+  const mark = marks.find((one) => one.name === 'AliasFor')
+  if (!mark) return undefined
+  const said = (...names: string[]) => mark.args.find((one) => names.includes(one.name ?? 'value'))?.value
+  const [attribute, annotation] = [said('attribute', 'value'), said('annotation')]
+  const of = annotation?.is === 'type' && annotation.type.is === 'named' ? annotation.type.name : undefined
+  return { name: attribute?.is === 'text' ? attribute.value : name, ...(of && { of }) }
+}
+
+/** Annotations of the program's own mean those above them: `@RequestMapping(method = GET) @interface Read`. */
+export function withMeanings(
+  tracer: Tracing,
+  module: Module,
+  marks: readonly Mark[],
+  depth = 0,
+): readonly Mark[] {
+  const found = marks.flatMap((mark): Mark[] => {
+    const type = depth < deepest ? tracer.names.find(module, mark.name, 'type') : undefined
+    if (type?.is !== 'type' || type.code.marks.length === 0) return [mark]
+    const aliases = type.code.methods.flatMap((method) => {
+      const given = mark.args.find((one) => (one.name ?? 'value') === method.name)
+      const alias = given && aliasOf(method)
+      return alias ? [{ ...alias, value: given.value }] : []
+    })
+    const above = withMeanings(tracer, type.module, type.code.marks, depth + 1)
+    const handed = above.map(({ name, args }): Mark => {
+      const own = aliases.filter(({ of }) => !of || of === name)
+      const rest = args.filter((one) => !own.some((alias) => alias.name === (one.name ?? 'value')))
+      return {
+        name,
+        args: [...rest, ...own.map((one) => ({ name: one.name, value: one.value }))],
+        line: mark.line,
+      }
+    })
+    return [mark, ...handed]
+  })
+  return found.length === marks.length ? marks : found
+}
+
+export function withMeaningsOf(tracer: Tracing, method: Located<'function'>): Located<'function'> {
+  const marks = withMeanings(tracer, method.scope.module, method.code.marks)
+  return marks === method.code.marks ? method : { ...method, code: { ...method.code, marks: [...marks] } }
+}
+
+const asks =
+  /secured|auth(?!or(?!i[sz]))|authorit(?:y|ies)|permission|requires?(?:role|login|user|admin)|checklogin|rolesallowed|admin_?only|login_?required/i
+const opens = /anon|public|ignore|skip|permitall|without|^no|not_?(?:required|needed)|pass|unauth|optional/i
+
+/** Whether an annotation, whoever understands it, speaks of people who have signed in. */
+export const asksForSignIn = ({ name }: Mark): boolean => asks.test(name) && !opens.test(name)
+export const opensToAll = ({ name }: Mark): boolean =>
+  opens.test(name) && /anon|auth|login|sign_?in|permit|public|token|^SaIgnore$/i.test(name)

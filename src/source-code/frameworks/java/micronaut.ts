@@ -1,0 +1,185 @@
+import type { FunctionCode, Mark, TypeCode } from '../../code'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { type Module, oneOf, plainTextOf, unknown } from '../../program/values'
+import { each } from '../../types/basics'
+import type { Framework } from '../framework'
+import { Marks, methodsOfType } from '../marks'
+import { braces, type PathStyle } from '../path-styles'
+import { joinPaths, Routers } from '../routes'
+import { statusOf } from '../status'
+import { settingsGiven } from './beans'
+import {
+  type Argument,
+  askForSignIn,
+  built,
+  builtIn,
+  type Dialect,
+  noteHandlers,
+  readMethod,
+} from './controllers'
+import { settingNamed, withSettings } from './settings'
+import { mediaTypes } from './spring'
+
+const simple = braces()
+/** `/users{?page,size}` names what may stand in the query. */
+const style: PathStyle = {
+  forms: (path) => {
+    const plain = path.replace(/\{\?[^}]*\}/g, '').replace(/\{[+/#.](\w+)\}/g, '/{$1}')
+    return simple.forms(plain.replace(/(?<=.)\/+$/, ''))
+  },
+}
+const queryNames = (path: string) =>
+  [...path.matchAll(/\{\?([^}]*)\}/g)].flatMap(([, names]) => names!.replace(/\*/g, '').split(','))
+
+const verbs: Record<string, string> = {
+  Get: 'GET',
+  Post: 'POST',
+  Put: 'PUT',
+  Patch: 'PATCH',
+  Delete: 'DELETE',
+  Head: 'HEAD',
+  Options: 'OPTIONS',
+}
+
+function read(tracer: Tracing, module: Module): void {
+  const marks = new Marks(tracer, module)
+  for (const { code } of module.types.values()) {
+    const controller = marks.find(code, 'Controller')
+    if (!controller) continue
+    noteHandlers(tracer, withHandlers(code), module)
+    const router = Routers.of(tracer).make(style, true)
+    const said = settingNamed(tracer.program, 'micronaut.server.context-path', module.path) ?? ''
+    router.prefix = withSettings(tracer.program, said, module.path)
+    const start = marks.paths(controller, 'value')[0] ?? ''
+    for (const method of methodsOfType(tracer, code, module)) {
+      const own = new Marks(tracer, method.scope.module, code)
+      for (const mark of method.code.marks) {
+        if (!Object.hasOwn(verbs, mark.name)) continue
+        for (const path of own.paths(mark, 'value', 'uri', 'uris')) {
+          router.add({
+            is: 'route',
+            route: {
+              method: verbs[mark.name]!,
+              path: withSettings(tracer.program, joinPaths(start, path), module.path),
+              module: method.scope.module,
+              line: method.code.line,
+              handlers: [method],
+              read: (reading) => {
+                readMethod(reading, code, method, dialect)
+                if (!reading.contract.isOpen && isClosed(tracer)) askForSignIn(reading)
+                // Nothing to give back means that there is no such thing.
+                const { returns } = method.code
+                if (returns?.is === 'named' && /^(?:Optional|Maybe|Mono)$/.test(returns.name)) {
+                  reading.contract.replies.push({ status: '404' })
+                }
+              },
+            },
+          })
+        }
+      }
+    }
+  }
+}
+
+/** Where the framework looks who comes, it lets nobody in unless somebody says so. */
+function isClosed({ program, found }: Tracing): boolean {
+  const known = found.get('micronaut closed') as boolean | undefined
+  const texts = [...program.settings.values()]
+  const is =
+    known ??
+    (texts.some((text) => text.includes('micronaut-security')) &&
+      !texts.some((text) => text.includes('isAnonymous()')))
+  found.set('micronaut closed', is)
+  return is
+}
+
+/** `@Error(exception = NotFound.class)` */
+const withHandlers = (type: TypeCode): TypeCode => ({
+  ...type,
+  methods: type.methods.map((code) => ({
+    ...code,
+    marks: code.marks.map(
+      (mark): Mark => (mark.name === 'Error' ? { ...mark, name: 'ExceptionHandler' } : mark),
+    ),
+  })),
+})
+
+const places: Record<string, Argument['from']> = {
+  PathVariable: 'path',
+  QueryValue: 'query',
+  Header: 'header',
+  CookieValue: 'cookie',
+  Body: 'body',
+  Part: 'file',
+}
+
+const dialect: Dialect = {
+  argument(parameter, marks, reading, schema) {
+    const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+    const isOptional =
+      type === 'Optional' ||
+      parameter.marks.some(({ name }) => name === 'Nullable') ||
+      parameter.marks.some(({ args }) => args.some(({ name }) => name === 'defaultValue'))
+    const mark = parameter.marks.find(({ name }) => Object.hasOwn(places, name))
+    if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value', 'name'), isOptional }
+    if (/^(?:HttpRequest|HttpHeaders|Authentication|Principal|Cookies|Session)$/.test(type))
+      return { from: 'nothing' }
+    const { path } = reading.route
+    // `{?args*}` stands for all that the type of `args` holds.
+    if (queryNames(path).includes(parameter.name))
+      return { from: path.includes(`${parameter.name}*`) ? 'fields' : 'query', isOptional: true }
+    if (new RegExp(`\\{[+/#.]?${parameter.name}\\b`).test(path)) return { from: 'path' }
+    if (JSON.stringify(schema).includes('"format":"binary"')) return { from: 'file' }
+    // What a body has to hold may stand among the parameters, field by field.
+    if (/^(?:POST|PUT|PATCH)$/.test(reading.contract.method))
+      return schema.$ref ? { from: 'body' } : { from: 'form', isOptional }
+    return { from: schema.$ref ? 'fields' : 'query', isOptional }
+  },
+  status: (_, code, marks) => statusOf(marks.value(marks.find(code, 'Status'), 'value')) ?? '200',
+  consumes: (code, type, marks) => mediaOf(code, type, marks, 'Consumes', 'consumes'),
+  produces: (code, type, marks) => mediaOf(code, type, marks, 'Produces', 'produces'),
+}
+
+function mediaOf(
+  code: FunctionCode,
+  type: TypeCode,
+  marks: Marks,
+  name: string,
+  argument: string,
+): string | undefined {
+  const verb = code.marks.find((one) => Object.hasOwn(verbs, one.name))
+  const said =
+    marks.value(marks.find(code, name) ?? marks.find(type, name), 'value') ?? marks.named(verb, argument)
+  const one = oneOf(said?.is === 'list' ? said.items[0] : said)
+  return plainTextOf(one) ?? (one.is === 'outside' ? mediaTypes[one.path.split('.').at(-1)!] : undefined)
+}
+
+const begin =
+  (status: string): Native =>
+  ({ args }) =>
+    built({ status, ...(args[0] && status !== '204' && { value: args[0] }) })
+
+export const micronaut: Framework = {
+  style,
+  uses: /\bio\.micronaut\.http\b/,
+  read,
+  given: settingsGiven,
+  calls: {
+    'HttpResponse.ok': begin('200'),
+    'HttpResponse.created': begin('201'),
+    'HttpResponse.accepted': begin('202'),
+    'HttpResponse.noContent': begin('204'),
+    'HttpResponse.badRequest': begin('400'),
+    'HttpResponse.unauthorized': begin('401'),
+    'HttpResponse.notFound': begin('404'),
+    'HttpResponse.unprocessableEntity': begin('422'),
+    'HttpResponse.serverError': begin('500'),
+    'HttpResponse.status': ({ args }) => built({ status: statusOf(args[0]) ?? '200' }),
+    ...methodsOf(['response'], {
+      body: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
+      status: ({ self, args }) => built({ ...builtIn(self), status: statusOf(args[0]) ?? '200' }),
+      ...each('headers header contentType', ({ self }: Call) => self),
+    }),
+    HttpStatusException: ({ args }) => built({ status: statusOf(args[0]) ?? '500' }),
+  },
+}

@@ -1,0 +1,113 @@
+import { builtOf, type Part, partAround } from '../../program/links/parts'
+import { folderOf, within } from '../../program/links/paths'
+import type { Program } from '../../program/program'
+
+// A program in Java is mostly built of several modules: one starts it, and others hold what it answers.
+
+export interface BuildModule extends Part {
+  folder: string
+  name?: string | undefined
+}
+
+const isBuild =
+  /^(?!(?:.*\/)?(?:tests?|integration-tests?|examples?|samples?|demos?)\/).*?(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/
+
+/** `<dependencyManagement>` names what may be needed, and tests need more than the program. */
+const unneeded =
+  /<(dependencyManagement|build|profiles|exclusions|parent)>[\s\S]*?<\/\1>|<dependency>(?:(?!<\/dependency>)[\s\S])*<scope>test<\/scope>[\s\S]*?<\/dependency>/g
+
+export function nameInMaven(pom: string): string | undefined {
+  return /<artifactId>\s*([^<\s]+)/.exec(pom.replace(unneeded, '').replace(/<dependencies>[\s\S]*/, ''))?.[1]
+}
+
+export const neededInMaven = (pom: string): string[] =>
+  [...pom.replace(unneeded, '').matchAll(/<dependency>[\s\S]*?<artifactId>\s*([^<\s]+)/g)].map(
+    ([, name]) => name!,
+  )
+
+/** `implementation project(':shop:web')`, `api(projects.shop.userApi)` */
+export const neededInGradle = (script: string): string[] =>
+  [
+    ...script.matchAll(
+      /\b(?!test)\w+[ (]+(?:project\(\s*(?:path\s*[:=]\s*)?['"]:?([\w:.-]+)['"]|projects\.([\w.]+))/g,
+    ),
+  ].map(([, path, accessor]) =>
+    path ? path.replaceAll(':', '/') : accessor!.replaceAll('.', '/').replace(/[A-Z]/g, '-$&').toLowerCase(),
+  )
+
+const known = new WeakMap<Program, ReadonlyMap<string, BuildModule>>()
+
+/** All modules that are built in a project, by their folders. */
+export function buildModules(program: Program): ReadonlyMap<string, BuildModule> {
+  const before = known.get(program)
+  if (before) return before
+  const builds = [...program.settings].filter(([path]) => isBuild.test(path))
+  const folders = new Map<string, string>()
+  const named = new Map<string, string>()
+  for (const [path, text] of builds) {
+    const folder = folderOf(path)
+    const name = path.endsWith('.xml') ? nameInMaven(text) : folder
+    if (name === undefined) continue
+    folders.set(name, folder)
+    named.set(folder, name)
+  }
+  // Gradle may say where a module stands in a way of its own; mostly its folder ends with its name.
+  const folderNamed = (name: string) =>
+    folders.get(name) ?? [...folders.values()].find((folder) => `/${folder}`.endsWith(`/${name}`))
+  const modules = new Map<string, BuildModule>()
+  for (const [path, text] of builds) {
+    const folder = folderOf(path)
+    const names = path.endsWith('.xml') ? neededInMaven(text) : neededInGradle(text)
+    const needs = names.flatMap((name) => folderNamed(name) ?? []).filter((one) => one !== folder)
+    modules.set(folder, {
+      folder,
+      name: named.get(folder),
+      needs: new Set([...(modules.get(folder)?.needs ?? []), ...needs]),
+    })
+  }
+  known.set(program, modules)
+  return modules
+}
+
+/** The folder of the module that a file belongs to. */
+export const moduleAround = (program: Program, path: string): string =>
+  partAround(buildModules(program), path)
+
+const together = new WeakMap<Program, Map<string, boolean>>()
+
+/** Whether two files may end up in one program: of those that are built of other modules, none has both. */
+export function goTogether(program: Program, one: string, other: string): boolean {
+  const known = together.get(program) ?? new Map<string, boolean>()
+  together.set(program, known)
+  const [own, another] = [moduleAround(program, one), moduleAround(program, other)]
+  const key = `${own}\n${another}`
+  const before = known.get(key)
+  if (before !== undefined) return before
+  const modules = buildModules(program)
+  // Maven names all that goes together, other builds may do it in a way of their own.
+  const isTold = (part: string) =>
+    program.settings.has(within(part, 'pom.xml')) ||
+    [...modules].some(([folder, { needs }]) => (folder === part && needs.size > 0) || needs.has(part))
+  const areLinked =
+    [...modules.values()].some(({ needs }) => needs.size > 0) && isTold(own) && isTold(another)
+  const areBuiltIn =
+    !areLinked ||
+    [...modules.keys()].some((folder) => {
+      const all = builtOf(modules, folder)
+      return all.has(own) && all.has(another)
+    })
+  known.set(key, areBuiltIn)
+  return areBuiltIn
+}
+
+/**
+ * Whether a part of a project is no part of another one that we know: it is put into a server by itself, or it is built by
+ * Maven, which names all that goes together. Where its neighbours stand says nothing of it.
+ */
+export function standsAlone(program: Program, path: string): boolean {
+  const folder = moduleAround(program, path)
+  const own = within(folder, '')
+  const areLinked = [...buildModules(program).values()].some(({ needs }) => needs.size > 0)
+  if (areLinked && program.settings.has(`${own}pom.xml`)) return true
+  return [...program.settings.keys()].some((file) => file.startsWith(own) && /(?:^|\/)web\.xml$/.test(file))
+}

@@ -1,0 +1,67 @@
+import type { SignIn } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
+import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
+import { isTestFile } from '../../test-files'
+import { guardSources } from './filters'
+import { settingsBelow } from './settings'
+
+// How people show who they are to a program in Java. Its controllers only say that they have to.
+
+/** One file has all of these words. */
+const bySettings: [RegExp[], SignIn][] = [
+  [[/\bmicronaut\b/, /^\s*authentication:\s*cookie\b/m], signInWithCookie('JWT')],
+  [[/\bmicronaut\b/, /^\s*authentication:\s*session\b/m], signInWithCookie('SESSION')],
+  [[/\bmicronaut\b/, /\bsecurity\b/, /\bjwt\b/], signInBy('bearerAuth')],
+  [[/\bresourceserver\b|\bmp\.jwt\.verify\b/], signInBy('bearerAuth')],
+  [[/\bquarkus\.http\.auth\.basic\s*=\s*true\b|<auth-method>\s*BASIC/], signInBy('basicAuth')],
+  [[/<auth-method>\s*FORM/], signInWithCookie('JSESSIONID')],
+]
+const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)web\.xml$/
+
+const heard = 'java sign-ins'
+
+/** `http.httpBasic()`, as far as somebody has followed that. */
+export function noteWay({ found }: Tracing, signIn: SignIn): void {
+  found.set(heard, [...((found.get(heard) as SignIn[] | undefined) ?? []), signIn])
+}
+
+/** `sa-token: { token-name: shop-token }`: this one has a name of its own for it. */
+function tokenNamed(settings: readonly string[]): SignIn | undefined {
+  const own = settings.find((text) => /^\s*sa-token[.:]/m.test(text))
+  if (!own) return undefined
+  const [, name = 'satoken'] = /^[\w. -]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own) ?? []
+  return signInWithHeader(name)
+}
+
+/** What the code of the program calls says most, then its settings, then what looks at requests in its own way. */
+export function signInOf(tracer: Tracing): SignIn | undefined {
+  const { found, program } = tracer
+  const known = found.get(heard) as SignIn[] | undefined
+  if (known) return strongest(known)
+  const settings = [...program.settings].flatMap(([path, text]) =>
+    isSettings.test(path) && !/(?:^|\/)test\//.test(path) ? [text] : [],
+  )
+  const [, said] =
+    bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
+  const isOpenId = settingsBelow(program, 'quarkus.oidc.').size > 0
+  const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
+  const read = set ? [set] : [...guardSources(tracer)].flatMap((source) => signInIn(source) ?? [])
+  if (read.length === 0) read.push(...sessionOf(tracer))
+  found.set(heard, read)
+  return strongest(read)
+}
+
+/** Who looks for a session mostly leaves it to the server how that is found, or to something that reads a header. */
+function sessionOf(tracer: Tracing): SignIn[] {
+  if ([...guardSources(tracer)].some((source) => /\bgetSession\(/.test(source)))
+    return [signInWithCookie('JSESSIONID')]
+  const { program } = tracer
+  for (const path of program.paths) {
+    if (!path.endsWith('.java') || isTestFile(path)) continue
+    const [, name] = readsToken.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) ?? []
+    if (name) return [/^authori[sz]ation$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)]
+  }
+  return []
+}
+const readsToken =
+  /\b(?:c|ctx|req(?:uest)?|\w*context)\.getHeader(?:String)?\(\s*(?:\w+\.)*"?(authori[sz]ation|(?:[\w-]*[-_])?token)"?\s*\)/i

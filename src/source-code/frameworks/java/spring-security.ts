@@ -1,0 +1,365 @@
+import type { TypeCode } from '../../code'
+import type { SignIn } from '../../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  holes,
+  type Module,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  textOf,
+  type Value,
+} from '../../program/values'
+import { signInBy, signInIn, signInWithCookie, strongest } from '../../sign-in/sign-ins'
+import { isTestFile } from '../../test-files'
+import { each } from '../../types/basics'
+import { methodOf } from '../marks'
+import type { Reading } from '../routes'
+import { constraintsOf } from './constraints'
+import { askForSignIn } from './controllers'
+import { areFiltered } from './filters'
+import { interceptedAt, sourceOf } from './guards'
+import { goTogether } from './modules'
+import { noteWay, signInOf } from './sign-in'
+
+// Who may ask for what stands in one place in Spring: a chain of rules, of which the first that fits holds.
+
+interface Rule {
+  method?: string
+  paths: readonly string[]
+}
+
+interface Chain {
+  /** The file that says it: programs beside it have rules of their own. */
+  file?: string
+  /** What it is for, if not for all. */
+  scope?: readonly Rule[]
+  /** Nobody looks at who comes there. */
+  isIgnored?: true
+  rules: (Rule & { asks: boolean })[]
+  ways: SignIn[]
+  /** How it knows people where nothing in the program says that. */
+  usual?: SignIn
+}
+
+function chainsOf({ found, program }: Tracing): Chain[] {
+  const known = found.get('spring chains') as Chain[] | undefined
+  if (known) return known
+  const rules = [...constraintsOf(program)]
+  const chains: Chain[] = rules.length > 0 ? [{ rules, ways: [] }] : []
+  found.set('spring chains', chains)
+  return chains
+}
+
+const takesRules = /^(?:(?:Server)?Http|Web)Security$/
+
+export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): void {
+  for (const code of type.methods) {
+    const names = [code.returns, ...code.parameters.map((one) => one.type)]
+    const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
+    const isChain = names.slice(1).some((one) => one?.is === 'named' && takesRules.test(one.name))
+    if (!isChain && !isCustomizer) continue
+    const chain: Chain = { file: module.path, rules: [], ways: [] }
+    tracer.found.set('spring chain', chain)
+    const made = tracer.call(methodOf(code, type, module), [], module)
+    // `return web -> web.ignoring().requestMatchers("/ping")`
+    if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
+    tracer.found.delete('spring chain')
+    if (chain.rules.length === 0) continue
+    chainsOf(tracer).push(chain)
+    // Its file names what looks at who comes, if the chain doesn't: `new BearerTokenExtractor()`.
+    const said =
+      chain.ways.length === 0 && signInIn(tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY))
+    if (said) chain.ways.push(said)
+  }
+}
+
+const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1]
+
+/** `<http pattern="/api/**"><intercept-url pattern="/api/news" access="permitAll" />…</http>` */
+export function readSecurityFiles(tracer: Tracing): void {
+  for (const [path, text] of tracer.program.settings) {
+    if (!path.endsWith('.xml') || !text.includes('intercept-url') || isTestFile(path)) continue
+    for (const part of text
+      .replace(/<!--[\s\S]*?-->/g, '')
+      .split(/<(?:\w+:)?http(?=[\s>])/)
+      .slice(1)) {
+      const [tag = '', ...rest] = part.split('>')
+      const [inner = ''] = rest.join('>').split(/<\/(?:\w+:)?http>/, 1)
+      const place = attribute(tag, 'pattern')
+      const scope = place === undefined ? undefined : [{ paths: [place] }]
+      if (scope && !isAll.test(place ?? '') && attribute(tag, 'security') === 'none') {
+        chainsOf(tracer).push({ file: path, scope, rules: [], ways: [], isIgnored: true })
+        continue
+      }
+      const rules = [...inner.matchAll(/<(?:\w+:)?intercept-url(\s[^>]*)>/g)].flatMap(([, one]) => {
+        const [pattern, method] = [attribute(one!, 'pattern'), attribute(one!, 'method')]
+        const asks = !/permitAll|anonymous/i.test(attribute(one!, 'access') ?? 'permitAll')
+        return pattern === undefined ? [] : [{ paths: [pattern], asks, ...(method && { method }) }]
+      })
+      const ways = [
+        ...(/<(?:\w+:)?http-basic\b/.test(inner) ? [signInBy('basicAuth')] : []),
+        ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie('JSESSIONID')] : []),
+      ]
+      if (rules.length > 0) chainsOf(tracer).push({ file: path, ...(scope && { scope }), rules, ways })
+    }
+  }
+}
+
+const chainIn = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('spring chain') as Chain | undefined
+
+/** `/users/**` also means `/users` itself, and `/api/**` + `/login` what stands just below `/api`. */
+function fits(pattern: string, path: string): boolean {
+  const source = pattern
+    .replace(/[.+^$()|[\]\\]/g, '\\$&')
+    .replace(/\/\*\*$/, '(?:/.@)?')
+    .replace(/\/\*\*(?=\/)/g, '(?:/.@)?')
+    .replace(/\*\*/g, '.@')
+    .replace(/\{[^}]*\}/g, '[^/]+')
+    .replace(/\*/g, '[^/]@')
+    .replaceAll('@', '*')
+  return new RegExp(`^${source}$`).test(path)
+}
+
+/** What the rules ask of an operation, beside what stands above its method. */
+export function noteSecurity(reading: Reading): void {
+  const { tracer, contract, route, path } = reading
+  const all = chainsOf(tracer)
+  const { path: file } = route.module
+  // Who stands at the gate of several programs stands before them all.
+  const chains = all.filter(
+    (one) => !one.file || /gateway/i.test(one.file) || goTogether(tracer.program, one.file, file),
+  )
+  // Where a program stands is no part of its rules, but what it puts before its controllers is.
+  const own = [...endingsOf(path, route.path)]
+  const isMeant = ({ method, paths }: Rule) =>
+    (!method || method === contract.method) &&
+    (paths.length === 0 || paths.some((one) => own.some((path) => fits(one, path))))
+  const intercepted = interceptedAt(reading, isMeant)
+  if (intercepted.includes(true)) {
+    if (!contract.isOpen) askForSignIn(reading)
+    return
+  }
+  const isSpared = intercepted.length > 0 && !intercepted.includes(undefined) && !areFiltered(tracer)
+  if (isSpared) contract.isWatched = false
+  if (all.length > 0 && chains.length === 0 && !isSpared) {
+    // Its neighbours ask who people are; how it does is out of sight.
+    if (!contract.isOpen && contract.security.size === 0) contract.gaps.add('auth-unknown')
+    return
+  }
+  const chosen = chains.filter(({ scope }) => scope?.some(isMeant))
+  if (chosen.some((one) => one.isIgnored)) {
+    contract.isWatched = false
+    contract.isOpen = true
+    return
+  }
+  // Which of several chains stands there may be a matter of settings.
+  const general = chains.filter(({ scope }) => !scope)
+  const hidden = chains.filter(({ scope }) => scope?.length === 0)
+  const asked = [chosen, general, hidden].find((some) => some.length > 0) ?? []
+  const meant = asked.flatMap(({ rules }) => rules.find(isMeant) ?? [])
+  // Who says whom it lets in says more than what stands before all.
+  if (meant.length > 0) contract.isWatched = false
+  const isAsked = meant.some(({ asks }) => asks)
+  // Who lets all in at the door mostly asks behind it.
+  const isLeft = !isAsked && !isSpared && meant.some(({ paths }) => paths.every((one) => isAll.test(one)))
+  contract.isOpen ||= (meant.length > 0 || isSpared) && !isAsked && !isLeft
+  if (contract.isOnlyNoted && asked.length > 0 && !isAsked && !isLeft) {
+    contract.security.clear()
+    if (!contract.isOpen) contract.gaps.add('auth-unknown')
+    return
+  }
+  if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
+  if (!isAsked && !contract.gaps.has('auth-unknown')) return
+  const isSure = meant.every(({ asks }) => asks)
+  const how = isSure
+    ? (strongest(asked.flatMap(({ ways }) => ways)) ??
+      signInOf(tracer) ??
+      strongest(asked.flatMap(({ usual }) => usual ?? [])))
+    : undefined
+  if (how) {
+    contract.signedInBy(how)
+    contract.gaps.delete('auth-unknown')
+  } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
+}
+
+/** An address, and what is left of it without its beginning, as far as that is a route's own. */
+function* endingsOf(path: string, own: string): Generator<string> {
+  const route = own.startsWith('/') ? own : `/${own}`
+  yield route
+  for (let rest = path; rest.length > route.length; rest = rest.slice(rest.indexOf('/', 1))) {
+    yield rest
+    if (rest.indexOf('/', 1) < 0) return
+  }
+}
+
+const pathOf = (value: Value | undefined) => {
+  const one = oneOf(value)
+  return one.is === 'outside' ? one.path : ''
+}
+
+/** What only the running program knows may be anything: `base + "/users/**"`. */
+const patternIn = (value: Value) => textOf(value)?.replace(holes, (_, __, at) => (at === 0 ? '**' : '*'))
+
+const isOwnMatcher = (one: Value): boolean =>
+  one.is === 'object' && one.type?.type.is === 'named' && /(?:Path|Url)\w*Matcher$/.test(one.type.type.name)
+
+const match: Native = ({ args, tracer, module }) => {
+  // `http.requestMatchers().antMatchers("/api/**")`, `http.securityMatchers(all -> all.requestMatchers("/api/**"))`
+  if (args.length === 0) return matching
+  if (oneOf(args[0]).is === 'function') tracer.call(args[0]!, [matching], module)
+  const values = args
+    .flatMap((one) => (one.is === 'list' ? one.items : [one]))
+    // `mvc.pattern("/users/**")`, `antMatcher("/users/**")`
+    .flatMap((one) =>
+      one.is === 'outside' && one.args ? one.args : isOwnMatcher(one) ? [...membersOf(one).values()] : [one],
+    )
+  const method = values
+    .map((one) => (one.is === 'outside' ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1] : undefined))
+    .find(Boolean)
+  const paths = values.flatMap((one) => patternIn(one) ?? [])
+  // One that says neither holds for something that is out of sight.
+  const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
+  return outside(
+    'spring.matched',
+    isKnown ? { data: [{ paths, ...(method && { method }) }] satisfies Rule[] } : {},
+  )
+}
+
+const rulesIn = (value: Value | undefined): readonly Rule[] => {
+  const one = oneOf(value)
+  return one.is === 'outside' && one.path === 'spring.matched' ? ((one.data as Rule[] | undefined) ?? []) : []
+}
+
+/** `matchers(pathMatchers(GET, "/a"), pathMatchers(POST, "/b"))` */
+const matchAll: Native = (call) => {
+  const rules = call.args.flatMap(rulesIn)
+  return rules.length > 0 ? outside('spring.matched', { data: rules }) : match(call)
+}
+
+/** `http.securityMatcher("/api/**")` says what all rules of a chain are for; so does who adds to `matching`. */
+const limit: Native = (call) => {
+  const chain = chainIn(call)
+  const rules = rulesIn(match(call))
+  // What is out of sight leaves it empty.
+  if (chain) chain.scope = [...(chain.scope ?? []), ...rules]
+  return call.self
+}
+const matching = outside('spring.matching')
+
+/** `web.ignoring().requestMatchers("/ping")` */
+const ignore: Native = (call) => {
+  const rules = rulesIn(match(call)).filter(({ paths }) => !paths.some((one) => isAll.test(one)))
+  if (rules.length > 0)
+    chainsOf(call.tracer).push({
+      file: call.module.path,
+      scope: rules,
+      rules: [],
+      ways: [],
+      isIgnored: true,
+    })
+  return call.self
+}
+const isAll = /^(?=.*\*)[/*]+$/
+
+const rule =
+  (asks: boolean): Native =>
+  (call) => {
+    for (const one of rulesIn(call.self)) chainIn(call)?.rules.push({ ...one, asks })
+    return outside('spring.rules')
+  }
+
+/** `"/users/**" = "authc"`, as Shiro has it: the first that fits holds there, too. */
+const shiroRule = (path: string, filters: Value | undefined): Chain['rules'][number] => ({
+  paths: [path],
+  asks: !/^\s*anon\b/.test(plainTextOf(filters) ?? ''),
+})
+
+/** Shiro knows people by their session, unless somebody else asks them. */
+const usual = signInWithCookie('JSESSIONID')
+
+/** `/users/** = authc` below `[urls]` */
+export function readShiroFiles(tracer: Tracing): void {
+  for (const [file, text] of tracer.program.settings) {
+    if (!file.endsWith('shiro.ini') || isTestFile(file)) continue
+    const [, urls = ''] = text.split(/^\[urls\]/m)
+    const rules = [...urls.matchAll(/^(\/[^\s=]*)[ \t]*=[ \t]*(\S.*)$/gm)].map(([, path, filters]) =>
+      shiroRule(path!, { is: 'text', text: filters! }),
+    )
+    if (rules.length > 0) chainsOf(tracer).push({ file, rules, ways: [], usual })
+  }
+}
+
+const isDisabled = (value: Value | undefined): boolean => {
+  const one = oneOf(value)
+  if (one.is === 'function') return /"disable"/.test(JSON.stringify(one.code.body))
+  return one.is === 'outside' && /\bdisable$/.test(one.path)
+}
+
+const signIn =
+  (way: SignIn): Native =>
+  (call) => {
+    if (isDisabled(call.args[0])) return call.self
+    chainIn(call)?.ways.push(way)
+    noteWay(call.tracer, way)
+    return call.self
+  }
+
+/** How one knows people who says who they are: `SecurityContextHolder.getContext().setAuthentication(…)`. */
+function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined {
+  const one = oneOf(filter)
+  const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined') return undefined
+  const source = sourceOf(tracer, meaning.module, meaning.code)
+  return source.includes('.setAuthentication(') ? signInIn(source) : undefined
+}
+
+export const springSecurity: Record<string, Native> = {
+  ...each('any.requestMatchers any.antMatchers any.mvcMatchers any.pathMatchers', match),
+  'any.matchers': matchAll,
+  ...each('any.securityMatcher any.securityMatchers', limit),
+  // `http.antMatcher("/api/**")`, or one alone
+  'any.antMatcher': (call) =>
+    /RequestMatcher$/.test(pathOf(call.self))
+      ? outside('AntPathRequestMatcher', { args: call.args })
+      : limit(call),
+  'any.ignoring': () => outside('spring.ignoring'),
+  ...methodsOf(['spring.ignoring'], each('requestMatchers antMatchers mvcMatchers', ignore)),
+  ...methodsOf(['spring.matching'], each('requestMatchers antMatchers mvcMatchers', limit)),
+  ...each('any.anyRequest any.anyExchange', () => outside('spring.matched', { data: [{ paths: [] }] })),
+  ...methodsOf(['spring.matched'], {
+    ...each('permitAll anonymous', rule(false)),
+    ...each(
+      'authenticated fullyAuthenticated hasRole hasAnyRole hasAuthority hasAnyAuthority access denyAll',
+      rule(true),
+    ),
+  }),
+  'any.setFilterChainDefinitionMap': ({ tracer, args, self, module }) => {
+    const rules = [...membersOf(args[0])].map(([path, filters]) => shiroRule(path, filters))
+    if (rules.length > 0) chainsOf(tracer).push({ file: module.path, rules, ways: [], usual })
+    return self
+  },
+  'any.addPathDefinition': ({ tracer, args, self }) => {
+    const chain: Chain = (tracer.found.get('shiro chain') as Chain | undefined) ?? {
+      rules: [],
+      ways: [],
+      usual,
+    }
+    if (chain.rules.length === 0) chainsOf(tracer).push(chain)
+    tracer.found.set('shiro chain', chain)
+    chain.rules.push(shiroRule(plainTextOf(args[0]) ?? '/**', args[1]))
+    return self
+  },
+  ...each('any.oauth2ResourceServer any.opaqueToken', signIn(signInBy('bearerAuth'))),
+  'any.httpBasic': signIn(signInBy('basicAuth')),
+  ...each('any.formLogin any.oauth2Login any.saml2Login', signIn(signInWithCookie('JSESSIONID'))),
+  // A filter of the project's own that looks at tokens.
+  ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', (call: Call) => {
+    const { tracer, module, line, self, args } = call
+    const isBearer = /jwt|bearer/i.test(tracer.program.excerpt(module.path, line, line))
+    const way = isBearer ? signInBy('bearerAuth') : readBy(tracer, args[0])
+    return way ? signIn(way)({ ...call, args: [] }) : self
+  }),
+}

@@ -1,0 +1,56 @@
+import type { TypeCode } from '../../code'
+import { type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { type Module, pathIn } from '../../program/values'
+import { methodOf } from '../marks'
+import { type Reading, Routers, routerValue } from '../routes'
+import { statusOf } from '../status'
+import { areWatched } from './filters'
+import { style } from './spring-routes'
+import { noteSecurity } from './spring-security'
+
+// Pages without a controller: `registry.addViewController("/about").setViewName("about")`.
+
+const registry = 'ViewControllerRegistry'
+
+/** Who configures a program adds them in a method of its own. */
+export function serveViews(
+  tracer: Tracing,
+  type: TypeCode,
+  module: Module,
+  start: (module: Module) => string,
+): void {
+  for (const code of type.methods) {
+    const takesIt = code.parameters.some((one) => one.type?.is === 'named' && one.type.name === registry)
+    if (!takesIt || code.body.length === 0) continue
+    const router = Routers.of(tracer).make(style, true)
+    router.prefix = start(module)
+    tracer.call(methodOf(code, type, module), [routerValue(registry, router)], module)
+  }
+}
+
+const add =
+  (status: string): Native =>
+  ({ tracer, self, args, module, line }) => {
+    const read = (reading: Reading) => {
+      const { contract } = reading
+      contract.isWatched = areWatched(tracer)
+      contract.isFollowed = true
+      contract.reply({
+        status: statusOf(args[1]) ?? status,
+        ...(status === '200' && { mediaType: 'text/html' }),
+      })
+      noteSecurity(reading)
+    }
+    // `/news**` is that page, whatever else its name may end with.
+    const path = pathIn(args[0]).replace(/(?<=[^/*])\*+$/, '')
+    Routers.of(tracer)
+      .behind(self, style)
+      .add({ is: 'route', route: { method: 'GET', path, module, line, handlers: [], read } })
+    return undefined
+  }
+
+export const springViews: Knowledge['calls'] = methodsOf([registry], {
+  addViewController: add('200'),
+  addRedirectViewController: add('302'),
+  addStatusController: add('204'),
+})

@@ -1,0 +1,360 @@
+import type { FunctionCode, Mark, TypeCode } from '../../code'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  allOf,
+  eitherOf,
+  type Located,
+  type Module,
+  oneOf,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { each } from '../../types/basics'
+import type { Framework } from '../framework'
+import { Marks, meantIn, methodsOfType } from '../marks'
+import { joinPaths, Routers } from '../routes'
+import { statusOf } from '../status'
+import { archivePlace } from './archives'
+import { settingsGiven } from './beans'
+import { type ContractWords, saying, withContract } from './contracts'
+import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './controllers'
+import { javaFilterPlaces, readWebFilters } from './filter-places'
+import { springInterceptors } from './guards'
+import { opensToAll, withMeanings, withMeaningsOf } from './marks'
+import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
+import { settingNamed, withSettings } from './settings'
+import { withContexts } from './spring-contexts'
+import { serveRepositories } from './spring-data'
+import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
+import { serveBeans, springRoutes, style } from './spring-routes'
+import { noteSecurity, readSecurity, readSecurityFiles, springSecurity } from './spring-security'
+import { serveViews, springViews } from './spring-views'
+
+const mappings: Record<string, string | undefined> = {
+  GetMapping: 'GET',
+  PostMapping: 'POST',
+  PutMapping: 'PUT',
+  PatchMapping: 'PATCH',
+  DeleteMapping: 'DELETE',
+  RequestMapping: undefined,
+  GetExchange: 'GET',
+  PostExchange: 'POST',
+  PutExchange: 'PUT',
+  PatchExchange: 'PATCH',
+  DeleteExchange: 'DELETE',
+  HttpExchange: undefined,
+}
+
+const contractWords: ContractWords = {
+  verb: (method, path) => [saying(`${method[0]}${method.slice(1).toLowerCase()}Mapping`, path)],
+  place: { path: 'PathVariable', query: 'RequestParam', header: 'RequestHeader', cookie: 'CookieValue' },
+  body: 'RequestBody',
+}
+
+/** What stands before the controllers of a file, whatever they say themselves. */
+function startFor(tracer: Tracing, modules: readonly Module[]): (module: Module) => string {
+  const { program } = tracer
+  const servlets = withContexts(program, servletsOf(tracer, /DispatcherServlet/))
+  // What a program starts as its only servlet has all that it answers.
+  const isWhole = ({ spaces, about }: Servlet) =>
+    !spaces || (servlets.length === 1 && about.includes('DispatcherServletInitializer'))
+  const nearest = nearestOf(servlets.filter(isWhole), modules)
+  return (module) => {
+    const said = (name: string) =>
+      withSettings(program, settingNamed(program, name, module.path) ?? '', module.path)
+    const { space } = module.code
+    const own = servlets.find(({ spaces }) =>
+      spaces?.some((one) => space === one || space.startsWith(`${one}.`)),
+    )
+    const servlet =
+      own?.start ?? nearest(module) ?? (said('spring.mvc.servlet.path') || said('server.servlet-path'))
+    return joinPaths(contextPath(tracer, module) ?? '', servlet) || said('spring.webflux.base-path')
+  }
+}
+
+function read(tracer: Tracing, module: Module): void {
+  const marks = new Marks(tracer, module)
+  for (const { code } of module.types.values()) {
+    readSecurity(tracer, code, module)
+    readStart(tracer, code, module)
+    if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) noteHandlers(tracer, code, module)
+  }
+}
+
+/** Controllers, when all that the program says of them is known. */
+function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  readSecurityFiles(tracer)
+  readWebFilters(tracer)
+  for (const module of modules) {
+    for (const { code } of module.types.values()) readPrefixes(tracer, code, module)
+  }
+  const start = startFor(tracer, modules)
+  serveRepositories(tracer, (module) => {
+    const router = Routers.of(tracer).make(style, true)
+    router.prefix = start(module)
+    return router
+  })
+  for (const module of modules) {
+    const marks = new Marks(tracer, module)
+    for (const { code } of module.types.values()) {
+      serveBeans(tracer, code, module, start(module))
+      serveViews(tracer, code, module, start)
+      const promised = withContract(tracer, code, module, contractWords)
+      const type = { ...(promised?.type ?? code), marks: [...withMeanings(tracer, module, code.marks)] }
+      // `class PetsDelegate implements PetsApiDelegate` answers for a controller that the build makes.
+      const isDelegate = promised !== undefined && /ApiDelegate"/.test(JSON.stringify(code.bases))
+      const isApi = isDelegate || marks.find(type, 'RestController') !== undefined
+      const before = isDelegate ? joinPaths(start(module), promised.base) : start(module)
+      if (isApi || marks.find(type, 'Controller')) readController(tracer, module, marks, type, isApi, before)
+    }
+  }
+}
+
+function readController(
+  tracer: Tracing,
+  module: Module,
+  marks: Marks,
+  type: TypeCode,
+  isApi: boolean,
+  start: string,
+): void {
+  noteHandlers(tracer, type, module)
+  const router = Routers.of(tracer).make(style, true)
+  router.prefix = joinPaths(start, prefixFor(tracer, type, module))
+  const around = type.marks
+    .concat(inheritedMarks(tracer, type, module))
+    .find(({ name }) => name === 'RequestMapping' || name === 'HttpExchange')
+  // What the class says holds beside what each method says.
+  const shared = around ? methodsSaid(marks, around) : []
+  const methods = [...methodsOfType(tracer, type, module)]
+  const isData = ({ code, scope }: Located<'function'>) => {
+    const own = new Marks(tracer, scope.module, type)
+    return (
+      isApi ||
+      own.find(code, 'ResponseBody', 'ResponseStatus') !== undefined ||
+      own.find(type, 'ResponseBody') !== undefined ||
+      /ResponseEntity/.test(JSON.stringify(code.returns ?? '')) ||
+      writesItself(code)
+    )
+  }
+  for (const one of methods) {
+    const method = withMeaningsOf(tracer, one)
+    const { code } = method
+    const own = new Marks(tracer, method.scope.module, type)
+    const speaks = isData(method) ? dialect : pageDialect
+    for (const mark of code.marks) {
+      if (!Object.hasOwn(mappings, mark.name)) continue
+      for (const verb of verbsOf(own, mark, shared)) {
+        for (const start of marks.paths(around, 'value', 'path', 'url')) {
+          for (const path of own.paths(mark, 'value', 'path', 'url')) {
+            router.add({
+              is: 'route',
+              route: {
+                method: verb,
+                path: withSettings(tracer.program, joinPaths(start, path), module.path),
+                module: method.scope.module,
+                line: code.line,
+                handlers: [method],
+                read: (reading) => {
+                  readMethod(reading, type, method, speaks)
+                  if (isSpared(tracer, method)) reading.contract.isWatched = false
+                  else noteSecurity(reading)
+                },
+              },
+            })
+          }
+        }
+      }
+    }
+  }
+}
+
+/** Who has an annotation for that, `@AnonymousAccess`, gathers what it stands above and lets all in there. */
+const isSpared = (tracer: Tracing, { code, scope }: Located<'function'>): boolean =>
+  code.marks.some(
+    (mark) => opensToAll(mark) && tracer.names.find(scope.module, mark.name, 'type')?.is === 'type',
+  )
+
+/** `void download(HttpServletResponse response)` */
+const writesItself = ({ returns, parameters }: FunctionCode): boolean =>
+  returns?.is === 'named' &&
+  returns.name === 'void' &&
+  parameters.some(
+    ({ type }) => type?.is === 'named' && /^(?:HttpServlet|ServerHttp)Response$/.test(type.name),
+  )
+
+function inheritedMarks(tracer: Tracing, type: TypeCode, module: Module): Mark[] {
+  return type.bases.flatMap((base) => {
+    const of = tracer.meanings.of({ type: base, module })
+    return of.is === 'defined' && of.code !== type
+      ? [
+          ...meantIn(of.code.marks, new Marks(tracer, of.module, of.code)),
+          ...inheritedMarks(tracer, of.code, of.module),
+        ]
+      : []
+  })
+}
+
+/** `method = {RequestMethod.GET, RequestMethod.POST}` */
+function methodsSaid(marks: Marks, mark: Mark): string[] {
+  const said = marks.named(mark, 'method')
+  return (said?.is === 'list' ? said.items : allOf(said)).flatMap((one) =>
+    one.is === 'outside' ? [one.path.split('.').at(-1)!] : (plainTextOf(one) ?? []),
+  )
+}
+
+function verbsOf(marks: Marks, mark: Mark, shared: readonly string[]): Iterable<string> {
+  const known = mappings[mark.name]
+  const names = new Set([...(known ? [known] : methodsSaid(marks, mark)), ...shared])
+  return names.size > 0 ? names : ['*']
+}
+
+/** What Spring fills in itself. */
+const provided =
+  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|HttpSession|Principal|Authentication|Model|ModelMap|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter)$/
+
+const dialect: Dialect = {
+  argument(parameter, marks, reading, schema) {
+    const mark = parameter.marks.find(({ name }) =>
+      /^(?:PathVariable|RequestParam|RequestHeader|CookieValue|RequestBody|RequestPart|ModelAttribute|AuthenticationPrincipal|MatrixVariable|RequestAttribute|SessionAttribute)$/.test(
+        name,
+      ),
+    )
+    const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+    const required = oneOf(marks.named(mark, 'required'))
+    const isOptional =
+      (required.is === 'constant' && required.value === false) ||
+      marks.named(mark, 'defaultValue') !== undefined ||
+      type === 'Optional'
+    const said = { name: marks.text(mark, 'value', 'name'), isOptional }
+    const isFile = JSON.stringify(schema).includes('"format":"binary"')
+    switch (mark?.name) {
+      case 'PathVariable':
+        return { from: 'path', ...said }
+      case 'RequestParam':
+        return { from: isFile ? 'file' : 'query', ...said }
+      case 'RequestHeader':
+        return { from: type === 'HttpHeaders' ? 'nothing' : 'header', ...said }
+      case 'CookieValue':
+        return { from: 'cookie', ...said }
+      case 'RequestBody':
+        return { from: 'body', isOptional: said.isOptional }
+      case 'RequestPart':
+        return { from: 'file', ...said }
+      case 'ModelAttribute':
+        return { from: 'fields' }
+      case undefined:
+        break
+      default:
+        return { from: 'nothing' }
+    }
+    if (type === 'Pageable') {
+      for (const name of ['page', 'size']) reading.contract.query.get(name).schema = { type: 'integer' }
+      reading.contract.query.get('sort').schema = { type: 'array', items: { type: 'string' } }
+      return { from: 'nothing' }
+    }
+    if (provided.test(type)) return { from: 'nothing' }
+    if (isFile) return { from: 'file' }
+    return { from: schema.$ref ? 'fields' : 'query', isOptional: true }
+  },
+  status: (_, code, marks) =>
+    statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',
+  consumes: (code, type, marks) => mediaOf(code, type, marks, 'consumes'),
+  produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
+}
+
+const redirects = /^\s*return\s+(?:new\s+RedirectView\b|"redirect:)/m
+
+/** A page has a name, or is another one that people are sent to. */
+const pageDialect: Dialect = {
+  ...dialect,
+  status: ({ tracer, route }, code) =>
+    redirects.test(tracer.program.excerpt(route.module.path, code.line, code.lastLine)) ? '302' : '200',
+  produces: () => 'text/html',
+}
+
+function mediaOf(code: FunctionCode, type: TypeCode, marks: Marks, name: string): string | undefined {
+  for (const mark of [...code.marks, ...type.marks]) {
+    if (!Object.hasOwn(mappings, mark.name)) continue
+    const said = marks.named(mark, name)
+    const one = oneOf(said?.is === 'list' ? said.items[0] : said)
+    const found =
+      plainTextOf(one) ?? (one.is === 'outside' ? mediaTypes[one.path.split('.').at(-1)!] : undefined)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** The constants of `MediaType`. */
+export const mediaTypes: Record<string, string> = Object.fromEntries(
+  Object.entries({
+    APPLICATION_JSON: 'application/json',
+    APPLICATION_XML: 'application/xml',
+    TEXT_PLAIN: 'text/plain',
+    TEXT_HTML: 'text/html',
+    TEXT_EVENT_STREAM: 'text/event-stream',
+    SERVER_SENT_EVENTS: 'text/event-stream',
+    APPLICATION_OCTET_STREAM: 'application/octet-stream',
+    APPLICATION_PDF: 'application/pdf',
+    MULTIPART_FORM_DATA: 'multipart/form-data',
+    APPLICATION_FORM_URLENCODED: 'application/x-www-form-urlencoded',
+    IMAGE_PNG: 'image/png',
+    IMAGE_JPEG: 'image/jpeg',
+  }).flatMap(([name, type]) => [
+    [name, type],
+    [`${name}_VALUE`, type],
+  ]),
+)
+
+const begin =
+  (status: string): Native =>
+  ({ args }) =>
+    built({ status, ...(status !== '201' && args[0] && { value: args[0] }) })
+
+const withBody: Native = ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown })
+const unchanged: Native = ({ self }: Call) => self
+
+export const spring: Framework = {
+  style,
+  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bShiroFilter/,
+  read,
+  readAll,
+  standsAt: archivePlace,
+  given: settingsGiven,
+  calls: {
+    ...javaServlets,
+    ...springPrefixes,
+    ...springSecurity,
+    ...springInterceptors,
+    ...javaFilterPlaces,
+    ...springRoutes,
+    ...springViews,
+    'ResponseEntity.ok': begin('200'),
+    'ResponseEntity.created': begin('201'),
+    'ResponseEntity.accepted': begin('202'),
+    'ResponseEntity.noContent': begin('204'),
+    'ResponseEntity.badRequest': begin('400'),
+    'ResponseEntity.notFound': begin('404'),
+    'ResponseEntity.unprocessableEntity': begin('422'),
+    'ResponseEntity.internalServerError': begin('500'),
+    'ResponseEntity.status': ({ args }) =>
+      eitherOf(allOf(args[0] ?? unknown).map((one) => built({ status: statusOf(one) ?? '200' }))),
+    // A value, or 404 without one.
+    'ResponseEntity.of': ({ args }) => ({
+      is: 'either',
+      of: [built({ status: '200', value: args[0] ?? unknown }), built({ status: '404' })],
+    }),
+    ResponseEntity: ({ args }) => {
+      const status = args.map(statusOf).find(Boolean)
+      const value: Value | undefined = args.length > 1 || !status ? args[0] : undefined
+      return built({ ...(status && { status }), ...(value && { value }) } satisfies Built)
+    },
+    ...methodsOf(['response'], {
+      body: withBody,
+      ...each('build header headers contentType location cacheControl eTag allow contentLength', unchanged),
+    }),
+    ...each('ResponseStatusException ErrorResponseException', (({ args }: Call) =>
+      built({ status: statusOf(args[0]) ?? '500' })) as Native),
+  },
+}

@@ -1,0 +1,128 @@
+import type { FunctionCode, Parameter } from '../../code'
+import type { Call, Native } from '../../program/natives'
+import { isVague } from '../../program/vague'
+import {
+  allOf,
+  type Located,
+  membersOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary } from '../../types/basics'
+import { answerWith } from '../answered-value'
+import type { Marks } from '../marks'
+import type { Reading } from '../routes'
+import { replyToErrors } from '../script-handlers'
+
+// Methods of classes that answer requests, with what decorators say of their parameters.
+
+/** What it gives back is its answer, unless it has written one before. */
+export function followMethod(
+  reading: Reading,
+  method: Located<'function'>,
+  args: Value[],
+  {
+    status,
+    isAnswered = false,
+    isStream = false,
+  }: { status: string; isAnswered?: boolean; isStream?: boolean },
+): void {
+  const { tracer, contract } = reading
+  const { code } = method
+  const { module } = method.scope
+  tracer.thrown = []
+  const value = tracer.call(method, args, module)
+  contract.isFollowed = true
+  contract.endStatus()
+  const returns = code.returns && { type: code.returns, module }
+  const isSaid = returns && !isVague(unwrap(returns.type))
+  if (!isAnswered && contract.replies.length === 0) {
+    if (isStream) contract.reply({ status, value, mediaType: 'text/event-stream' })
+    else if (isSaid) contract.reply({ status, typed: returns })
+    else if (returns && /"void"/.test(JSON.stringify(returns.type))) contract.reply({ status })
+    else for (const one of allOf(value)) answerWith(contract, status)(one)
+    if (contract.replies.length === 0 && value.is !== 'unknown') contract.reply({ status })
+  }
+  replyToErrors(reading)
+}
+
+const unwrap = (type: NonNullable<FunctionCode['returns']>): NonNullable<FunctionCode['returns']> =>
+  type.is === 'named' && /^(?:Promise|Observable)$/.test(type.name) && type.of[0] ? type.of[0] : type
+
+export function argumentFor(
+  { contract }: Reading,
+  marks: Marks,
+  parameter: Parameter,
+  { code, scope: { module } }: Located<'function'>,
+): Value {
+  const [mark] = parameter.marks.filter(({ name }) =>
+    /^(?:Param|Query|Body|Headers|Req|Request|Res|Response|Upload\w+|Ip|Session|HostParam|\w+)$/.test(name),
+  )
+  const typed = parameter.type && { type: parameter.type, module }
+  const name = marks.text(mark)
+  const pipes = JSON.stringify(mark?.args ?? [])
+  const part = (input: Call['tracer']['contract']['query']): Value => {
+    const one = name === undefined ? input : input.get(name)
+    if (name !== undefined) {
+      one.required = !parameter.optional && !/DefaultValuePipe|"optional"/.test(pipes)
+      if (/ParseIntPipe/.test(pipes)) one.becomes({ type: 'integer' })
+      else if (/ParseUUIDPipe/.test(pipes)) one.schema = { type: 'string', format: 'uuid' }
+      else if (/ParseBoolPipe/.test(pipes)) one.becomes({ type: 'boolean' })
+      else if (/ParseFloatPipe/.test(pipes)) one.becomes({ type: 'number' })
+      else if (/ParseArrayPipe/.test(pipes))
+        one.schema = { type: 'array', items: { type: /"Number"/.test(pipes) ? 'number' : 'string' } }
+      else if (typed && !(typed.type.is === 'named' && typed.type.name === 'string')) {
+        if (!isVague(typed.type)) one.typed ??= typed
+      }
+    } else if (typed && !isVague(typed.type)) one.typed ??= typed
+    return { is: 'input', input: one }
+  }
+  switch (mark?.name) {
+    case 'Param':
+      return part(contract.path)
+    case 'Query':
+      return part(contract.query)
+    case 'Headers':
+      return part(contract.header)
+    case 'Body':
+      return part(contract.bodyAs('application/json'))
+    case 'UploadedFile':
+    case 'UploadedFiles': {
+      // Who takes them from the request says their names.
+      const takers = marks.all(code, 'UseInterceptors').flatMap((one) => allOf(marks.value(one)))
+      const said = takers.flatMap((one) => (one.is === 'outside' ? [one.data as Files | undefined] : []))
+      const { names, isList } = said.find(Boolean) ?? { names: ['file'], isList: false }
+      contract.bodyTypes.delete('application/json')
+      const body = contract.bodyAs('multipart/form-data')
+      const schema = isList ? { type: 'array', items: binary } : binary
+      for (const one of names) body.get(one).schema = schema
+      return shaped(schema)
+    }
+    case 'Req':
+    case 'Request':
+      return outside('express.Request')
+    case 'Res':
+    case 'Response':
+      return outside('express.Response')
+    default:
+      return unknown
+  }
+}
+
+interface Files {
+  names: string[]
+  isList: boolean
+}
+
+/** `FileInterceptor('avatar')` and its like. */
+export const takesFiles =
+  (isList: boolean): Native =>
+  ({ args }) => {
+    const [first] = args
+    const names = first?.is === 'list' ? first.items.map((one) => membersOf(one).get('name')) : [first]
+    const known = names.flatMap((one) => plainTextOf(one) ?? [])
+    return outside('nest.files', { data: { names: known, isList } satisfies Files })
+  }

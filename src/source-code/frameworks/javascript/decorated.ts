@@ -1,0 +1,248 @@
+import { parse as parseJsonc } from 'jsonc-parser'
+import { recordOf } from '../../../base/record'
+import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
+import { foldersAbove, within } from '../../program/links/paths'
+import type { Call, Knowledge, Native, Tracing } from '../../program/natives'
+import {
+  itemsOf,
+  type Located,
+  type Module,
+  membersOf,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Value,
+} from '../../program/values'
+import { each } from '../../types/basics'
+import { classOf, Marks, methodsOfType } from '../marks'
+import type { PathStyle } from '../path-styles'
+import { joinPaths, type Reading, type Router, Routers } from '../routes'
+import { signInAs } from '../script-handlers'
+import { statusOf } from '../status'
+import { argumentFor, followMethod } from './controllers'
+
+// Many packages let classes answer requests by decorators, and some programs have such decorators of their own. All
+// say the same in nearly the same words: a path above the class, a method and a path above each function.
+
+const verb = /^(?:http)?(get|post|put|patch|delete|head|options|all)(?:mapping|route)?$/i
+const holder = /controller$|^(?:route|path|prefix|resource|api)$/i
+/** These need nothing above the class. */
+const bare = /^(?:@loopback\/rest|@foal\/core)$/
+
+/** Where the classes of a program stand, as whoever starts it says. */
+interface Places {
+  /** For all of which nothing else is said. */
+  prefix: string
+  of: Map<TypeCode, string>
+  /** What the class above says that it stands in: `@ChildControllers([new UserController()])` */
+  above: Map<TypeCode, { type: TypeCode; path: string }>
+  /** They are added to an app that is there already. */
+  to?: Router
+}
+
+function placesOf({ found }: Tracing): Places {
+  const known = found.get('decorated') as Places | undefined
+  const made: Places = known ?? { prefix: '', of: new Map(), above: new Map() }
+  found.set('decorated', made)
+  return made
+}
+
+/** `[UserController, …]`, or the names of files. */
+function notePlace(tracer: Tracing, prefix: string, controllers: Value | undefined): void {
+  const places = placesOf(tracer)
+  const types = itemsOf(controllers).map(oneOf)
+  for (const one of types) if (one.is === 'type') places.of.set(one.code, prefix)
+  if (types.length === 0 || types.some(({ is }) => is !== 'type')) places.prefix ||= prefix
+}
+
+const starts =
+  (style: PathStyle): Native =>
+  ({ tracer, args }: Call) => {
+    const said = membersOf(args.at(-1))
+    notePlace(tracer, pathIn(said.get('routePrefix')), said.get('controllers'))
+    if (args.length > 1) placesOf(tracer).to ??= Routers.of(tracer).behind(args[0], style)
+    return args.length > 1 ? args[0] : outside('decorated.App')
+  }
+
+export const decoratedCalls = (style: PathStyle): Knowledge['calls'] => ({
+  ...each(
+    'routing-controllers.createExpressServer routing-controllers.createKoaServer routing-controllers.useExpressServer routing-controllers.useKoaServer',
+    starts(style),
+  ),
+  // `new InversifyExpressServer(container, null, { rootPath: '/api' })`
+  'inversify-express-utils.InversifyExpressServer': ({ tracer, args }) => {
+    notePlace(tracer, pathIn(membersOf(args[2]).get('rootPath')), undefined)
+    return outside('decorated.App')
+  },
+})
+
+const ofKoa = /^(?:egg$|@eggjs\/|@midwayjs\/)/
+
+/** Finds the classes; those of a framework with a reader of its own are not meant. */
+export const readDecorated =
+  (style: PathStyle, isKoa = false) =>
+  (tracer: Tracing, modules: readonly Module[]): void => {
+    const marked = modules.flatMap((module) =>
+      [...module.types.values()].map(({ code }) => ({ code, module, marks: new Marks(tracer, module) })),
+    )
+    for (const { code, marks } of marked) {
+      // `@Configuration({ mount: { '/rest': [UserController] } })`
+      for (const [path, all] of membersOf(
+        membersOf(marks.value(marks.find(code, 'Configuration'))).get('mount'),
+      ))
+        notePlace(tracer, path, all)
+    }
+    for (const { code, marks } of marked) noteChildren(tracer, code, marks)
+    for (const { code, module, marks } of marked) {
+      const isOfKoa = code.marks.some(({ name }) => ofKoa.test(packageOf(module, name)))
+      if (isOfKoa === isKoa) readClass(tracer, style, module, code, marks)
+    }
+  }
+
+/** Classes that stand in others are named above those, mostly as things that are made there. */
+function noteChildren(tracer: Tracing, type: TypeCode, marks: Marks): void {
+  const { above } = placesOf(tracer)
+  const controller = type.marks.find(({ name }) => holder.test(name))
+  const said = controller && marks.value(controller)
+  const named = marks.value(marks.find(type, 'ChildControllers')) ?? membersOf(said).get('children')
+  for (const one of named?.is === 'list' ? named.items : [named]) {
+    const child = classOf(tracer, one)?.code
+    if (child) above.set(child, { type, path: pathSaid(said) })
+  }
+}
+
+function startAbove({ above }: Pick<Places, 'above'>, type: TypeCode, depth = 0): string {
+  const one = above.get(type)
+  return one && depth < 10 ? joinPaths(startAbove({ above }, one.type, depth + 1), one.path) : ''
+}
+
+function readClass(tracer: Tracing, style: PathStyle, module: Module, type: TypeCode, marks: Marks): void {
+  const above = type.marks.find(({ name }) => holder.test(name))
+  const isAnswering = ({ name }: Mark) => verb.test(name) || /^HTTPMethod$/i.test(name)
+  const methods = [...methodsOfType(tracer, type, module)].filter(({ code }) => code.marks.some(isAnswering))
+  const [first] = methods.flatMap(({ code }) => code.marks.filter(isAnswering))
+  if (!first || type.abstract || (!above && !bare.test(packageOf(module, first.name)))) return
+  const names = [above, first].flatMap((one) => (one ? [one.name] : []))
+  if (names.some((name) => isForeign(tracer, module, name))) return
+  const said = above && marks.value(above)
+  const places = placesOf(tracer)
+  const start = joinPaths(startAbove(places, type), pathSaid(said))
+  const isOwn = names.some((name) => tracer.names.moduleAt(packageOf(module, name), module))
+  const place =
+    places.of.get(type) ??
+    (places.prefix || settled(tracer, module) || (isOwn ? mounted(tracer, places) : ''))
+  const router = places.to ?? Routers.of(tracer).make(style, true)
+  for (const method of methods) {
+    for (const mark of method.code.marks.filter(isAnswering)) {
+      const about = membersOf(marks.value(mark))
+      const path = joinPaths(joinPaths(joinPaths('/', place), start), pathSaid(marks.value(mark)))
+      const name = verb.exec(mark.name)?.[1] ?? lastWord(about.get('method'))
+      // `@GET() @route('/list')`
+      const own = method.code.marks.filter((one) => /^(?:route|path)$/i.test(one.name))
+      for (const rest of own.length > 0 ? own.map((one) => pathSaid(marks.value(one))) : [''])
+        router.add({
+          is: 'route',
+          route: {
+            method: /^all$/i.test(name) ? '*' : name.toUpperCase(),
+            path: joinPaths(path, rest),
+            module: method.scope.module,
+            line: method.code.line,
+            handlers: [method],
+            read: (reading) => {
+              readMethod(reading, marks, type, method)
+            },
+          },
+        })
+    }
+  }
+}
+
+/** `'/users'`, or `{ path: '/users' }` under one of its names. */
+function pathSaid(value: Value | undefined): string {
+  const said = membersOf(value)
+  return said.size > 0
+    ? pathIn(['path', 'basePath', 'prefix', 'route', 'url'].map((name) => said.get(name)).find(Boolean))
+    : pathIn(value)
+}
+
+/** `HTTPMethodEnum.GET`, or the word itself. */
+const lastWord = (value: Value | undefined): string => {
+  const one = oneOf(value)
+  return plainTextOf(one) ?? (one.is === 'outside' ? one.path.split('.').at(-1)! : 'get')
+}
+
+const packageOf = ({ code }: Module, name: string): string =>
+  code.imports.find(({ local, imported }) => local === name || imported === name)?.from ?? ''
+
+/** A decorator of another framework, or made of one of it. */
+function isForeign(tracer: Tracing, module: Module, name: string): boolean {
+  const from = packageOf(module, name)
+  const other = tracer.names.moduleAt(from, module)
+  const all = [from, ...(other?.code.imports.map((one) => one.from) ?? [])]
+  return all.some((one) => one.startsWith('@nestjs/'))
+}
+
+/** Some say it in the settings of the tool that makes their routes. */
+function settled({ program }: Tracing, { path }: Module): string {
+  for (const folder of foldersAbove(path)) {
+    const text = program.settings.get(within(folder, 'tsoa.json'))
+    if (text === undefined) continue
+    const { routes, spec } = recordOf(parseJsonc(text))
+    const said = recordOf(routes).basePath ?? recordOf(spec).basePath
+    return typeof said === 'string' ? said : ''
+  }
+  return ''
+}
+
+/**
+ * A program with decorators of its own puts the router of each class somewhere in a loop: what stands before the path of
+ * the class is the same for all.
+ */
+function mounted(tracer: Tracing, places: Places): string {
+  const found = Routers.of(tracer).openPlaces()
+  places.prefix = found.length === 1 ? found[0]! : ''
+  return places.prefix
+}
+
+const kinds: [RegExp, string][] = [
+  [/^(?:http|request|path)?params?$|^path$/i, 'Param'],
+  [/^(?:http|request)?quer(?:y|ies)(?:params?)?$/i, 'Query'],
+  [/^(?:http|request)?body(?:params?)?$/i, 'Body'],
+  [/^(?:http|request)?headers?(?:params?)?$/i, 'Headers'],
+  [/^(?:req|request|httprequest)$/i, 'Req'],
+  [/^(?:res|response|httpresponse)$/i, 'Res'],
+]
+
+/** In the words of those that the shared reader knows. */
+function usual(parameter: Parameter, index: number): Parameter {
+  const byPlace = ['Req', 'Res'][index]
+  if (parameter.marks.length === 0)
+    return byPlace ? { ...parameter, marks: [{ name: byPlace, args: [], line: 0 }] } : parameter
+  const marks = parameter.marks.flatMap((mark): Mark[] => {
+    const name = kinds.find(([words]) => words.test(mark.name))?.[1]
+    if (!name) return []
+    const isOne = mark.args.length === 0 && /^(?:Param|Query|Headers)$/.test(name) && !/s$/i.test(mark.name)
+    const own = [{ value: { is: 'text' as const, value: parameter.name } }]
+    return [{ ...mark, name, args: isOne ? own : mark.args }]
+  })
+  return { ...parameter, marks }
+}
+
+function readMethod(reading: Reading, marks: Marks, type: TypeCode, method: Located<'function'>): void {
+  const { contract } = reading
+  const { code } = method
+  const isMarked = code.parameters.some((one) => one.marks.length > 0)
+  const args = code.parameters.map((one, index) =>
+    argumentFor(reading, marks, usual(one, isMarked ? 2 : index), method),
+  )
+  noteSignIn(reading, type, code)
+  const said = marks.value(marks.find(code, 'HttpCode', 'SuccessResponse', 'Status'))
+  followMethod(reading, method, args, { status: statusOf(said) ?? '200' })
+  if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
+}
+
+function noteSignIn({ contract, tracer }: Reading, type: TypeCode, code: FunctionCode): void {
+  const words = JSON.stringify([...type.marks, ...code.marks].map(({ name, args }) => [name, args]))
+  if (/auth|jwt|secur|permission|guard|roles?\b|scope/i.test(words)) signInAs({ tracer, contract }, words)
+}

@@ -1,0 +1,432 @@
+import { sessionAsked } from '../../libraries/script-sessions'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  allOf,
+  isPath,
+  itemsOf,
+  type Located,
+  type Module,
+  type Outside,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
+import { binary, each } from '../../types/basics'
+import type { Framework } from '../framework'
+import { colons } from '../path-styles'
+import { type Reading, type Route, Router, Routers, routerValue } from '../routes'
+import { followHandlers, handlersIn, sourceOf } from '../script-handlers'
+import { statusesOf, statusOf } from '../status'
+import { beginningCut } from './cut-addresses'
+import { decoratedCalls, readDecorated } from './decorated'
+import { describedControllers } from './described-controllers'
+import { pathsBelow } from './described-paths'
+import { feathersCalls } from './feathers'
+import { filePlaces, readFileRoutes } from './file-routes'
+import { readOwnRouters } from './own-routers'
+import { procedureCalls } from './procedures'
+import { readTables } from './route-tables'
+import { contractCalls } from './ts-rest'
+
+const style = colons()
+const methods = 'get post put patch delete head options search query trace'
+
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+
+const given = () => [outside('express.Request'), outside('express.Response'), outside('express.NextFunction')]
+
+const read = (reading: Reading) => {
+  for (const handler of reading.route.handlers) noteTypes(reading, handler)
+  followHandlers(reading, given)
+}
+
+/** `(req: Request<Params, Answer, Body, Query>, res)` */
+function noteTypes({ contract }: Reading, handler: Value): void {
+  const one = oneOf(handler)
+  const type = one.is === 'function' ? one.code.parameters[0]?.type : undefined
+  if (one.is !== 'function' || type?.is !== 'named' || type.of.length === 0) return
+  const typed = type.of.map((of) => ({ type: of, module: one.scope.module }))
+  const isSaid = (index: number) =>
+    typed[index] && !/^(?:unknown|any|\{\}|never)$/.test(nameOfType(typed[index].type))
+  if (isSaid(2)) contract.body.typed ??= typed[2]
+  if (isSaid(3)) contract.query.typed ??= typed[3]
+}
+
+const nameOfType = (type: { is: string; name?: string; fields?: unknown[] }) =>
+  type.name ?? (type.is === 'object' && type.fields?.length === 0 ? '{}' : type.is)
+
+/** Paths may be given as a list, or as one text: `/image|/images`. */
+const pathsOf = (value: Value | undefined): string[] =>
+  (value?.is === 'list' ? value.items : [value]).flatMap((one) => {
+    // `*/users` is the same with anything before it, and mostly without.
+    const path = pathIn(one).replace(/^\*(?=\/)/, '')
+    return path.includes('(') ? [path] : path.split(/\|(?=\/)/)
+  })
+
+/** `app.post('*', limit)` looks at what others answer. */
+const isEvery = (path: string) => /^\/?\*\w*$/.test(path)
+
+/** `app.all('/admin/*', signedIn)`: who hands every request on answers none of them. */
+function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
+  const one = oneOf(handlersIn(handlers).at(-1))
+  if (one.is !== 'function') return one.is === 'outside' && one.path === 'sign-in'
+  const next = one.code.parameters[2]?.name
+  return next !== undefined && sourceOf(tracer, one).includes(`${next}()`)
+}
+
+/** What `app.set('auth', signedIn)` keeps for whoever gets the app. */
+function settings({ found }: Tracing): Map<string, Value> {
+  const known = found.get('express settings') as Map<string, Value> | undefined
+  const made = known ?? new Map<string, Value>()
+  found.set('express settings', made)
+  return made
+}
+
+const keep: Native = ({ tracer, self, args: [name, value] }) => {
+  const known = plainTextOf(name)
+  if (known !== undefined && value) settings(tracer).set(known, value)
+  return self
+}
+
+const route =
+  (method: string): Native =>
+  ({ tracer, self, args, module, line }) => {
+    const [path, ...handlers] = args
+    // `app.get('port')` reads a setting.
+    if (handlers.length === 0) return settings(tracer).get(plainTextOf(path) ?? '')
+    const router = routerOf({ tracer, self })
+    const last = oneOf(handlers.at(-1))
+    if (last.is === 'outside' && last.data instanceof Router) {
+      // `app.get('/version', api)`: it sees the address as a whole.
+      router.add({ is: 'router', path: '', router: last.data })
+      return self
+    }
+    const passesOn = isGuard(tracer, handlers)
+    for (const one of pathsOf(path)) {
+      if (passesOn && (method === '*' || isEvery(one))) {
+        router.add({ is: 'guards', guards: handlersIn(handlers), path: one, isExact: true, method })
+        continue
+      }
+      router.add({
+        is: 'route',
+        route: {
+          method,
+          path: one,
+          module,
+          line,
+          handlers: handlersIn(handlers),
+          read,
+        },
+      })
+    }
+    return self
+  }
+
+/** `(req, res, next) => api(req, res, next)` hands the request on to another router, and so does `(...all) => api(...all)`. */
+function routerAsked(handler: Located<'function'>, tracer: Tracing, module: Module): Router | undefined {
+  const { code, scope } = handler
+  const [, body = ''] =
+    /^[^)]*\)(.*)$/s.exec(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)) ?? []
+  const [first, second] = code.parameters
+  const isHanded = first?.rest ? body.includes(`(...${first.name}`) : /\(\s*req\w*,\s*res\w*/.test(body)
+  if (!(second || first?.rest) || !isHanded) return undefined
+  tracer.found.delete(asked)
+  tracer.call(handler, given(), module)
+  return tracer.found.get(asked) as Router | undefined
+}
+const asked = 'express router asked'
+
+/** A router that gets the request itself, and answers it. */
+const noteAsked = ({ tracer, args, data }: Call, router: unknown = data): boolean => {
+  const [first] = args
+  const isAsked = router instanceof Router && first?.is === 'outside' && first.path === 'express.Request'
+  if (isAsked) tracer.found.set(asked, router)
+  return isAsked
+}
+
+/** A router, one that a wrapper got, or one that is only made when the first request comes. */
+function routerIn(value: Value, tracer: Tracing, module: Module, depth = 0): Router | undefined {
+  const one = oneOf(value)
+  if (one.is === 'outside' && one.data instanceof Router) return one.data
+  if (depth > 1) return undefined
+  const other = one.is === 'function' && depth === 0 ? routerAsked(one, tracer, module) : undefined
+  if (other) return other
+  const inner =
+    one.is === 'function' && one.code.parameters.length === 0
+      ? [tracer.call(one, [], module)]
+      : one.is === 'outside'
+        ? (one.args ?? [])
+        : []
+  for (const part of inner) {
+    const found = routerIn(part, tracer, module, depth + 1)
+    if (found) return found
+  }
+  return undefined
+}
+
+const use: Native = ({ tracer, self, args, module }) => {
+  const router = routerOf({ tracer, self })
+  const first = args[0]
+  const hasPath = first?.is === 'list' ? itemsOf(first).every(isPath) : isPath(first)
+  const rest = handlersIn(hasPath ? args.slice(1) : args)
+  const paths = hasPath ? pathsOf(first) : ['']
+  const guards: Value[] = []
+  const found = rest.flatMap(allOf).map((one) => routerIn(one, tracer, module) ?? one)
+  for (const one of found) {
+    if (one instanceof Router) {
+      for (const path of paths) {
+        if (guards.length > 0) {
+          // What stands before a router in the same call guards that router alone.
+          const guarded = Routers.of(tracer).make(style)
+          guarded.add({ is: 'guards', guards: [...guards] }, { is: 'router', path: '', router: one })
+          router.add({ is: 'router', path, router: guarded })
+        } else router.add({ is: 'router', path, router: one })
+      }
+    } else guards.push(one)
+  }
+  if (!found.some((one) => one instanceof Router)) {
+    router.add({ is: 'guards', guards, ...(hasPath && { path: paths[0] ?? '' }) })
+    for (const one of hasPath ? [] : guards) {
+      const beginning = one.is === 'function' && beginningCut(sourceOf(tracer, one))
+      if (beginning) router.add({ is: 'cut', beginning })
+    }
+  }
+  return self
+}
+
+/** `router.route('/users')`, and what answers there so far */
+interface Place {
+  router: Router
+  path: string
+  answers: Map<string, Route>
+}
+
+/** `router.route('/users').get(list).post(signedIn).post(create)` */
+const chained =
+  (method: string): Native =>
+  ({ tracer, self, args, module, line }) => {
+    const one = oneOf(self) as Outside
+    const { router, path, answers } = one.data as Place
+    const handlers = handlersIn(args)
+    const known = answers.get(method)
+    if (known) known.handlers.push(...handlers)
+    else if (isGuard(tracer, args) && (method === '*' || isEvery(path)))
+      router.add({ is: 'guards', guards: handlers, path, isExact: true, method })
+    else {
+      const route: Route = { method, path, module, line, handlers, read }
+      answers.set(method, route)
+      router.add({ is: 'route', route })
+    }
+    return self
+  }
+
+const eachMethod = (make: (method: string) => Native): Record<string, Native> => ({
+  ...Object.fromEntries(methods.split(' ').map((name) => [name, make(name.toUpperCase())])),
+  del: make('DELETE'),
+  all: make('*'),
+})
+
+const reply: Record<string, Native> = {
+  status: ({ tracer, self, args }) => {
+    const [first, ...others] = statusesOf(args[0])
+    tracer.contract.answers(first, others)
+    return self
+  },
+  ...each('json jsonp', ({ tracer, args }: Call) => {
+    tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'application/json' })
+    return unknown
+  }),
+  send: ({ tracer, args }) => {
+    const [value] = args
+    const isText = oneOf(value).is === 'text'
+    if (value)
+      tracer.contract.reply({ value, ...(isText && { mediaType: tracer.contract.mediaType ?? 'text/html' }) })
+    else tracer.contract.reply()
+    return unknown
+  },
+  sendStatus: ({ tracer, args }) => {
+    tracer.contract.reply({ status: statusOf(args[0]) ?? 'default' })
+    return unknown
+  },
+  end: ({ tracer }) => {
+    if (tracer.contract.mediaType !== 'text/event-stream') tracer.contract.reply()
+    return unknown
+  },
+  redirect: ({ tracer, args }) => {
+    tracer.contract.reply({ status: statusOf(args.length > 1 ? args[0] : undefined) ?? '302' })
+    return unknown
+  },
+  render: ({ tracer }) => {
+    tracer.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+    return unknown
+  },
+  ...each('sendFile download', ({ tracer }: Call) => {
+    tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+    return unknown
+  }),
+  ...each('set setHeader header type contentType writeHead', ({ tracer, self, args }: Call) => {
+    noteHeaders(tracer.contract, args)
+    return self
+  }),
+  write: ({ tracer: { contract }, args }) => {
+    if (contract.mediaType !== 'text/event-stream') return unknown
+    const stream = contract.replies.find(({ mediaType }) => mediaType === contract.mediaType)
+    const event = eventIn(args[0])
+    if (!stream) contract.reply({ value: event })
+    else if (stream.value === unknown) stream.value = event
+    return unknown
+  },
+  ...each('cookie clearCookie append vary location links attachment', ({ self }: Call) => self),
+}
+
+/** What stands behind `data:`; other lines name an event or keep the connection open. */
+function eventIn(value: Value | undefined): Value {
+  const one = oneOf(value)
+  if (one.is !== 'text') return one
+  return /^data:/m.test(one.text) ? (one.holds ?? one) : unknown
+}
+
+function noteHeaders(contract: Call['tracer']['contract'], args: Value[]): void {
+  const status = statusOf(args[0])
+  if (status) contract.answers(status)
+  const pairs = args.flatMap((one): [string, string][] =>
+    one.is === 'object' ? [...one.members].map(([name, value]) => [name, textOf(value) ?? '']) : [],
+  )
+  const [name, value] = args.map(plainTextOf)
+  if (name && value) pairs.push([name, value])
+  else if (name?.includes('/')) pairs.push(['content-type', name])
+  for (const [one, type] of pairs) {
+    if (one.toLowerCase() === 'content-type') contract.mediaType = type.split(';')[0]!.trim()
+  }
+}
+
+const readHeader: Native = ({ tracer, args }) => {
+  const name = plainTextOf(args[0])
+  return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
+}
+
+/** Meteor has an app of its own, which all files add to. */
+const shared = (_: Value, tracer: Tracing): Value => {
+  const { found } = tracer
+  const known = found.get('shared app') as Value | undefined
+  const made = known ?? routerValue('express.Application', Routers.of(tracer).make(style, true))
+  found.set('shared app', made)
+  return made
+}
+
+const routers = [
+  'express.Application',
+  'express.Express',
+  'express.Router',
+  'express.IRouter',
+  'express.core.Express',
+  'feathers.Application',
+]
+
+export const express: Framework = {
+  style,
+  // Classes with decorators may stand in files that know nothing else of it.
+  // A table may hold the word, too.
+  uses: /\bWebApp\.handlers\.|\b(?:from|import|require)\b[\s(]*['"](?:express|@feathersjs\/express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest|@zodios\/express|swagger-express-mw|swagger-node-runner|oas3-tools|@oas-tools\/core)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route|Configuration)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  places: filePlaces,
+  readAll: (tracer, modules) => {
+    readDecorated(style)(tracer, modules)
+    readTables(tracer, modules, style, read)
+    readFileRoutes(tracer, modules, style, read)
+    readOwnRouters(tracer, style, {
+      ...each('req request', 'express.Request'),
+      ...each('res response', 'express.Response'),
+    })
+  },
+  calls: {
+    ...decoratedCalls(style),
+    ...contractCalls('express', style, given),
+    ...procedureCalls(style),
+    express: ({ tracer }) => routerValue('express.Application', Routers.of(tracer).make(style, true)),
+    'express.Application': (call) => {
+      noteAsked(call)
+      return unknown
+    },
+    ...each('express.Router express-promise-router express-promise-router.default', (call: Call) =>
+      noteAsked(call) ? unknown : routerValue('express.Router', Routers.of(call.tracer).make(style)),
+    ),
+    // These are what Express makes, with types of their own.
+    ...each('@zodios/express.zodiosApp @zodios/express.zodiosContext().app', ({ tracer }: Call) =>
+      routerValue('express.Application', Routers.of(tracer).make(style, true)),
+    ),
+    ...each('@zodios/express.zodiosRouter @zodios/express.zodiosContext().router', ({ tracer }: Call) =>
+      routerValue('express.Router', Routers.of(tracer).make(style)),
+    ),
+    // They add to an app what it can't do by itself.
+    ...each('@awaitjs/express.addAsync express-asyncify', (({ args }) => args[0]) as Native),
+    ...describedControllers(style, read),
+    'express-openapi.initialize': pathsBelow(style, read),
+    'express-ws': ({ args }) => object([['app', args[0] ?? unknown]]),
+    ...methodsOf(routers, {
+      ...eachMethod(route),
+      ...Object.fromEntries(Object.entries(eachMethod(route)).map(([name, add]) => [`${name}Async`, add])),
+      handle: (call) => {
+        noteAsked(call, routerOf(call))
+        return unknown
+      },
+      useAsync: use,
+      use,
+      route: ({ tracer, self, args }) =>
+        outside('express.Route', {
+          data: {
+            router: routerOf({ tracer, self }),
+            path: pathIn(args[0]),
+            answers: new Map(),
+          } satisfies Place,
+        }),
+      ...each('param enable disable engine on', ({ self }: Call) => self),
+      set: keep,
+    }),
+    ...feathersCalls(style, use),
+    ...methodsOf(['express.Route'], eachMethod(chained)),
+    ...methodsOf(['express.Response'], reply),
+    ...methodsOf(['express.Request'], {
+      ...each('get header', readHeader),
+      isAuthenticated: ({ tracer }) => personAsked(tracer),
+    }),
+    'express.NextFunction': ({ tracer, args }) => {
+      if (args[0]) tracer.thrown.push(args[0])
+      else notePassed(tracer)
+      return unknown
+    },
+  },
+  members: {
+    ...methodsOf(['express.Request'], {
+      body: (_, { contract }) => ({ is: 'input', input: contract.bodyAs('application/json') }),
+      query: (_, { contract }) => ({ is: 'input', input: contract.query }),
+      params: (_, { contract }) => ({ is: 'input', input: contract.path }),
+      headers: (_, { contract }) => ({ is: 'input', input: contract.header }),
+      method: (_, { contract }) => contract.methodAsked,
+      session: (_, tracer) => sessionAsked(tracer),
+      // Where guards of most programs put whom they have found.
+      ...each(
+        'user currentUser authUser loggedInUser userId auth account',
+        (_: Value, tracer: Call['tracer']) => personAsked(tracer),
+      ),
+      originalUrl: (_, { contract }) => contract.addressSeen('whole'),
+      ...each('path url', (_: Value, { contract }: Call['tracer']) => contract.addressSeen('below')),
+      cookies: (_, { contract }) => ({ is: 'input', input: contract.cookie }),
+      ...each('file files', (_: Value, { contract }: Call['tracer']) => {
+        const file = contract.bodyAs('multipart/form-data').get('file')
+        file.schema = binary
+        return { is: 'input' as const, input: file }
+      }),
+    }),
+    ...each('WebApp.handlers meteor/webapp.WebApp.handlers', shared),
+    // What a guard has put there is no part of the request.
+    'express.Response.locals': (_, tracer) => foundOut(tracer),
+    'express.Response.statusCode': () => text('200'),
+  },
+}

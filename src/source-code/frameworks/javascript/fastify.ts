@@ -1,0 +1,427 @@
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import type { FunctionCode } from '../../code'
+import { schemaIn } from '../../libraries/checkers'
+import { type Call, methodsOf, type Native } from '../../program/natives'
+import { checked } from '../../program/shape'
+import {
+  allOf,
+  isTrue,
+  itemsOf,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Typed,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { anonymousAt, notePassed, onceFor } from '../../sign-in/anonymous-requests'
+import { binary, each } from '../../types/basics'
+import type { Schemas } from '../../types/schemas'
+import { answerWith } from '../answered-value'
+import type { Framework } from '../framework'
+import { colons } from '../path-styles'
+import { joinPaths, type Reading, Router, Routers, routerValue } from '../routes'
+import { followHandlers, handlersIn, keepPromises } from '../script-handlers'
+import { statusesOf, statusOf } from '../status'
+import { contractCalls } from './ts-rest'
+
+const style = colons()
+const instance = 'fastify.FastifyInstance'
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+
+/** `app.get<{ Body: NewUser }>('/users', …)` */
+function noteTypes({ contract, tracer, route }: Reading, types: readonly Typed[]): void {
+  const [said] = types
+  const meaning = said && tracer.meanings.of(said)
+  const fields =
+    meaning?.is === 'form' && meaning.type.is === 'object'
+      ? meaning.type.fields
+      : meaning?.is === 'defined'
+        ? meaning.code.fields
+        : []
+  const module = meaning?.is === 'defined' ? meaning.module : (said?.module ?? route.module)
+  for (const { name, type } of fields) {
+    if (!type) continue
+    const typed = { type, module }
+    if (name === 'Body') contract.bodyAs('application/json').typed = typed
+    else if (name === 'Querystring') contract.query.typed = typed
+    else if (name === 'Params') contract.path.typed = typed
+    else if (name === 'Headers') contract.header.typed = typed
+    else if (name === 'Reply') contract.replies.push({ status: '200', mediaType: 'application/json', typed })
+  }
+}
+
+/** Schemas that were added under a name become components. */
+function withShared(value: unknown, schemas: Schemas): unknown {
+  if (Array.isArray(value)) return value.map((one) => withShared(one, schemas))
+  if (!isRecord(value)) return value
+  if (typeof value.$ref === 'string') {
+    const name = value.$ref.replace(/#\/?$/, '')
+    return schemas.components.has(name) ? { $ref: `#/components/schemas/${name}` } : value
+  }
+  return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, withShared(one, schemas)]))
+}
+
+function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): void {
+  const schemas = tracer.found.get('schemas') as Schemas
+  const said = membersOf(schema)
+  const read = (value: Value | undefined): JsonObject => recordOf(withShared(schemaIn(value), schemas))
+  for (const [name, input] of [
+    ['querystring', contract.query],
+    ['query', contract.query],
+    ['params', contract.path],
+    ['headers', contract.header],
+  ] as const) {
+    if (said.has(name)) checked({ is: 'input', input }, read(said.get(name)))
+  }
+  if (said.has('body')) contract.bodyAs('application/json').schema = read(said.get('body'))
+  contract.summary = plainTextOf(said.get('summary'))
+  contract.description = plainTextOf(said.get('description'))
+  contract.operationId = plainTextOf(said.get('operationId'))
+  contract.tags = itemsOf(said.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
+  for (const [status, value] of membersOf(said.get('response'))) {
+    const { description, ...answer } = read(value)
+    const isEmpty = answer.type === 'null' || Object.keys(answer).length === 0
+    contract.replies.push({
+      status: status.replace(/xx$/i, 'XX'),
+      ...(typeof description === 'string' && { description }),
+      ...(!isEmpty && { mediaType: 'application/json', schema: answer }),
+    })
+  }
+}
+
+/** What plugins have given to the program: `fastify.decorate('authenticate', …)`. */
+const decorations = ({ found }: Call['tracer']): Map<string, Value> => {
+  const known = found.get('fastify decorations') as Map<string, Value> | undefined
+  if (known) return known
+  const made = new Map<string, Value>()
+  found.set('fastify decorations', made)
+  return made
+}
+
+/** Plugins may be loaded after the routes that use what they bring. */
+function withDecorations(reading: Reading): Reading {
+  const given = decorations(reading.tracer)
+  const meant = (value: Value) => {
+    const one = oneOf(value)
+    return (one.is === 'outside' && given.get(one.path)) || value
+  }
+  const { guards, route } = reading
+  return {
+    ...reading,
+    guards: guards.map(meant),
+    route: { ...route, handlers: route.handlers.map(meant) },
+  }
+}
+
+const given = () => [
+  outside('fastify.FastifyRequest'),
+  outside('fastify.FastifyReply'),
+  outside('fastify.Done'),
+]
+
+/** `{ config: { access: 'PUBLIC' } }`, `{ config: { skipAuth: true } }` */
+const saysOpen = (config: Value | undefined): boolean =>
+  Array.from(membersOf(config)).some(([name, value]) => {
+    const one = oneOf(value)
+    const says = one.is === 'constant' ? one.value : undefined
+    // A package may hold what it says: `{ access: PUBLIC_ROUTE }`.
+    const word = one.is === 'outside' ? one.path.split('.').at(-1)! : (plainTextOf(one) ?? '')
+    return (
+      /^(?:public|anonymous)(?:_|$)/i.test(word) ||
+      (says === true && /^(?:is_?)?public|anonymous|(?:skip|no|without)_?auth/i.test(name)) ||
+      (says === false && /^(?:(?:needs?|requires?)_?)?auth/i.test(name)) ||
+      saysOpen(one)
+    )
+  })
+
+/** Those who stand before all routes let such a one pass if they look at what each says of itself. */
+function withoutAsking(reading: Reading): Reading {
+  const { tracer, contract, guards, below } = reading
+  const isAsking = (guard: Value) => {
+    const one = oneOf(guard)
+    if (one.is !== 'function') return false
+    return onceFor(tracer, 'fastify guards that ask routes', one, () => {
+      tracer.found.delete('fastify routes asked')
+      anonymousAt(reading, one, given(), 20_000)
+      return tracer.found.has('fastify routes asked')
+    })
+  }
+  const left = guards.flatMap((guard, index) => (isAsking(guard) ? [] : [index]))
+  contract.isOpen ||= left.length < guards.length
+  return {
+    ...reading,
+    guards: left.map((index) => guards[index]!),
+    below: left.map((index) => below[index]!),
+  }
+}
+
+const add = (
+  call: Pick<Call, 'tracer' | 'self' | 'module' | 'line' | 'types'>,
+  method: string,
+  path: string,
+  options: Value | undefined,
+  handler: Value | undefined,
+) => {
+  const said = membersOf(options)
+  const hooks = ['onRequest', 'preValidation', 'preHandler'].flatMap((name) =>
+    handlersIn(allOf(said.get(name))),
+  )
+  const answering = handler ?? said.get('handler')
+  const read = (reading: Reading) => {
+    const { contract } = reading
+    contract.passesInSilence = true
+    noteTypes(reading, call.types)
+    noteSchema(reading, said.get('schema'))
+    const own = withDecorations(saysOpen(said.get('config')) ? withoutAsking(reading) : reading)
+    keepPromises(contract, () => followHandlers(own, given, answerWith(contract)))
+  }
+  routerOf(call).add({
+    is: 'route',
+    route: {
+      method,
+      path,
+      module: call.module,
+      line: call.line,
+      handlers: [...hooks, ...(answering ? [answering] : [])],
+      read,
+    },
+  })
+}
+
+const route =
+  (method: string): Native =>
+  (call) => {
+    const [path, ...rest] = call.args
+    const handler = rest.at(-1)
+    if (!handler) return call.self
+    const isOptions = oneOf(handler).is === 'object'
+    add(
+      call,
+      method,
+      pathIn(path),
+      rest.length > 1 || isOptions ? rest[0] : undefined,
+      isOptions ? undefined : handler,
+    )
+    return call.self
+  }
+
+/** What a plugin of these adds belongs to whoever registers it: no prefix stands before that. */
+const shared = ({ found }: Call['tracer']): Set<FunctionCode> => {
+  const known = found.get('fastify plugins') as Set<FunctionCode> | undefined
+  const made = known ?? new Set<FunctionCode>()
+  found.set('fastify plugins', made)
+  return made
+}
+
+/** Those around a plugin that is being loaded, the innermost last. */
+const loading = ({ found }: Call['tracer']): Router[] => {
+  const known = found.get('fastify loading') as Router[] | undefined
+  const made = known ?? []
+  found.set('fastify loading', made)
+  return made
+}
+
+const register: Native = (call) => {
+  const { tracer, args, module } = call
+  const [plugin = unknown, settings] = args
+  // `(parent) => ({ prefix: '/users' })`
+  const options =
+    settings?.is === 'function' ? tracer.call(settings, [call.self ?? unknown], module) : settings
+  const said = membersOf(options)
+  const one = oneOf(plugin)
+  if (one.is === 'outside' && /autoload/i.test(one.path)) {
+    loadFolder(call, said)
+    return call.self
+  }
+  const isShared = one.is === 'function' && shared(tracer).has(one.code)
+  const around = loading(tracer)
+  const named = routerOf(call)
+  // Whatever a plugin registers stands within it, whoever it asks for that.
+  const home = around.includes(named) ? around.at(-1)! : named
+  const router = isShared ? home : Routers.of(tracer).make(style)
+  if (!isShared) home.add({ is: 'router', path: pathIn(said.get('prefix')), router })
+  if (one.is === 'outside' && one.data instanceof Router) {
+    router.add({ is: 'router', path: '', router: one.data })
+    return call.self
+  }
+  const own = oneOf(plugin).is === 'module' ? tracer.member(plugin, 'default', module) : plugin
+  around.push(home, router)
+  try {
+    tracer.call(own, [routerValue(instance, router), options ?? unknown], module)
+  } finally {
+    around.length -= 2
+  }
+  return call.self
+}
+
+/** The folders below `routes/` are the paths of what stands in them. */
+function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Value>): void {
+  const prefix = pathIn(membersOf(said.get('options')).get('prefix'))
+  const hasVariables = isTrue(said.get('routeParams'))
+  const named = said.get('dirNameRoutePrefix')
+  const isFlat = named?.is === 'constant' && named.value === false
+  const folder = textOf(said.get('dir'))
+    ?.replace(/^\/+/, '')
+    .replace(/\/\.\//g, '/')
+  if (!folder) return
+  for (const path of tracer.program.paths) {
+    if (!path.startsWith(`${folder}/`)) continue
+    const other = tracer.program.module(path)
+    const plugin = other && tracer.names.exported(other, 'default', 'value')
+    if (!other || !plugin) continue
+    const router = Routers.of(tracer).make(style)
+    const given = (name: string) =>
+      textOf(tracer.names.exported(other, name, 'value') ?? tracer.member(plugin, name, other))
+    const folders = path
+      .slice(folder.length + 1)
+      .split('/')
+      .slice(0, -1)
+      .map((name) => (hasVariables ? name.replace(/^_+/, ':') : name))
+      .join('/')
+    routerOf({ tracer, self }).add({
+      is: 'router',
+      path: given('prefixOverride') ?? joinPaths(prefix, given('autoPrefix') ?? (isFlat ? '' : folders)),
+      router,
+    })
+    tracer.call(plugin, [routerValue(instance, router), unknown], module)
+  }
+}
+
+const made: Native = ({ tracer }) => routerValue(instance, Routers.of(tracer).make(style, true))
+
+export const fastify: Framework = {
+  style,
+  uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+|@ts-rest\/fastify)['"]|\(fastify\b/,
+  readAll: (tracer, modules) => {
+    // Its own starter makes the server, and the program is the plugin that it loads.
+    const routers = Routers.of(tracer)
+    if (routers.apps.size > 0) return
+    for (const module of modules) {
+      const plugin = tracer.names.exported(module, 'default', 'value')
+      const one = plugin && oneOf(plugin)
+      if (one?.is !== 'function' || one.code.parameters.length === 0) continue
+      tracer.call(one, [routerValue(instance, routers.make(style, true)), unknown], module)
+    }
+  },
+  calls: {
+    ...contractCalls('fastify', style, given),
+    ...each('fastify fastify.fastify fastify.default', made),
+    // It only marks a plugin.
+    ...each('fastify-plugin fastify-plugin.default fastify-plugin.fastifyPlugin', (({ tracer, args }) => {
+      const one = oneOf(args[0])
+      if (one.is === 'function') shared(tracer).add(one.code)
+      return args[0] ?? unknown
+    }) as Native),
+    ...methodsOf([instance], {
+      ...Object.fromEntries(
+        'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
+      ),
+      all: route('*'),
+      route: (call) => {
+        const said = membersOf(call.args[0])
+        const methods = said.get('method')
+        const path = pathIn(said.get('url') ?? said.get('path'))
+        for (const one of methods?.is === 'list' ? methods.items : [methods]) {
+          add(call, plainTextOf(one)?.toUpperCase() ?? 'GET', path, call.args[0], undefined)
+        }
+        return call.self
+      },
+      register,
+      addHook: (call) => {
+        if (/^(?:onRequest|preValidation|preHandler)$/.test(textOf(call.args[0]) ?? '')) {
+          // It runs before the routes that were there already, too.
+          routerOf(call).entries.unshift({ is: 'guards', guards: call.args.slice(1) })
+        }
+        return call.self
+      },
+      decorate: ({ tracer, self, args }) => {
+        const [name, value] = args
+        const path = `${instance}.${textOf(name)}`
+        if (value) decorations(tracer).set(path, value)
+        // Guards call what others have brought.
+        if (oneOf(value).is === 'function') tracer.added.set(path, oneOf(value))
+        return self
+      },
+      ...each('after ready', ({ tracer, self, args, module }: Call) => {
+        if (args[0]) tracer.call(args[0], [], module)
+        return self
+      }),
+      addSchema: ({ tracer, self, args }) => {
+        const { $id, ...schema } = schemaIn(args[0]) ?? {}
+        const schemas = tracer.found.get('schemas') as Schemas
+        if (typeof $id === 'string') schemas.components.set($id, recordOf(withShared(schema, schemas)))
+        return self
+      },
+      ...each(
+        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest decorateReply setErrorHandler setNotFoundHandler addContentTypeParser setSchemaErrorFormatter setReplySerializer',
+        ({ self }: Call) => self,
+      ),
+    }),
+    ...methodsOf(['fastify.FastifyReply'], {
+      ...each('code status', ({ tracer, self, args }: Call) => {
+        const [first, ...others] = statusesOf(args[0])
+        tracer.contract.answers(first, others)
+        return self
+      }),
+      ...each('send', ({ tracer, args }: Call) => {
+        tracer.contract.reply(args[0] ? { value: args[0] } : {})
+        return unknown
+      }),
+      ...each('type', ({ tracer, self, args }: Call) => {
+        tracer.contract.mediaType = plainTextOf(args[0])?.split(';')[0]
+        return self
+      }),
+      ...each('header headers setCookie clearCookie', ({ self }: Call) => self),
+      redirect: ({ tracer, args }) => {
+        tracer.contract.reply({ status: args.map(statusOf).find(Boolean) ?? '302' })
+        return unknown
+      },
+      ...each('notFound badRequest unauthorized forbidden conflict', ({ tracer }: Call) => {
+        tracer.contract.reply({ status: '404' })
+        return unknown
+      }),
+      sendFile: ({ tracer }) => {
+        tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+        return unknown
+      },
+    }),
+    'fastify.Done': ({ tracer, args }) => {
+      if (args[0]) tracer.thrown.push(args[0])
+      else notePassed(tracer)
+      return unknown
+    },
+    // `createError('NO_BADGE', 'Who are you?', 401)` makes a class of errors.
+    ...each('@fastify/error @fastify/error.createError @fastify/error.default', (({ args }) =>
+      outside('fastify.Error', { data: args[2] })) as Native),
+    'fastify.Error': ({ data }) => object([['statusCode', (data as Value | undefined) ?? unknown]]),
+    'fastify.FastifyRequest.jwtVerify': ({ tracer }) => {
+      tracer.contract.signedIn('bearerAuth')
+      return unknown
+    },
+  },
+  members: methodsOf(['fastify.FastifyRequest'], {
+    body: (_: Value, { contract }: Call['tracer']) => ({
+      is: 'input' as const,
+      input: contract.bodyAs('application/json'),
+    }),
+    query: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.query }),
+    params: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.path }),
+    headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
+    cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
+    method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    ...each('routeOptions context', (_: Value, { found }: Call['tracer']) => {
+      found.set('fastify routes asked', true)
+      return unknown
+    }),
+    ...each(
+      'url originalUrl',
+      (_: Value, { contract }: Call['tracer']) => contract.addressSeen('whole') ?? text(''),
+    ),
+  }),
+}

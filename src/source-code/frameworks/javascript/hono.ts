@@ -1,0 +1,367 @@
+import { isRecord, recordOf } from '../../../base/record'
+import { plainValue, schemaIn } from '../../libraries/checkers'
+import { type Call, methodsOf, type Native } from '../../program/natives'
+import { checked } from '../../program/shape'
+import {
+  itemsOf,
+  list,
+  type Module,
+  membersOf,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  sure,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { notePassed } from '../../sign-in/anonymous-requests'
+import { binary, each } from '../../types/basics'
+import { answerWith } from '../answered-value'
+import type { Framework } from '../framework'
+import { colons } from '../path-styles'
+import { joinPaths, type Reading, Router, Routers, routerValue } from '../routes'
+import { followHandlers, handlersIn, keepPromises, signIn } from '../script-handlers'
+import { statusOf } from '../status'
+import { openInside, procedureCalls } from './procedures'
+
+const style = colons()
+const routers = ['hono.Hono', '@hono/zod-openapi.OpenAPIHono', 'hono/tiny.Hono', 'hono/quick.Hono']
+const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+
+const given = () => [outside('hono.Context'), outside('hono.Next')]
+const read = (reading: Reading) => followHandlers(reading, given, answerWith(reading.contract))
+
+/** Without a path, operations go where the last one went. */
+const route =
+  (method: string): Native =>
+  (call) => {
+    const [first] = call.args
+    const path = textOf(first)
+    const { module, line } = call
+    const router = routerOf(call)
+    const last = router.entries.findLast((one) => one.is === 'route')
+    router.add({
+      is: 'route',
+      route: {
+        method,
+        path: path ?? last?.route.path ?? '',
+        module,
+        line,
+        handlers: handlersIn(call.args.slice(path === undefined ? 0 : 1)),
+        read,
+      },
+    })
+    return call.self
+  }
+
+const use: Native = (call) => {
+  const path = textOf(call.args[0])
+  const guards = handlersIn(call.args.slice(path === undefined ? 0 : 1))
+  // `/admin/*` guards a part; `*` guards all.
+  const isAll = path === undefined || /^\/?\*$/.test(path)
+  if (path?.endsWith('/*')) openInside(call, guards, given())
+  routerOf(call).add({ is: 'guards', guards, ...(!isAll && { path }) })
+  return call.self
+}
+
+const mount: Native = (call) => {
+  const [path, other] = call.args
+  const data = oneOf(other).is === 'outside' ? (oneOf(other) as { data?: unknown }).data : undefined
+  if (data instanceof Router) routerOf(call).add({ is: 'router', path: pathIn(path), router: data })
+  return call.self
+}
+
+/** `app.mount('/old', other.fetch)` */
+const mountAnswer: Native = (call) => {
+  const [path = unknown, answer] = call.args
+  const one = oneOf(answer)
+  const other = one.is === 'outside' && one.self ? one.self : unknown
+  return mount({ ...call, args: [path, other] })
+}
+
+const make: Native = ({ tracer }) => {
+  // Any of them may be served; one that stands in another is reached through it.
+  const router = Routers.of(tracer).make(style, true)
+  return routerValue('hono.Hono', router)
+}
+
+const reply =
+  (mediaType: string | undefined): Native =>
+  ({ tracer, args }) => {
+    const [value, status] = args
+    const said = statusOf(status) ?? statusOf(membersOf(status).get('status'))
+    tracer.contract.reply({
+      ...(said && { status: said }),
+      ...(value &&
+        !(value.is === 'constant' && value.value === null) && { value, ...(mediaType && { mediaType }) }),
+    })
+    return unknown
+  }
+
+/** `c.req.query('page')`, or all of them. */
+const part =
+  (name: 'query' | 'path' | 'header' | 'cookie'): Native =>
+  ({ tracer, args }) => {
+    const input = tracer.contract[name]
+    const one = plainTextOf(args[0])
+    return { is: 'input', input: one === undefined ? input : input.get(one) }
+  }
+
+const body =
+  (mediaType: string): Native =>
+  ({ tracer, types: [typed] }) => {
+    const input = tracer.contract.bodyAs(mediaType)
+    // `c.req.json<NewNote>()`
+    input.typed ??= typed
+    return { is: 'input', input }
+  }
+
+/** What a validator checks, by its name for the part of the request. */
+function inputFor({ contract }: Call['tracer'], target: string | undefined): Value {
+  if (target === 'json') return { is: 'input', input: contract.bodyAs('application/json') }
+  if (target === 'form') return { is: 'input', input: contract.bodyAs('multipart/form-data') }
+  const input = {
+    query: contract.query,
+    param: contract.path,
+    header: contract.header,
+    cookie: contract.cookie,
+  }[target ?? '']
+  return input ? { is: 'input', input } : unknown
+}
+
+/** `zValidator('json', schema)` stands among the handlers: it checks when the request comes. */
+const validator: Native = ({ args }) =>
+  outside('hono.validator', { data: { target: plainTextOf(args[0]), schema: args[1] } })
+
+const readChecked = (reading: Reading) => {
+  for (const handler of reading.route.handlers) {
+    const one = oneOf(handler)
+    if (one.is !== 'outside' || one.path !== 'hono.validator') continue
+    const { target, schema } = one.data as { target?: string; schema?: Value }
+    const said = schemaIn(schema)
+    if (said) checked(inputFor(reading.tracer, target), said)
+  }
+  read(reading)
+}
+
+/** `protectedRoute({ method, path, … })`: what a package makes of a description is one, too. */
+function descriptionIn(value: Value | undefined): ReadonlyMap<string, Value> {
+  const one = oneOf(value)
+  const first = one.is === 'outside' && one.data === undefined ? membersOf(one.args?.[0]) : undefined
+  return first?.has('method') && first.has('path') ? first : membersOf(one)
+}
+
+/** `app.openapi(createRoute({ … }), handler)`: the route says it all itself. */
+const described: Native = (call) => {
+  const [about, handler = unknown] = call.args
+  const said = descriptionIn(about)
+  const request = membersOf(said.get('request'))
+  const { module, line } = call
+  routerOf(call).add({
+    is: 'route',
+    route: {
+      method: plainTextOf(said.get('method'))?.toUpperCase() ?? 'GET',
+      path: pathIn(said.get('path')),
+      module,
+      line,
+      handlers: [handler],
+      read: (reading) => {
+        const { contract, tracer } = reading
+        for (const [name, target] of [
+          ['query', 'query'],
+          ['params', 'param'],
+          ['headers', 'header'],
+          ['cookies', 'cookie'],
+        ]) {
+          const schema = schemaIn(request.get(name!))
+          if (schema) checked(inputFor(tracer, target), schema)
+        }
+        for (const [mediaType, media] of membersOf(membersOf(request.get('body')).get('content'))) {
+          contract.bodyAs(mediaType).schema = schemaIn(membersOf(media).get('schema'))
+        }
+        contract.isFollowed = true
+        contract.summary = plainTextOf(said.get('summary'))
+        contract.description = plainTextOf(said.get('description'))
+        contract.operationId = plainTextOf(said.get('operationId'))
+        contract.tags = itemsOf(said.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
+        for (const [status, answer] of membersOf(said.get('responses'))) {
+          const description = plainTextOf(membersOf(answer).get('description'))
+          const content = [...membersOf(membersOf(answer).get('content'))]
+          const words = { status, ...(description && { description }) }
+          if (content.length === 0) contract.replies.push(words)
+          for (const [mediaType, media] of content) {
+            contract.replies.push({
+              ...words,
+              mediaType,
+              schema: schemaIn(membersOf(media).get('schema')) ?? {},
+            })
+          }
+        }
+        // What stands before it is not part of its description.
+        const own = handlersIn([said.get('middleware') ?? list([])])
+        const guards = [...reading.guards, ...own]
+        // A body that it does not describe is known by what the handler reads.
+        const isReading = /^P/.test(contract.method) && contract.bodyTypes.size === 0
+        const before = {
+          ...reading,
+          guards,
+          route: { ...reading.route, handlers: isReading ? [handler] : [] },
+        }
+        keepPromises(contract, () => followHandlers(before, given))
+        const schemes = plainValue(said.get('security'))
+        if (
+          Array.isArray(schemes) &&
+          schemes.some((one) => isRecord(one) && /bearer/i.test(Object.keys(recordOf(one)).join()))
+        ) {
+          contract.signedIn('bearerAuth')
+        }
+      },
+    },
+  })
+  return call.self
+}
+
+/** `url.pathname = url.pathname.replace('/api', '')`, `url.pathname.replace(/^\/api/, '')`, `url.pathname.slice('/api'.length)` */
+const takenOff =
+  /\bpathname\s*\.\s*(?:replace\(\s*(?:\/\^\\\/|['"`]\/)([\w-]+)[^,()\n]{0,20},\s*['"`]\/?['"`]\s*\)|(?:slice|substring)\(\s*['"`]\/([\w-]+)['"`]\.length\s*\))/
+
+/** Who hands requests on to an app may have taken the beginning off their addresses. */
+const handOn: Native = (call) => {
+  const { tracer, module, line } = call
+  const [, replaced, cut] = takenOff.exec(tracer.program.excerpt(module.path, line - 10, line)) ?? []
+  const beginning = replaced ?? cut
+  if (beginning) routerOf(call).root = `/${beginning}`
+  return unknown
+}
+
+/** What runs a program is known by how its first file hands over the app. */
+const runtime: Native = ({ tracer: { found, program } }) => {
+  const started = found.get('started') as Module | undefined
+  const source = started ? program.excerpt(started.path, 1, Number.POSITIVE_INFINITY) : ''
+  if (/\bDeno\.serve\b/.test(source)) return sure('deno')
+  if (/@hono\/node-server/.test(source)) return sure('node')
+  return /\bexport default\b/.test(source) ? sure('workerd') : unknown
+}
+
+const methods = Object.fromEntries(
+  'get post put patch delete head options'.split(' ').map((name) => [name, name.toUpperCase()]),
+)
+const checkedRoute =
+  (method: string): Native =>
+  (call) => {
+    const router = routerOf(call)
+    const before = router.entries.length
+    const value = route(method)(call)
+    for (const entry of router.entries.slice(before)) {
+      if (entry.is === 'route') entry.route.read = readChecked
+    }
+    return value
+  }
+
+export const hono: Framework = {
+  style,
+  uses: /['"](?:(?:npm:|jsr:|https:\/\/[\w./]+\/)?hono(?:@[\w.^~-]+)?(?:\/[\w./-]+)?|(?:npm:|jsr:)?@hono\/[\w./@^~-]+)['"]/,
+  calls: {
+    ...procedureCalls(style),
+    ...Object.fromEntries(routers.map((name) => [name, make])),
+    ...methodsOf(routers, {
+      ...Object.fromEntries(Object.entries(methods).map(([name, method]) => [name, checkedRoute(method)])),
+      all: checkedRoute('*'),
+      on: (call) => {
+        const [method, path, ...rest] = call.args
+        const paths = path?.is === 'list' ? path.items : [path ?? unknown]
+        for (const one of method?.is === 'list' ? method.items : [method]) {
+          const add = checkedRoute(plainTextOf(one)?.toUpperCase() ?? 'GET')
+          for (const each of paths) add({ ...call, args: [each, ...rest] })
+        }
+        return call.self
+      },
+      use,
+      fetch: handOn,
+      route: mount,
+      mount: mountAnswer,
+      basePath: (call) => {
+        const router = Routers.of(call.tracer).make(style, true)
+        router.prefix = joinPaths(routerOf(call).prefix, pathIn(call.args[0]))
+        // Both answer the same requests, and either may be put into another one.
+        routerOf(call).add({ is: 'router', path: '', router })
+        return routerValue('hono.Hono', router)
+      },
+      openapi: described,
+      ...each('onError notFound doc doc31', ({ self }: Call) => self),
+    }),
+    'hono/adapter.getRuntimeKey': runtime,
+    'hono/factory.createFactory': () => outside('hono.Factory'),
+    'hono.Factory.createApp': make,
+    'hono.Factory.createHandlers': ({ args }) => list(args),
+    ...each('hono.Factory.createMiddleware hono/factory.createMiddleware', (({ args }) => args[0]) as Native),
+    '@hono/zod-openapi.createRoute': ({ args }) => args[0],
+    ...each(
+      '@hono/zod-validator.zValidator @hono/valibot-validator.vValidator @hono/typebox-validator.tbValidator @hono/standard-validator.sValidator',
+      validator,
+    ),
+    'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),
+    'hono/jwt.jwt': () => signIn('bearerAuth'),
+    'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
+    'hono.Next': ({ tracer }) => notePassed(tracer),
+    ...methodsOf(['hono.Context'], {
+      json: reply('application/json'),
+      text: reply('text/plain'),
+      html: reply('text/html'),
+      body: reply(undefined),
+      newResponse: reply(undefined),
+      notFound: ({ tracer }) => {
+        tracer.contract.reply({ status: '404' })
+        return unknown
+      },
+      redirect: ({ tracer, args }) => {
+        tracer.contract.reply({ status: statusOf(args[1]) ?? '302' })
+        return unknown
+      },
+      status: ({ tracer, args }) => {
+        tracer.contract.answers(statusOf(args[0]))
+        return unknown
+      },
+      ...each('header set', () => unknown),
+    }),
+    ...methodsOf(['hono.Context.req'], {
+      param: part('path'),
+      query: part('query'),
+      queries: (call) => {
+        const value = part('query')(call)
+        if (value?.is === 'input') value.input.schema = { type: 'array', items: { type: 'string' } }
+        return value
+      },
+      header: part('header'),
+      json: body('application/json'),
+      ...each('parseBody formData', body('multipart/form-data')),
+      text: body('text/plain'),
+      ...each('arrayBuffer blob', ({ tracer }: Call) => {
+        tracer.contract.bodyAs('application/octet-stream').schema = binary
+        return unknown
+      }),
+      valid: ({ tracer, args }) => inputFor(tracer, plainTextOf(args[0])),
+    }),
+    'hono/cookie.getCookie': (call) => part('cookie')({ ...call, args: call.args.slice(1) }),
+    'hono/http-exception.HTTPException': ({ args }) => ({
+      is: 'object',
+      members: new Map([['status', args[0] ?? unknown]]),
+    }),
+    'hono/streaming.streamSSE': ({ tracer, args, module }) => {
+      tracer.contract.mediaType = 'text/event-stream'
+      tracer.call(args[1] ?? unknown, [outside('hono.SSE')], module)
+      return unknown
+    },
+    'hono.SSE.writeSSE': ({ tracer, args }) => {
+      tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'text/event-stream' })
+      return unknown
+    },
+  },
+  members: {
+    'hono.Context.req.method': (_, { contract }) => contract.methodAsked,
+    'hono.Context.req.path': (_, { contract }) => contract.addressSeen('whole'),
+    'hono.Context.env': () => unknown,
+  },
+}

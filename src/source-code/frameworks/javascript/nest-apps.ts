@@ -1,0 +1,313 @@
+import { named, type TypeCode } from '../../code'
+import { settingsOf } from '../../libraries/script-settings'
+import { foldersAbove, within } from '../../program/links/paths'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  constant,
+  hole,
+  itemsOf,
+  type Located,
+  type Module,
+  membersOf,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { each } from '../../types/basics'
+import { classOf } from '../marks'
+import { joinPaths, type Router, routerIn } from '../routes'
+
+// A repository may hold several programs, each with a beginning of its own and some modules that others have, too.
+
+/** What the start of a program sets for all its controllers. */
+export interface App {
+  prefix: string
+  isVersioned: boolean
+  versionPrefix: string
+  /** Those of whoever says none. */
+  versions: string[]
+  /** What the prefix does not stand before. */
+  free: { path: string; method?: string | undefined }[]
+  /** The module that leads to all others, and the file that starts it. */
+  root?: TypeCode | undefined
+  file: string
+  isServed: boolean
+  /** Apps of another framework that it answers in, wherever those stand. */
+  hosts: Set<Router>
+  /** Who stands before all that it answers. */
+  guards: Located<'type'>[]
+}
+
+interface Parts {
+  apps: Map<string, App>
+  /** Those that each module puts before all of its program. */
+  guards: Map<TypeCode, Located<'type'>[]>
+  /** The program that each controller answers in. */
+  around: Map<TypeCode, App>
+  /** The modules of each controller, what each module takes in, and what stands before all of one. */
+  holders: Map<TypeCode, Set<TypeCode>>
+  inner: Map<TypeCode, TypeCode[]>
+  places: Map<TypeCode, string>
+  /** The controllers that modules name, and their files: functions may have made them. */
+  made: Map<TypeCode, Module>
+}
+
+const usualApp = (file = ''): App => ({
+  prefix: '',
+  isVersioned: false,
+  versionPrefix: 'v',
+  versions: [],
+  free: [],
+  file,
+  isServed: false,
+  hosts: new Set(),
+  guards: [],
+})
+
+export function partsOf({ found }: Tracing): Parts {
+  const known = found.get('nest') as Parts | undefined
+  if (known) return known
+  const made: Parts = {
+    apps: new Map(),
+    guards: new Map(),
+    around: new Map(),
+    holders: new Map(),
+    inner: new Map(),
+    places: new Map(),
+    made: new Map(),
+  }
+  found.set('nest', made)
+  return made
+}
+
+/** `@Module({ imports, controllers })`, or the same as an object that a module gives of itself. */
+export function noteModule(
+  tracer: Tracing,
+  code: TypeCode,
+  said: ReadonlyMap<string, Value>,
+  module: Module,
+): void {
+  const { holders, inner, made } = partsOf(tracer)
+  for (const one of itemsOf(said.get('controllers')).map(oneOf)) {
+    if (one.is !== 'type') continue
+    holders.set(one.code, (holders.get(one.code) ?? new Set()).add(code))
+    made.set(one.code, one.module)
+  }
+  for (const one of itemsOf(said.get('imports'))) {
+    const other = moduleIn(tracer, one, module)
+    if (other) inner.set(code, [...(inner.get(code) ?? []), other])
+  }
+}
+
+function moduleIn(tracer: Tracing, value: Value | undefined, module: Module): TypeCode | undefined {
+  const one = oneOf(value)
+  if (one.is === 'type') return one.code
+  // `forwardRef(() => UsersModule)`
+  if (one.is === 'function') return moduleIn(tracer, tracer.call(one, [], module), module)
+  const own = oneOf(membersOf(one).get('module'))
+  if (own.is !== 'type') return undefined
+  noteModule(tracer, own.code, membersOf(one), module)
+  noteGuards(tracer, own.code, membersOf(one))
+  return own.code
+}
+
+/** `RouterModule.register([{ path: 'admin', module: AdminModule, children: […] }])` */
+function notePlaces(tracer: Tracing, value: Value | undefined, before: string): void {
+  const { places } = partsOf(tracer)
+  for (const one of itemsOf(value)) {
+    if (one.is === 'type') places.set(one.code, before)
+    const said = membersOf(one)
+    const path = joinPaths(before, pathIn(said.get('path')))
+    const module = oneOf(said.get('module'))
+    if (module.is === 'type') places.set(module.code, path)
+    notePlaces(tracer, said.get('children'), path)
+  }
+}
+
+/** `{ provide: APP_GUARD, useClass: JwtAuthGuard }` guards all that is not marked as public. */
+export function noteGuards(tracer: Tracing, type: TypeCode, said: ReadonlyMap<string, Value>): void {
+  const found = itemsOf(said.get('providers')).flatMap((one) => {
+    const provide = membersOf(one).get('provide')
+    const guard = oneOf(membersOf(one).get('useClass'))
+    const isAsked = provide?.is === 'outside' && provide.path.endsWith('APP_GUARD')
+    return isAsked && guard.is === 'type' && asksAll(tracer, guard) ? [guard] : []
+  })
+  if (found.length > 0) partsOf(tracer).guards.set(type, found)
+}
+
+/** Whoever only counts requests, or keeps machines away, may know people by their tokens, and asks nobody for one. */
+const countsRequests =
+  /throttl|rate_?limit|optional|maybe|anonymous|ban(?=guard)|csrf|spider|crawler|bot(?=guard)/i
+
+/** A guard that always says yes only looks who is there. */
+function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boolean {
+  const decides = code.methods.find(({ name }) => name === 'canActivate')
+  const source = decides && program.excerpt(module.path, decides.line, decides.lastLine)
+  const isLenient = source !== undefined && !/\bthrow\b|\breturn\s+(?!true\b)/.test(source)
+  return !isLenient && !countsRequests.test(code.name)
+}
+
+/** The files of controllers that only a decorator out of sight could place, and where. */
+export function lostControllers({ found }: Tracing): Map<string, number> {
+  const known = (found.get('nest lost') as Map<string, number> | undefined) ?? new Map()
+  found.set('nest lost', known)
+  return known
+}
+
+/** What stands before a controller, wherever its module is put. */
+export function placeOf(tracer: Tracing, controller: TypeCode): string {
+  const { holders, places } = partsOf(tracer)
+  const all = [...(holders.get(controller) ?? [controller])]
+  return all.map((one) => places.get(one)).find((one) => one !== undefined) ?? ''
+}
+
+/** All that a module brings with it. */
+function broughtBy(root: TypeCode, inner: Parts['inner']): ReadonlySet<TypeCode> {
+  const all = new Set([root])
+  for (const one of all) for (const other of inner.get(one) ?? []) all.add(other)
+  return all
+}
+
+/** Finds the program that a controller answers in: of several, the one that has the most to answer. */
+export function findApps(tracer: Tracing): (controller: TypeCode, module: Module) => App {
+  const { apps, around, guards, holders, inner } = partsOf(tracer)
+  const all = [...apps.values()]
+  const served = all.filter(({ isServed }) => isServed)
+  const possible = (served.length > 0 ? served : all)
+    .map((app) => {
+      const modules = app.root ? broughtBy(app.root, inner) : new Set<TypeCode>()
+      const own = [...holders].filter(([, from]) => [...from].some((one) => modules.has(one)))
+      return { app, modules, own: new Set(own.map(([controller]) => controller)) }
+    })
+    .sort((one, other) => other.own.size - one.own.size || saysOf(other.app) - saysOf(one.app))
+  for (const [module, own] of guards) {
+    // Where nobody in sight brings a module, it may be a part of each program.
+    const isLost = !possible.some(({ modules }) => modules.has(module))
+    for (const { app, modules } of possible) if (isLost || modules.has(module)) app.guards.push(...own)
+  }
+  return (controller, { path }) => {
+    const near = ({ app }: { app: App }) => {
+      const parts = path.split('/')
+      const other = app.file.split('/')
+      const end = parts.findIndex((part, index) => part !== other[index])
+      return end < 0 ? parts.length : end
+    }
+    const found =
+      possible.find(({ own }) => own.has(controller)) ??
+      possible.toSorted((one, other) => near(other) - near(one))[0]
+    const app = found?.app ?? { ...usualApp(), guards: [...guards.values()].flat() }
+    around.set(controller, app)
+    return app
+  }
+}
+
+/** Who starts a program only to look at it says less of its addresses. */
+const saysOf = ({ prefix, isVersioned, hosts }: App) => +(prefix !== '') + +isVersioned + +(hosts.size > 0)
+
+const app = 'nest.App'
+
+/** The one that a call is made on; it may come from where we can't follow. */
+function appOf({ tracer, self, module }: Call): App {
+  const { apps } = partsOf(tracer)
+  const all = [...apps.values()]
+  const one = oneOf(self)
+  const known = one.is === 'outside' ? all.find((each) => each === one.data) : undefined
+  const near = known ?? all.find(({ file }) => file === module.path)
+  if (near ?? all.length > 0) return near ?? (all.length === 1 ? all[0]! : usualApp())
+  const made = usualApp(module.path)
+  apps.set(module.path, made)
+  return made
+}
+
+/** Whoever is handed an app may be followed without one: it tells nothing new where its starter has spoken. */
+const types = [
+  app,
+  '@nestjs/common.INestApplication',
+  '@nestjs/platform-express.NestExpressApplication',
+  '@nestjs/platform-fastify.NestFastifyApplication',
+]
+
+/** `setGlobalPrefix(settings.apiRoot)`: where nobody can follow what that is, its name may stand elsewhere, too. */
+function nameAsked({ tracer, module, line }: Call): string {
+  const source = tracer.program.excerpt(module.path, line, line + 2)
+  return /setGlobalPrefix\(\s*(?:[\w$]+\??\.)*(\w+)\s*[,)]/.exec(source)?.[1] ?? 'path'
+}
+
+/** Before version 11, a star alone is no more than a star: `(.*)` meant anything. */
+function starsIn({ tracer: { program }, module }: Call, path: string): string {
+  const version = [...foldersAbove(module.path)]
+    .map((folder) => program.settings.get(within(folder, 'package.json')) ?? '')
+    .map((about) => /"@nestjs\/(?:core|common)"\s*:\s*"\D*(\d+)/.exec(about)?.[1])
+    .find(Boolean)
+  return Number(version ?? 11) < 11 ? path.replace(/(?<=^|\/)\*(?=\/|$)/g, '\\*') : path
+}
+
+const setPrefix: Native = (call) => {
+  const settings = appOf(call)
+  const one = oneOf(call.self)
+  if (settings.prefix && !(one.is === 'outside' && one.data === settings)) return unknown
+  const said = pathIn(call.args[0])
+  settings.prefix = said === hole('path') ? hole(nameAsked(call)) : said
+  settings.free = itemsOf(membersOf(call.args[1]).get('exclude')).map((one) => {
+    const [path, method] =
+      one.is === 'object' ? ['path', 'method'].map((name) => one.members.get(name)) : [one]
+    const said =
+      method?.is === 'outside' ? /RequestMethod\.(?!ALL$)([A-Z]+)$/.exec(method.path)?.[1] : undefined
+    return { path: starsIn(call, pathIn(path)), method: said }
+  })
+  return constant(null)
+}
+
+const setVersions: Native = (call) => {
+  const said = membersOf(call.args[0])
+  const type = said.get('type')
+  const settings = appOf(call)
+  settings.isVersioned = !type || (type.is === 'outside' && type.path.endsWith('URI'))
+  // `['1', VERSION_NEUTRAL]`: what answers without one as well is the same.
+  const usual = said.get('defaultVersion')
+  settings.versions = (usual?.is === 'list' ? usual.items : [usual]).flatMap((one) =>
+    one?.is === 'outside' && one.path.endsWith('VERSION_NEUTRAL') ? [] : one ? pathIn(one) : [],
+  )
+  settings.versionPrefix = plainTextOf(said.get('prefix')) ?? 'v'
+  return call.self
+}
+
+export const appCalls: Knowledge['calls'] = {
+  ...methodsOf(types, { setGlobalPrefix: setPrefix, enableVersioning: setVersions }),
+  '@nestjs/core.NestFactory.create': ({ tracer, args, module, line }) => {
+    const { apps } = partsOf(tracer)
+    const place = `${module.path}:${line}`
+    const known = apps.get(place) ?? usualApp(module.path)
+    known.root ??= moduleIn(tracer, args[0], module)
+    const host = routerIn(args[1])
+    if (host) known.hosts.add(host)
+    apps.set(place, known)
+    return outside(app, { data: known })
+  },
+  '@nestjs/platform-express.ExpressAdapter': ({ args }) => args[0],
+  ...each(`${app}.listen ${app}.init`, (call: Call) => {
+    appOf(call).isServed = true
+    return unknown
+  }),
+  // `app.useGlobalGuards(new AuthGuard(reflector))`, unless settings decide whether it stands there.
+  [`${app}.useGlobalGuards`]: (call) => {
+    const guards = call.tracer.isCertain ? call.args.flatMap((one) => classOf(call.tracer, one) ?? []) : []
+    appOf(call).guards.push(...guards.filter((one) => asksAll(call.tracer, one)))
+    return call.self
+  },
+  // Before Nest had one of its own, a package brought it.
+  ...each('@nestjs/core.RouterModule.register nest-router.RouterModule.forRoutes', (({ tracer, args }) => {
+    notePlaces(tracer, args[0], '')
+    return unknown
+  }) as Native),
+  // `app.get(ConfigService)`
+  ...each(`${app}.get ${app}.resolve`, (call: Call) => {
+    const one = oneOf(call.args[0])
+    if (one.is === 'type') return call.tracer.instance({ type: named(one.code.name), module: one.module })
+    return settingsOf(call, one) ?? (one.is === 'outside' ? one : unknown)
+  }),
+  ...each(`${app}.use ${app}.useGlobalPipes`, () => unknown),
+}

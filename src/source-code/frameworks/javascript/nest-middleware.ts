@@ -1,0 +1,75 @@
+import type { TypeCode } from '../../code'
+import type { Call, Knowledge, Tracing } from '../../program/natives'
+import {
+  type Located,
+  type Module,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Value,
+} from '../../program/values'
+import { mayRefuse } from '../../sign-in/refusing'
+import { handlersIn } from '../script-handlers'
+
+// `consumer.apply(AuthMiddleware).exclude('health').forRoutes(UsersController)`: who stands before controllers.
+
+interface Applied {
+  guards: Located<'type'>[]
+  free: string[]
+  to: Value[]
+}
+
+const appliedIn = ({ found }: Pick<Tracing, 'found'>): Applied[] => {
+  const known = found.get('nest middleware') as Applied[] | undefined
+  const made = known ?? []
+  found.set('nest middleware', made)
+  return made
+}
+
+/** Modules say it in a method of this name. */
+export function readMiddleware(tracer: Tracing, type: TypeCode, module: Module): void {
+  const code = type.methods.find(({ name }) => name === 'configure')
+  const self = { is: 'type' as const, code: type, module, statics: new Map() }
+  if (code)
+    tracer.call({ is: 'function', code, scope: module.scope, self }, [outside('nest.Consumer')], module)
+}
+
+const pathOf = (value: Value): string => {
+  const one = oneOf(value)
+  return pathIn(one.is === 'object' ? one.members.get('path') : one)
+}
+
+export const middlewareCalls: Knowledge['calls'] = {
+  'nest.Consumer.apply': ({ tracer, args }) => {
+    const types = handlersIn(args).map(oneOf)
+    const guards = types.filter((one): one is Located<'type'> => one.is === 'type' && mayRefuse(tracer, one))
+    return outside('nest.Applied', { data: { guards, free: [], to: [] } satisfies Applied })
+  },
+  'nest.Applied.exclude': ({ self, args }) => {
+    appliedBy(self)?.free.push(...handlersIn(args).map(pathOf))
+    return self
+  },
+  'nest.Applied.forRoutes': ({ tracer, self, args }) => {
+    const applied = appliedBy(self)
+    applied?.to.push(...handlersIn(args))
+    if (applied && applied.guards.length > 0) appliedIn(tracer).push(applied)
+    return outside('nest.Consumer')
+  },
+}
+
+const appliedBy = (self: Call['self']): Applied | undefined => {
+  const one = oneOf(self)
+  return one.is === 'outside' ? (one.data as Applied | undefined) : undefined
+}
+
+/** Those who may send somebody away before this controller answers here. */
+export const middlewareFor = (tracer: Tracing, type: TypeCode, path: string): Located<'type'>[] =>
+  appliedIn(tracer).flatMap(({ guards, free, to }) => {
+    const isFree = free.some((one) => path.includes(`/${one.replace(/^\/|\/?[(*{:].*$/g, '')}`))
+    const stands = to.some((value) => {
+      const one = oneOf(value)
+      return one.is === 'type' ? one.code === type : /^\/?\{?\/?\*/.test(plainTextOf(one) ?? '')
+    })
+    return stands && !isFree ? guards : []
+  })

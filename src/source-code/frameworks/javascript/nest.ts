@@ -1,0 +1,321 @@
+import type { FunctionCode, Mark, TypeCode } from '../../code'
+import type { Native, Tracing } from '../../program/natives'
+import {
+  allOf,
+  itemsOf,
+  type Located,
+  list,
+  type Module,
+  membersOf,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  shaped,
+  type Value,
+} from '../../program/values'
+import { each } from '../../types/basics'
+import type { Schemas } from '../../types/schemas'
+import type { Framework } from '../framework'
+import { type Marked, Marks, methodOf } from '../marks'
+import { colons } from '../path-styles'
+import { joinPaths, type Reading, type Route, Routers } from '../routes'
+import { statusOf } from '../status'
+import { argumentFor, followMethod, takesFiles } from './controllers'
+import { express } from './express'
+import {
+  type App,
+  appCalls,
+  findApps,
+  lostControllers,
+  noteGuards,
+  noteModule,
+  partsOf,
+  placeOf,
+} from './nest-apps'
+import { madeBy } from './nest-crud'
+import { noteSignIn, sourceOf } from './nest-guards'
+import { middlewareCalls, readMiddleware } from './nest-middleware'
+import { contractCalls, endpointsOf, routeOf } from './ts-rest'
+
+const style = colons()
+const methods: Record<string, string> = {
+  Get: 'GET',
+  Post: 'POST',
+  Put: 'PUT',
+  Patch: 'PATCH',
+  Delete: 'DELETE',
+  Head: 'HEAD',
+  Options: 'OPTIONS',
+  All: '*',
+  Sse: 'GET',
+}
+
+function read(tracer: Tracing, module: Module): void {
+  const marks = new Marks(tracer, module)
+  for (const { code } of module.types.values()) {
+    const holder = marks.find(code, 'Module')
+    const about = holder ? marks.value(holder) : ownModule(tracer, marks, code)
+    if (!about) continue
+    const said = membersOf(about)
+    noteGuards(tracer, code, said)
+    noteModule(tracer, code, said, module)
+    readMiddleware(tracer, code, module)
+  }
+}
+
+/** `const AppModule = (more) => Module({ …more, … })`: a mark of the program's own makes a module, too. */
+function ownModule(tracer: Tracing, { scope }: Marks, type: TypeCode): Value | undefined {
+  for (const { name, args } of type.marks) {
+    const maker = oneOf(tracer.names.find(scope.module, name, 'value'))
+    if (maker.is !== 'function' || !/\bModule\(/.test(sourceOf(tracer, maker))) continue
+    const given = args.map(({ value }) => tracer.evaluate(value, scope))
+    const made = allOf(tracer.call(maker, given, scope.module)).find(
+      (one) => one.is === 'outside' && one.path === 'nest.Module',
+    )
+    if (made?.is === 'outside') return made.args?.[0]
+  }
+  return undefined
+}
+
+function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  // What a function makes is a controller only if a module names it.
+  const all = modules.flatMap((module) =>
+    module.code.body.flatMap((one) => (one.is === 'type' ? [[one.code, module] as const] : [])),
+  )
+  const appOf = findApps(tracer)
+  for (const [code, module] of new Map([...all, ...partsOf(tracer).made])) {
+    const marks = new Marks(tracer, module)
+    const controller = marks.whole(code).find(({ name }) => name === 'Controller')
+    if (controller) readController(tracer, module, marks, code, controller, appOf(code, module))
+    else if (code.marks.some(({ name }) => /Controller$/.test(name)) && code.methods.some(answers))
+      lostControllers(tracer).set(module.path, code.line)
+  }
+}
+
+const answers = ({ marks }: FunctionCode) => marks.some(({ name }) => Object.hasOwn(methods, name))
+
+function readController(
+  tracer: Tracing,
+  module: Module,
+  marks: Marks,
+  type: TypeCode,
+  controller: Mark,
+  app: App,
+): void {
+  const said = marks.value(controller)
+  const paths = said?.is === 'object' ? allPaths(said.members.get('path')) : allPaths(said)
+  const version = said?.is === 'object' ? said.members.get('version') : undefined
+  const router = Routers.of(tracer).make(style, app.hosts.size === 0)
+  for (const host of app.hosts) host.add({ is: 'router', path: '', router })
+  const place = placeOf(tracer, type)
+  const wholeFor = (ownVersion: Value | undefined) => (path: string, method: string) =>
+    paths.flatMap((start) => wholePaths(app, ownVersion, joinPaths(joinPaths(place, start), path), method))
+  /** What says all of itself but who may ask. */
+  const addDescribed = (route: Route, paths: readonly string[], marked: Marked) => {
+    const read = (reading: Reading) => {
+      noteSignIn(reading, marks, type, marked)
+      route.read(reading)
+    }
+    for (const path of paths) router.add({ is: 'route', route: { ...route, path, read } })
+  }
+  const crud = marks.find(type, 'Crud')
+  for (const route of crud ? madeBy(marks.value(crud), { module, line: crud.line }) : [])
+    addDescribed(route, wholeFor(version)(route.path, route.method), { marks: [] })
+  for (const code of methodsWithin(tracer, type, module)) {
+    const whole = wholeFor(marks.value(marks.find(code.code, 'Version')) ?? version)
+    const { line } = code.code
+    const isUnnamed = !partsOf(tracer).holders.has(type)
+    const at = { module: code.scope.module, line, handlers: [code], isUnnamed }
+    for (const mark of marks.whole(code.code)) {
+      if (/^TsRest(?:Handler)?$/.test(mark.name)) {
+        for (const one of endpointsOf(marks.value(mark), code)) {
+          const route = routeOf(one, at, () => [])
+          addDescribed(route, whole(route.path, route.method), code.code)
+        }
+      }
+      if (!Object.hasOwn(methods, mark.name)) continue
+      const read = (reading: Reading) => {
+        readMethod(reading, marks, type, code, mark)
+      }
+      const method = methods[mark.name]!
+      for (const path of allPaths(marks.value(mark)).flatMap((one) => whole(one, method))) {
+        router.add({ is: 'route', route: { ...at, method, path, read } })
+      }
+    }
+  }
+}
+
+/** One for each version that answers there. */
+function wholePaths(settings: App, version: Value | undefined, path: string, method: string): string[] {
+  const { prefix, isVersioned, versionPrefix } = settings
+  const own = path.replace(/^\/+/, '')
+  const isFree = settings.free.some((one) => (one.method ?? method) === method && fits(one.path, own))
+  const usual = settings.versions.length > 0 ? settings.versions : [undefined]
+  const versions = (version?.is === 'list' ? version.items : [version]).flatMap((one) =>
+    // `VERSION_NEUTRAL` stands for no version at all.
+    one?.is === 'outside' ? [undefined] : (plainTextOf(oneOf(one)) ?? usual),
+  )
+  return versions.map((said) => {
+    const part = isVersioned && said ? `${versionPrefix}${said}` : ''
+    return joinPaths(joinPaths(isFree ? '/' : `/${prefix.replace(/^\//, '')}`, part), own)
+  })
+}
+
+/** `auth/*path` and `cats/(.*)` mean all below, `cats/:id` any of them. */
+const fits = (pattern: string, path: string): boolean => {
+  const parts = path.split('/')
+  // `cats{/*path}` is written so, too.
+  const all = pattern
+    .replace(/^\/+/, '')
+    .replace(/\{\/(\*\w*)\}$/, '/$1')
+    .split('/')
+  const rest = all.findIndex((one) => /(?<!\\)\*/.test(one))
+  const said = rest < 0 ? all : all.slice(0, rest)
+  return (
+    (rest < 0 ? parts.length === said.length : parts.length >= said.length) &&
+    said.every((one, index) => one.replaceAll('\\', '') === parts[index] || one.startsWith(':'))
+  )
+}
+
+const allPaths = (value: Value | undefined): string[] => {
+  const all = allOf(value).flatMap((one) => (one.is === 'list' ? one.items : [one]))
+  return all.length > 0 ? all.map(pathIn) : ['']
+}
+
+/** A controller may inherit operations from a class of the project. */
+function methodsWithin(tracer: Tracing, type: TypeCode, module: Module): Located<'function'>[] {
+  const own = type.methods.map((code) => methodOf(code, type, module))
+  const names = new Set(own.map(({ code }) => code.name))
+  const inherited = type.bases.flatMap((base) => {
+    // `extends CrudController(User)`: a function makes the class.
+    const made = base.is === 'of-value' ? oneOf(tracer.evaluate(base.value, module.scope)) : undefined
+    if (made?.is === 'type') return methodsWithin(tracer, made.code, made.module)
+    const of = tracer.meanings.of({ type: base, module })
+    return of.is === 'defined' && of.code !== type ? methodsWithin(tracer, of.code, of.module) : []
+  })
+  const self = own[0]?.self ?? methodOf(type.methods[0] ?? ({} as FunctionCode), type, module).self!
+  return [...own, ...inherited.filter(({ code }) => !names.has(code.name)).map((one) => ({ ...one, self }))]
+}
+
+function readMethod(
+  reading: Reading,
+  marks: Marks,
+  type: TypeCode,
+  method: Located<'function'>,
+  mark: Mark,
+): void {
+  const { contract } = reading
+  const { code } = method
+  contract.tags = [
+    ...new Set(
+      [marks.find(code, 'ApiTags'), marks.find(type, 'ApiTags')].flatMap((one) => marks.text(one) ?? []),
+    ),
+  ].slice(0, 1)
+  const about = membersOf(marks.value(marks.find(code, 'ApiOperation')))
+  contract.summary = plainTextOf(about.get('summary'))
+  contract.description = plainTextOf(about.get('description'))
+  contract.operationId = plainTextOf(about.get('operationId'))
+  noteSignIn(reading, marks, type, code)
+
+  const usual = contract.method === 'POST' ? '201' : '200'
+  const status = statusOf(marks.value(marks.find(code, 'HttpCode'))) ?? usual
+  const said = notePromised(reading, marks, code, type)
+  const isAnswered = [...said].some((one) => one.startsWith('2'))
+  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, method))
+  followMethod(reading, method, args, { status, isAnswered, isStream: mark.name === 'Sse' })
+}
+
+/** `@ApiResponse({ status: 404 })`, `@ApiCreatedResponse({ type: User })` */
+function notePromised(
+  { contract, tracer }: Reading,
+  marks: Marks,
+  code: FunctionCode,
+  type: TypeCode,
+): Set<string> {
+  const statuses = new Set<string>()
+  const schemas = tracer.found.get('schemas') as Schemas
+  for (const mark of [...code.marks, ...type.marks]) {
+    const name = /^Api(\w*)Response$/.exec(mark.name)?.[1]
+    if (name === undefined) continue
+    const said = membersOf(marks.value(mark))
+    const status = name ? statusOf(outside(name === 'Ok' ? 'OK' : name)) : statusOf(said.get('status'))
+    if (!status || statuses.has(status)) continue
+    statuses.add(status)
+    const of = said.get('type')
+    const one = of?.is === 'list' ? of.items[0] : of
+    const schema = one && schemas.ofValue(one)
+    const isMany = of?.is === 'list' || oneOf(said.get('isArray')).is === 'constant'
+    const description = plainTextOf(said.get('description'))
+    contract.replies.push({
+      status,
+      ...(description && { description }),
+      ...(schema && {
+        mediaType: 'application/json',
+        schema: isMany ? { type: 'array', items: schema } : schema,
+      }),
+    })
+  }
+  return statuses
+}
+
+/** `PartialType(NewUser)` and its like make a class of another. */
+const mapped =
+  (change: 'Partial' | 'Omit' | 'Pick' | 'Both'): Native =>
+  ({ tracer, args }) => {
+    const schemas = tracer.found.get('schemas') as Schemas
+    const [first, second] = args.map((one) => schemas.resolved(schemas.ofValue(one)))
+    const { properties, required, ...rest } = first ?? {}
+    if (change === 'Partial') return shaped({ ...rest, properties })
+    if (change === 'Both') {
+      return shaped({
+        type: 'object',
+        properties: { ...Object(properties), ...Object(second?.properties) },
+        required: [...Object(required ?? []), ...Object(second?.required ?? [])],
+      })
+    }
+    const names = new Set(itemsOf(args[1]).map(plainTextOf))
+    const isKept = (name: string) => names.has(name) === (change === 'Pick')
+    const kept = Object.entries(Object(properties)).filter(([name]) => isKept(name))
+    return shaped({
+      ...rest,
+      properties: Object.fromEntries(kept),
+      required: ((required as string[]) ?? []).filter(isKept),
+    })
+  }
+
+const packages = ['@nestjs/swagger', '@nestjs/mapped-types', '@nestjs/graphql']
+const fromPackages = (name: string, native: Native) =>
+  Object.fromEntries(packages.map((one) => [`${one}.${name}`, native]))
+
+export const nest: Framework = {
+  style,
+  uses: /['"]@nestjs\/(?:common|core|swagger)['"]/,
+  isMarked: true,
+  read,
+  readAll,
+  members: Object.fromEntries(
+    Object.entries(express.members ?? {}).filter(([name]) => /^express\.Re(?:quest|sponse)\./.test(name)),
+  ),
+  calls: {
+    ...contractCalls('nest', style, () => []),
+    ...Object.fromEntries(
+      Object.entries(express.calls ?? {}).filter(([name]) => /^express\.Re(?:quest|sponse)\./.test(name)),
+    ),
+    ...appCalls,
+    ...middlewareCalls,
+    '@nestjs/common.Module': ({ args }) => outside('nest.Module', { args }),
+    '@nestjs/common.applyDecorators': ({ args }) => list(args),
+    '@nestjs/common.mixin': ({ args }) => args[0],
+    '@nestjs/platform-express.FileInterceptor': takesFiles(false),
+    ...each(
+      '@nestjs/platform-express.FilesInterceptor @nestjs/platform-express.FileFieldsInterceptor',
+      takesFiles(true),
+    ),
+    ...each('@nestjs/jwt.JwtService.sign @nestjs/jwt.JwtService.signAsync', () => shaped({ type: 'string' })),
+    ...fromPackages('PartialType', mapped('Partial')),
+    ...fromPackages('OmitType', mapped('Omit')),
+    ...fromPackages('PickType', mapped('Pick')),
+    ...fromPackages('IntersectionType', mapped('Both')),
+  },
+}

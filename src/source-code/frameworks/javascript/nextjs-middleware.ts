@@ -1,0 +1,37 @@
+import type { Tracing } from '../../program/natives'
+import { type Outside, outside } from '../../program/values'
+
+// One file beside the folder of the routes stands before all of them, or before those that it names.
+
+const refuses = /\b40[13]\b|unauthori[sz]ed|getToken|withAuth|auth\w*\(|sign_?-?in|log_?-?in/i
+
+/** `matcher: ['/api/:path*']` names those; one that names what it leaves out means all others. */
+function standsBefore(source: string, path: string): boolean {
+  const [, said] = /\bmatcher\s*:\s*(\[[^\]]*\]|['"`][^'"`]*['"`])/.exec(source) ?? []
+  const matchers = Array.from((said ?? '').matchAll(/['"`]([^'"`]*)['"`]/g), ([, one]) => one!)
+  if (matchers.length === 0) return true
+  return matchers.some((one) => {
+    const [, free] = /\(\?!([^)]*)\)/.exec(one) ?? []
+    if (free !== undefined) return !free.split('|').some((part) => part && path.startsWith(`/${part}`))
+    return path.startsWith(one.replace(/\/?[:(*].*$/s, ''))
+  })
+}
+
+/** Those of these files that may send somebody away before a route answers. */
+export const gatesIn = (
+  { program }: Tracing,
+  names: readonly string[],
+  standsThere: (source: string) => boolean = () => true,
+): Outside[] =>
+  names.flatMap((name) => {
+    const source = program.has(name) ? program.excerpt(name, 1, Number.POSITIVE_INFINITY) : ''
+    return refuses.test(source) && standsThere(source) ? [outside('next.middleware')] : []
+  })
+
+/** Who may send somebody away before this file's routes answer. */
+export const middlewareBefore = (tracer: Tracing, root: string, path: string): Outside[] =>
+  gatesIn(
+    tracer,
+    ['middleware', 'proxy'].flatMap((name) => [`${root}${name}.ts`, `${root}${name}.js`]),
+    (source) => standsBefore(source, path),
+  )

@@ -1,0 +1,220 @@
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  constant,
+  isPath,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { each } from '../../types/basics'
+import { answerWith } from '../answered-value'
+import type { Framework } from '../framework'
+import type { PathStyle } from '../path-styles'
+import { type Reading, Router, Routers } from '../routes'
+import { followHandlers, handlersIn } from '../script-handlers'
+import { statusOf } from '../status'
+import { express } from './express'
+import { middlewareBefore } from './nextjs-middleware'
+import { basePathOf, rootOf } from './nextjs-settings'
+import { opensProcedures, procedureCalls } from './procedures'
+
+/** Folders are the path: `[id]` is a variable, `(group)` and `@slot` are not part of it. */
+const style: PathStyle = {
+  forms: (path) => {
+    const parts = path.split('/').filter((part) => part && !/^(?:\(.*\)|@.*)$/.test(part))
+    const optional = /^\[\[\.\.\.(\w+)\]\]$/.exec(parts.at(-1) ?? '')
+    const write = (all: string[]) => ({
+      path: `/${all.map((part) => part.replace(/\[{1,2}(?:\.\.\.)?([\w-]+)\]{1,2}/g, '{$1}')).join('/')}`,
+      types: {},
+    })
+    return optional ? [write(parts.slice(0, -1)), write(parts)] : [write(parts)]
+  },
+}
+
+const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
+
+function read(tracer: Tracing, module: Module): void {
+  if (opensProcedures(tracer, module)) return
+  const root = rootOf(tracer, module.path)
+  const below = module.path.slice(root.length)
+  const [, app] = /^app\/(.*)route\.[jt]sx?$/.exec(below) ?? []
+  const [, page] = /^pages\/(api(?:\/.*?)?)(?:\/index)?\.[jt]sx?$/.exec(below) ?? []
+  const add = (method: string, path: string, handlers: Value[], follow: (reading: Reading) => void) => {
+    const handler = handlers.at(-1)
+    if (!handler || isOfApp(handler)) return
+    const line = handler.is === 'function' ? handler.code.line : 1
+    const router = Routers.of(tracer).make(style, true)
+    router.prefix = basePathOf(tracer, module)
+    router.add(
+      { is: 'guards', guards: middlewareBefore(tracer, root, `/${path}`) },
+      { is: 'route', route: { method, path: `/${path}`, module, line, handlers, read: follow } },
+    )
+  }
+  if (app !== undefined) {
+    for (const method of methods) {
+      const handler = tracer.names.exported(module, method, 'value')
+      if (handler) add(method, app, [handler], readHandler)
+    }
+  } else if (page !== undefined) {
+    const handler = tracer.names.exported(module, 'default', 'value')
+    const connected = connectedIn(handler)
+    for (const [method, handlers] of connected) add(method, page, handlers, readPage)
+    if (handler && connected.size === 0) add('*', page, [handler], readPage)
+  }
+}
+
+const readPage = (reading: Reading) => {
+  const { contract, route } = reading
+  followHandlers(reading, () => [
+    outside('next.NextApiRequest'),
+    outside('express.Response'),
+    outside('express.NextFunction'),
+  ])
+  // The variables of the path were read from the query.
+  for (const [, name] of route.path.matchAll(/\[+(?:\.\.\.)?([\w-]+)\]+/g)) {
+    const input = contract.query.members.get(name!)
+    if (input) contract.path.members.set(name!, input)
+    contract.query.members.delete(name!)
+  }
+}
+
+/** `export const GET = handle(app)`: another framework's app answers there, and says what. */
+export function isOfApp(handler: Value): boolean {
+  const one = oneOf(handler)
+  if (one.is !== 'outside') return false
+  return [one, one.self, ...(one.args ?? [])].some(
+    (part) => part?.is === 'outside' && part.data instanceof Router,
+  )
+}
+
+/** What answers each method, and what stands before the next ones. */
+interface Connected {
+  before: Value[]
+  handlers: Map<string, Value[]>
+}
+
+/** `createRouter().use(guard).get(list).post(create)` collects them, and may stand in what others make of it. */
+function collectedIn(value: Value | undefined, depth = 0): Connected | undefined {
+  const one = oneOf(value)
+  if (one.is === 'outside' && one.path === connect) return one.data as Connected
+  if (depth > 3) return undefined
+  // `withSession = (handler) => async (req, res) => handler(req, res)`
+  const isMade = one.is === 'function' && one.scope !== one.scope.module.scope
+  const inner = isMade ? [...one.scope.names.values()] : one.is === 'outside' && !one.data ? one.args : []
+  return inner?.map((part) => collectedIn(part, depth + 1)).find(Boolean)
+}
+const connectedIn = (value: Value | undefined): ReadonlyMap<string, Value[]> =>
+  collectedIn(value)?.handlers ?? new Map()
+const connect = 'next.Connect'
+const connected =
+  (method: string): Native =>
+  ({ self, args }) => {
+    const known = collectedIn(self)
+    const own = handlersIn(args.filter((one) => !isPath(one)))
+    if (own.length > 0) known?.handlers.set(method, [...known.before, ...own])
+    return self
+  }
+const standBefore: Native = ({ self, args }) => {
+  collectedIn(self)?.before.push(...handlersIn(args.filter((one) => !isPath(one))))
+  return self
+}
+
+const readHandler = (reading: Reading) => {
+  const context: Value = {
+    is: 'object',
+    members: new Map([['params', { is: 'input', input: reading.contract.path }]]),
+  }
+  followHandlers(reading, () => [outside('next.Request'), context], answerWith(reading.contract))
+}
+
+const reply =
+  (mediaType?: string): Native =>
+  ({ tracer, args }) => {
+    const [value, options] = args
+    const status = statusOf(membersOf(options).get('status'))
+    const hasBody = value && !(value.is === 'constant' && value.value === null)
+    tracer.contract.reply({
+      ...(status && { status }),
+      ...(hasBody && { value, ...(mediaType && { mediaType }) }),
+    })
+    return constant(null)
+  }
+
+const body =
+  (mediaType: string): Native =>
+  ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs(mediaType) })
+
+export const nextjs: Framework = {
+  style,
+  // Whatever they say: `export default withAuth({ GET: … })` need not name it.
+  isMarked: true,
+  places: /(?:^|\/)(?:pages\/api\/.*|app\/(?:.*\/)?route)\.[jt]sx?$/,
+  read,
+  calls: {
+    ...procedureCalls(style, '[$1]'),
+    ...each('next-connect next-connect.createRouter next-connect.createEdgeRouter', () =>
+      outside(connect, { data: { before: [], handlers: new Map() } satisfies Connected }),
+    ),
+    ...methodsOf([connect], {
+      ...Object.fromEntries(methods.map((method) => [method.toLowerCase(), connected(method)])),
+      use: standBefore,
+      handler: ({ self }) => self,
+    }),
+    ...each('next/server.NextResponse.json Response.json', reply('application/json')),
+    ...each('next/server.NextResponse Response', reply('text/plain')),
+    ...each('next/server.NextResponse.redirect Response.redirect', (({ tracer, args }) => {
+      tracer.contract.reply({ status: statusOf(args[1]) ?? '307' })
+      return constant(null)
+    }) as Native),
+    ...methodsOf(['next.Request', 'Request', 'next/server.NextRequest'], {
+      json: body('application/json'),
+      formData: body('multipart/form-data'),
+      text: body('text/plain'),
+    }),
+    ...each('next/headers.headers', (({ tracer }) => ({
+      is: 'input',
+      input: tracer.contract.header,
+    })) as Native),
+    'next/headers.cookies': () => outside('next.cookies'),
+    // A cookie comes with its name: `cookies().get('session')?.value`
+    'next.cookies.get': ({ tracer, args }) => {
+      const name = plainTextOf(args[0])
+      return name ? object([['value', { is: 'input', input: tracer.contract.cookie.get(name) }]]) : unknown
+    },
+    // `new URL(request.url)` is the way to the query.
+    URL: ({ args }) => (args[0]?.is === 'outside' && args[0].path === 'next.url' ? args[0] : unknown),
+    ...Object.fromEntries(
+      Object.entries(express.calls ?? {}).filter(([name]) =>
+        /^express\.(?:Response\.|NextFunction$)/.test(name),
+      ),
+    ),
+  },
+  members: {
+    ...methodsOf(['next.Request', 'Request', 'next/server.NextRequest'], {
+      ...each('url nextUrl', () => outside('next.url')),
+      body: (_: Value, { contract }: Call['tracer']) =>
+        /^(?:POST|PUT|PATCH)$/.test(contract.method)
+          ? { is: 'input' as const, input: contract.bodyAsStream() }
+          : unknown,
+      headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
+      cookies: () => outside('next.cookies'),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    }),
+    'next.url.searchParams': (_, { contract }) => ({ is: 'input', input: contract.query }),
+    ...methodsOf(['next.NextApiRequest'], {
+      body: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.bodyAs('application/json'),
+      }),
+      query: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.query }),
+      headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
+      cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    }),
+  },
+}

@@ -1,0 +1,215 @@
+import { type JsonObject, recordOf } from '../../../base/record'
+import { schemaIn } from '../../libraries/checkers'
+import { mergedObject } from '../../program/builtins'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  text,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { each } from '../../types/basics'
+import { answerWith } from '../answered-value'
+import type { PathStyle } from '../path-styles'
+import { type Reading, type Route, type Router, Routers, routerValue } from '../routes'
+import { followHandlers, handlersIn, keepPromises } from '../script-handlers'
+
+// Procedures are called by their names, until somebody opens those that say an address to everyone.
+
+interface Procedure {
+  /** `{ method: 'GET', path: '/users/{id}' }`, and what else describes it. */
+  about?: ReadonlyMap<string, Value>
+  input?: Value
+  output?: Value
+  /** Those before it, and what answers. */
+  handlers: Value[]
+  module?: Module
+  line?: number
+}
+
+const [builder, done, start, root] = [
+  'procedures.Builder',
+  'procedures.Done',
+  'procedures.Start',
+  'procedures.Root',
+]
+
+const behind = (value: Value | undefined): Procedure => {
+  const one = oneOf(value)
+  return one.is === 'outside' && (one.path === builder || one.path === done)
+    ? (one.data as Procedure)
+    : { handlers: [] }
+}
+
+const adds =
+  (what: (args: Value[], known: Procedure) => Partial<Procedure>): Native =>
+  ({ self, args }) => {
+    const known = behind(self)
+    return outside(builder, { data: { ...known, ...what(args, known) } })
+  }
+
+const answered: Native = ({ self, args, module, line }) => {
+  const known = behind(self)
+  return outside(done, { data: { ...known, handlers: [...known.handlers, ...args], module, line } })
+}
+
+/** Routers are objects in objects. */
+function* proceduresIn(value: Value | undefined, depth = 0): Generator<Procedure> {
+  const one = oneOf(value)
+  if (one.is === 'outside' && one.path === done) yield one.data as Procedure
+  if (one.is === 'object' && depth < 10)
+    for (const inner of one.members.values()) yield* proceduresIn(inner, depth + 1)
+}
+
+const braced = /\{(\w+)\}/g
+
+function routeOf(
+  { about, input, output, handlers, module, line }: Procedure,
+  variable: string,
+): Route | undefined {
+  if (!about?.has('path') || !module) return undefined
+  const method = plainTextOf(about.get('method'))?.toUpperCase() ?? 'POST'
+  const path = pathIn(about.get('path')).replace(braced, variable)
+  const read = (reading: Reading) => {
+    const { contract } = reading
+    contract.summary = plainTextOf(about.get('summary'))
+    contract.description = plainTextOf(about.get('description'))
+    contract.operationId = plainTextOf(about.get('operationId'))
+    noteInput(reading, schemaIn(input) ?? {}, method)
+    const schema = schemaIn(output)
+    if (schema) contract.replies.push({ status: '200', mediaType: 'application/json', schema })
+    const answer = answerWith(contract)
+    keepPromises(contract, () => followHandlers(reading, () => [outside('procedures.Call')], answer))
+  }
+  return { method, path, module, line: line ?? 1, handlers, read }
+}
+
+/** One object holds what stands in the address, and the rest, wherever that is sent. */
+function noteInput({ contract, path }: Reading, schema: JsonObject, method: string): void {
+  const inPath = new Set(Array.from(path.matchAll(braced), ([, name]) => name!))
+  const all = Object.entries(recordOf(schema.properties))
+  const required = new Set(Array.isArray(schema.required) ? schema.required : [])
+  for (const [name, one] of all) if (inPath.has(name)) contract.path.get(name).schema = recordOf(one)
+  const rest = all.filter(([name]) => !inPath.has(name))
+  if (rest.length === 0) return
+  if (method === 'GET' || method === 'DELETE') {
+    for (const [name, one] of rest) {
+      const input = contract.query.get(name)
+      input.schema = recordOf(one)
+      input.required = required.has(name)
+    }
+    return
+  }
+  contract.bodyAs('application/json').schema = {
+    ...schema,
+    properties: Object.fromEntries(rest),
+    required: [...required].filter((name) => !inPath.has(String(name))),
+  }
+}
+
+const opened = ({ found }: Tracing): Set<string> => {
+  const known = found.get('opened procedures') as Set<string> | undefined
+  const made = known ?? new Set<string>()
+  found.set('opened procedures', made)
+  return made
+}
+
+/** Whether a file only hands requests on to procedures. */
+export const opensProcedures = (tracer: Tracing, { path }: Module): boolean => opened(tracer).has(path)
+
+/** `app.use('/api/*', (c) => createOpenApiFetchHandler({ endpoint: '/api', router, req: c.req.raw }))` */
+export function openInside({ tracer, module }: Call, handlers: readonly Value[], args: Value[]): void {
+  const settings = [...tracer.program.settings.values()]
+  if (!settings.some((text) => opensAddresses.test(text))) return
+  for (const one of handlers)
+    if (one.is === 'function') tracer.limited(2000, () => tracer.call(one, args, module))
+}
+
+const adapters = ['trpc-openapi', 'trpc-to-openapi', 'trpc-swagger']
+const opensAddresses = new RegExp(`"(?:${adapters.join('|')})"`)
+
+/** `pages/api/v1/[...trpc].ts`: what the file answers all of stands before them. */
+const placeOf = ({ path }: Module): string =>
+  /(?:^|\/)(?:pages|app)(\/api(?:\/[^[\]]+?)?)\/\[/.exec(path)?.[1] ?? ''
+
+/** @param variable how that style writes one, with its name as `$1` */
+export const procedureCalls = (style: PathStyle, variable = ':$1'): Knowledge['calls'] => {
+  const open = ({ tracer, module }: Call, procedures: Value | undefined, prefix = ''): Router => {
+    const router = Routers.of(tracer).make(style, true)
+    router.prefix = prefix
+    for (const one of proceduresIn(procedures)) {
+      const route = routeOf(one, variable)
+      if (route) router.add({ is: 'route', route })
+    }
+    opened(tracer).add(module.path)
+    return router
+  }
+  const fromAdapters = (name: string, native: Native) =>
+    Object.fromEntries(adapters.map((one) => [`${one}.${name}`, native]))
+  return {
+    ...methodsOf([builder, '@orpc/server.os'], {
+      route: adds(([about], known) => ({ about: new Map([...(known.about ?? []), ...membersOf(about)]) })),
+      meta: adds(([said], known) => {
+        const about = membersOf(said).get('openapi')
+        return about ? { about: membersOf(about) } : known
+      }),
+      input: adds(([input]) => ({ ...(input && { input }) })),
+      output: adds(([output]) => ({ ...(output && { output }) })),
+      use: adds((args, { handlers }) => ({ handlers: [...handlers, ...handlersIn(args.slice(0, 1))] })),
+      ...each(
+        '$context $config $meta $route $input errors tag callable concat',
+        adds(() => ({})),
+      ),
+      ...each('handler query mutation', answered),
+      middleware: ({ args }) => args[0],
+      router: ({ args }) => args[0],
+    }),
+    ...Object.fromEntries(
+      ['fetch', 'node', 'fastify', 'aws-lambda'].map((one): [string, Native] => [
+        `@orpc/openapi/${one}.OpenAPIHandler`,
+        (call) => routerValue('procedures.Handler', open(call, call.args[0])),
+      ]),
+    ),
+    // `handler.handle(request, { prefix: '/api' })`
+    'procedures.Handler.handle': ({ self, args, tracer }) => {
+      const router = Routers.of(tracer).behind(self, style)
+      router.prefix ||= pathIn(membersOf(args[1]).get('prefix'))
+      return unknown
+    },
+    ...each('@trpc/server.initTRPC.context @trpc/server.initTRPC.meta', () => outside(start)),
+    ...each(`@trpc/server.initTRPC.create ${start}.create`, () =>
+      object([
+        ['procedure', outside(builder, { data: { handlers: [] } satisfies Procedure })],
+        ...['router', 'middleware', 'mergeRouters'].map(
+          (name) => [name, outside(`${root}.${name}`)] as const,
+        ),
+      ]),
+    ),
+    ...each(`${start}.context ${start}.meta`, () => outside(start)),
+    ...each(`${root}.router ${root}.middleware`, (({ args }) => args[0]) as Native),
+    [`${root}.mergeRouters`]: ({ args }) => mergedObject(args),
+    ...fromAdapters('createOpenApiExpressMiddleware', (call) =>
+      routerValue('express.Router', open(call, membersOf(call.args[0]).get('router'))),
+    ),
+    ...fromAdapters('createOpenApiNextHandler', (call) =>
+      routerValue('express.Router', open(call, membersOf(call.args[0]).get('router'), placeOf(call.module))),
+    ),
+    ...Object.assign(
+      {},
+      ...['createOpenApiFetchHandler', 'createOpenApiNodeHttpHandler', 'createOpenApiHttpHandler'].map(
+        (name) =>
+          fromAdapters(name, (call) => {
+            const said = membersOf(call.args[0])
+            open(call, said.get('router'), pathIn(said.get('endpoint') ?? text('')))
+            return unknown
+          }),
+      ),
+    ),
+  }
+}

@@ -1,0 +1,278 @@
+import { type JsonObject, recordOf } from '../../../base/record'
+import type { TypeCode } from '../../code'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../../program/natives'
+import {
+  type Located,
+  list,
+  type Module,
+  membersOf,
+  type Outside,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { each, format } from '../../types/basics'
+import type { Schemas } from '../../types/schemas'
+import { methodOf } from '../marks'
+import { listOfTexts } from './laravel-rules'
+
+// The models of Laravel: what their tables hold, what they show of it, and what a resource makes of that.
+
+export const schemasOf = ({ found }: Tracing) => found.get('schemas') as Schemas
+
+interface Column {
+  schema: JsonObject
+  isNullable: boolean
+}
+type Table = Map<string, Column>
+
+const tablesOf = ({ found }: Tracing): Map<string, Table> => {
+  const known = found.get('laravel tables') as Map<string, Table> | undefined
+  if (known) return known
+  const made = new Map<string, Table>()
+  found.set('laravel tables', made)
+  return made
+}
+
+const kinds: Record<string, JsonObject> = {
+  ...each(
+    'id bigIncrements increments integer bigInteger smallInteger tinyInteger mediumInteger unsignedInteger unsignedBigInteger unsignedTinyInteger foreignId year',
+    { type: 'integer' },
+  ),
+  ...each('string text longText mediumText char ipAddress rememberToken slug', { type: 'string' }),
+  ...each('decimal float double unsignedDecimal', { type: 'number' }),
+  boolean: { type: 'boolean' },
+  ...each('json jsonb', { type: 'object' }),
+  ...each('timestamp timestampTz dateTime dateTimeTz', format('date-time')),
+  date: format('date'),
+  time: format('time'),
+  ...each('uuid foreignUuid', format('uuid')),
+  ...each('ulid foreignUlid', { type: 'string' }),
+}
+
+const tableIn = ({ self }: Call): Table | undefined => {
+  const one = oneOf(self) as Outside
+  return one.data instanceof Map ? (one.data as Table) : undefined
+}
+
+const column =
+  (name: string, schema: JsonObject): Native =>
+  (call) => {
+    const called = plainTextOf(call.args[0]) ?? (name === 'id' ? 'id' : undefined)
+    const made: Column = { schema, isNullable: false }
+    if (called) tableIn(call)?.set(called, made)
+    return outside('laravel.Column', { data: made })
+  }
+
+const create: Native = ({ tracer, args, module }) => {
+  const name = plainTextOf(args[0])
+  if (name === undefined) return unknown
+  const tables = tablesOf(tracer)
+  const table = tables.get(name) ?? new Map<string, Column>()
+  tables.set(name, table)
+  tracer.call(args[1] ?? unknown, [outside('Blueprint', { data: table })], module)
+  return unknown
+}
+
+const plural = (word: string): string =>
+  /[^aeiou]y$/.test(word) ? `${word.slice(0, -1)}ies` : /(?:s|x|ch|sh)$/.test(word) ? `${word}es` : `${word}s`
+
+const tableOf = (tracer: Tracing, { name }: TypeCode, said: string | undefined): Table | undefined =>
+  tablesOf(tracer).get(said ?? plural(name.replace(/(?<=[a-z0-9])([A-Z])/g, '_$1').toLowerCase()))
+
+const model: Derived = ({ code, module }, _, tracer) => {
+  const said = (name: string) => {
+    const value = code.fields.find((one) => one.name === name)?.value
+    return value && tracer.evaluate(value, module.scope)
+  }
+  const casts = code.methods.find(({ name }) => name === 'casts')
+  const cast = membersOf(casts ? tracer.call(methodOf(casts, code, module), [], module) : said('casts'))
+  const hidden = new Set(listOfTexts(said('hidden')))
+  const table = tableOf(tracer, code, textOf(said('table')))
+  const names = table
+    ? [...table.keys()]
+    : ['id', ...new Set([...listOfTexts(said('fillable')), ...cast.keys()]), 'created_at', 'updated_at']
+  const properties: JsonObject = {}
+  for (const name of names) {
+    if (hidden.has(name)) continue
+    const known = table?.get(name)
+    const schema = castSchema(cast.get(name), tracer) ?? known?.schema ?? usual[name] ?? {}
+    properties[name] =
+      known?.isNullable && typeof schema.type === 'string'
+        ? { ...schema, type: [schema.type, 'null'] }
+        : schema
+  }
+  return { type: 'object', properties }
+}
+
+const usual: Record<string, JsonObject> = {
+  id: { type: 'integer' },
+  created_at: format('date-time'),
+  updated_at: format('date-time'),
+}
+
+const castKinds: Record<string, JsonObject> = {
+  ...each('int integer timestamp', { type: 'integer' }),
+  ...each('float double real decimal', { type: 'number' }),
+  ...each('bool boolean', { type: 'boolean' }),
+  ...each('datetime immutable_datetime', format('date-time')),
+  ...each('date immutable_date', format('date')),
+  ...each('array json object collection', { type: 'object' }),
+  ...each('string hashed encrypted', { type: 'string' }),
+}
+
+const castSchema = (value: Value | undefined, tracer: Tracing): JsonObject | undefined =>
+  value?.is === 'type' ? schemasOf(tracer).ofValue(value) : castKinds[plainTextOf(value)?.split(':')[0] ?? '']
+
+/** `toArray()` says what a resource shows of its model: the one of the same name. */
+const jsonResource: Derived = (type, _, tracer) => {
+  const shown = type.code.methods.find(({ name }) => name === 'toArray')
+  const of = modelOf(type, tracer)
+  const schema = of ? schemasOf(tracer).resolved(schemasOf(tracer).ofValue(of)) : {}
+  if (!shown) return schema
+  const method = methodOf(shown, type.code, type.module)
+  const self: Value = {
+    is: 'object',
+    members: new Map(),
+    type: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
+    like: [shaped(schema)],
+  }
+  return schemasOf(tracer).ofValue(tracer.call({ ...method, self }, [], type.module))
+}
+
+function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | undefined {
+  const name = code.name.replace(/(?:Resource|Collection)$/, '')
+  return (
+    tracer.program.defining('php', name).flatMap((other: Module) => other.types.get(name) ?? [])[0] ??
+    tracer.names.find(module, name, 'type')
+  )
+}
+
+export const instanceOf = (type: Located<'type'>): Value => ({
+  is: 'instance',
+  typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
+})
+
+const entity = ({ self }: Call): Value => {
+  const one = oneOf(self)
+  const type = one.is === 'type' ? one : one.is === 'outside' ? (one.data as Value | undefined) : undefined
+  return type?.is === 'type' ? instanceOf(type) : one.is === 'instance' ? one : unknown
+}
+
+const query: Native = ({ self }) => {
+  const one = oneOf(self)
+  return outside('laravel.Query', { data: one.is === 'outside' ? one.data : one })
+}
+
+const orFail: Native = (call) => {
+  call.tracer.contract.replies.push({ status: '404' })
+  return entity(call)
+}
+
+const integer = { type: 'integer' }
+const pageOf = (item: JsonObject): JsonObject => ({
+  type: 'object',
+  properties: {
+    data: { type: 'array', items: item },
+    current_page: integer,
+    last_page: integer,
+    per_page: integer,
+    total: integer,
+  },
+  required: ['data', 'current_page', 'last_page', 'per_page', 'total'],
+})
+
+const stores: Record<string, Native> = {
+  ...each('all get cursor', ((call) => list([entity(call)], true)) as Native),
+  ...each('find first create updateOrCreate firstOrCreate make forceCreate', entity),
+  ...each('findOrFail firstOrFail sole', orFail),
+  ...each('paginate simplePaginate', ((call) => {
+    call.tracer.contract.query.get('page').schema = integer
+    return shaped(pageOf(schemasOf(call.tracer).ofValue(entity(call))))
+  }) as Native),
+  count: () => shaped(integer),
+  ...each(
+    'query where whereIn with orderBy latest oldest when limit take select has whereHas withCount whereNull newQuery orderByDesc',
+    query,
+  ),
+}
+
+/** A resource puts what it holds under `data`; pages of them keep their numbers beside it. */
+export const wrapped = (schema: JsonObject): JsonObject => ({
+  type: 'object',
+  properties: { data: schema },
+  required: ['data'],
+})
+
+const collection: Native = ({ self, args, tracer }) => {
+  const item = schemasOf(tracer).ofValue(self)
+  const source = oneOf(args[0])
+  const isPaged = source.is === 'shaped' && recordOf(source.schema.properties).current_page !== undefined
+  const whole = wrapped({ type: 'array', items: item })
+  if (!isPaged) return shaped(whole)
+  const part = { type: 'object' }
+  return shaped({
+    ...whole,
+    properties: { ...recordOf(whole.properties), links: part, meta: part },
+    required: ['data', 'links', 'meta'],
+  })
+}
+
+export const laravelData: Knowledge = {
+  derived: {
+    ...each('Model Authenticatable Pivot User', model),
+    ...each('JsonResource', jsonResource),
+  },
+  calls: {
+    ...each('Schema.create Schema.table', create),
+    ...methodsOf(['Blueprint'], {
+      ...Object.fromEntries(Object.entries(kinds).map(([name, schema]) => [name, column(name, schema)])),
+      enum: (call) => column('enum', { type: 'string', enum: listOfTexts(call.args[1]) })(call),
+      ...each('timestamps timestampsTz', ((call) => {
+        for (const name of ['created_at', 'updated_at'])
+          tableIn(call)?.set(name, { schema: format('date-time'), isNullable: true })
+        return unknown
+      }) as Native),
+      softDeletes: (call) => {
+        tableIn(call)?.set('deleted_at', { schema: format('date-time'), isNullable: true })
+        return unknown
+      },
+      dropColumn: (call) => {
+        for (const name of [plainTextOf(call.args[0]), ...listOfTexts(call.args[0])])
+          if (name) tableIn(call)?.delete(name)
+        return unknown
+      },
+    }),
+    'laravel.Column.nullable': ({ self }) => {
+      ;((self as Outside).data as Column).isNullable = true
+      return self
+    },
+    ...each(
+      'laravel.Column.default laravel.Column.unique laravel.Column.index laravel.Column.constrained laravel.Column.cascadeOnDelete laravel.Column.unsigned laravel.Column.useCurrent laravel.Column.comment laravel.Column.after laravel.Column.primary laravel.Column.onDelete laravel.Column.references laravel.Column.on',
+      ({ self }: Call) => self,
+    ),
+    ...methodsOf(['Model', 'Authenticatable', 'laravel.Query', 'Pivot', 'User'], stores),
+    // `$this->hasMany(Comment::class)` asks for those that belong to it.
+    ...methodsOf(
+      ['any'],
+      each('hasMany belongsToMany hasManyThrough morphMany hasOne belongsTo morphOne', (({ args }) =>
+        outside('laravel.Query', { data: args[0] })) as Native),
+    ),
+    'JsonResource.collection': collection,
+    'JsonResource.make': ({ self }) => {
+      const one = oneOf(self)
+      return one.is === 'type' ? instanceOf(one) : unknown
+    },
+  },
+}

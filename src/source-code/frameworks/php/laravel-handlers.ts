@@ -1,0 +1,259 @@
+import type { JsonObject } from '../../../base/record'
+import type { TypeCode } from '../../code'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { checked } from '../../program/shape'
+import {
+  allOf,
+  list,
+  type Module,
+  type Outside,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary, each, format } from '../../types/basics'
+import { answerWith } from '../answered-value'
+import type { Framework } from '../framework'
+import { methodOf } from '../marks'
+import type { Reading } from '../routes'
+import { replyToErrors } from '../script-handlers'
+import { statusOf } from '../status'
+import { schemasOf, wrapped } from './laravel-data'
+import { noteGuards } from './laravel-guards'
+import { listOfTexts, schemaOfRules } from './laravel-rules'
+
+/** @param own the names of the guards that stand before this route alone */
+export function read(reading: Reading, own: readonly string[]): void {
+  const { contract, tracer, route } = reading
+  noteGuards(reading, own)
+  const handler = oneOf(route.handlers[0])
+  if (handler.is !== 'function') return
+  const { module } = handler.scope
+  const args = handler.code.parameters.map((parameter): Value => {
+    const typed = parameter.type && { type: parameter.type, module }
+    const isInPath = new RegExp(`\\{${parameter.name.replace(/([A-Z])/g, '_?$1')}[:?}]`, 'i').test(
+      `${route.path}`,
+    )
+    const meaning = typed && tracer.meanings.of(typed)
+    if (meaning?.is === 'defined' && isFormRequest(tracer, meaning.code, meaning.module)) {
+      noteRules(reading, meaning.code, meaning.module)
+      return outside('laravel.Request')
+    }
+    if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
+    if (!isInPath) return typed ? tracer.instance(typed) : unknown
+    const variable = variableFor(reading, parameter.name)
+    const input = contract.path.get(variable)
+    if (meaning?.is === 'defined') {
+      // A model stands for the number that finds it, and there may be none.
+      contract.replies.push({ status: '404' })
+      const isNamed = new RegExp(`\\{${variable}:(?!id\\b)`).test(route.path)
+      input.schema = {
+        type:
+          isNamed ||
+          (meaning.code.bases.length > 0 && /HasUuids|HasUlids/.test(JSON.stringify(meaning.code.bases)))
+            ? 'string'
+            : 'integer',
+      }
+      return tracer.instance(typed!)
+    }
+    if (typed) input.schema = schemasOf(tracer).ofType(typed)
+    return { is: 'input', input }
+  })
+  tracer.thrown = []
+  const value = tracer.call(handler, args, module)
+  contract.isFollowed = true
+  const answer = answerWith(contract)
+  for (const one of allOf(value)) answerLaravel(reading, one, answer)
+  replyToErrors(reading)
+}
+
+const variableFor = ({ route }: Reading, name: string): string => {
+  const plain = name.replace(/_/g, '').toLowerCase()
+  return (
+    [...route.path.matchAll(/\{(\w+)/g)]
+      .map(([, one]) => one!)
+      .find((one) => one.replace(/_/g, '').toLowerCase() === plain) ?? name
+  )
+}
+
+function answerLaravel(reading: Reading, value: Value, answer: (value: Value) => void): void {
+  const { contract, tracer } = reading
+  if (value.is === 'outside' && value.path === 'laravel.Response') {
+    const { status, value: body, mediaType } = value.data as Made
+    const isNothing = !body || (body.is === 'constant' && body.value === null) || status === '204'
+    contract.reply({
+      status: status ?? '200',
+      ...(!isNothing && { value: body, mediaType: mediaType ?? 'application/json' }),
+    })
+    return
+  }
+  // A resource puts what it holds under `data`.
+  const typed = value.is === 'object' ? value.type : value.is === 'instance' ? value.typed : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is === 'defined' && isResource(tracer, meaning.code, meaning.module)) {
+    contract.reply({ status: contract.status ?? '200', schema: wrapped(schemasOf(tracer).ofType(typed!)) })
+    return
+  }
+  answer(value)
+}
+
+const buildsOn = (pattern: RegExp) =>
+  function builds(tracer: Tracing, type: TypeCode, module: Module): boolean {
+    return type.bases.some((base) => {
+      const of = tracer.meanings.of({ type: base, module })
+      return of.is === 'foreign'
+        ? pattern.test(of.name)
+        : of.is === 'defined' && of.code !== type && builds(tracer, of.code, of.module)
+    })
+  }
+const isFormRequest = buildsOn(/FormRequest$/)
+const isResource = buildsOn(/JsonResource$|ResourceCollection$/)
+
+function noteRules(reading: Reading, type: TypeCode, module: Module): void {
+  const asking = type.methods.find(({ name }) => name === 'authorize')
+  const { program } = reading.tracer
+  if (asking && !/return\s+true\s*;/.test(program.excerpt(module.path, asking.line, asking.lastLine)))
+    reading.contract.gaps.add('auth-unknown')
+  const rules = type.methods.find(({ name }) => name === 'rules')
+  if (rules)
+    noteChecked(reading, schemaOfRules(reading.tracer.call(methodOf(rules, type, module), [], module)))
+}
+
+/** What is checked comes in the query of a request that has no body. */
+function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
+  if (/^(?:GET|HEAD|DELETE)$/.test(contract.method)) checked({ is: 'input', input: contract.query }, schema)
+  else {
+    const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
+    contract.bodyTypes.clear()
+    contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json').schema = schema
+  }
+}
+
+interface Made {
+  status?: string
+  value?: Value
+  mediaType?: string
+}
+const made = (data: Made) => outside('laravel.Response', { data })
+
+const validate: Native = ({ tracer, args }) => {
+  const schema = schemaOfRules(args.find((one) => one.is === 'object'))
+  noteChecked(tracer, schema)
+  return shaped(schema)
+}
+
+/** `$request->input('name')`, from the body or the query. */
+const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
+
+function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
+  const isInQuery = /^(?:GET|HEAD|DELETE)$/.test(contract.method)
+  const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
+  const from = isInQuery ? contract.query : body()
+  return name === undefined ? { is: 'input', input: from } : { is: 'input', input: from.get(name) }
+}
+
+const typedInput =
+  (schema: JsonObject): Native =>
+  (call) => {
+    const value = input(call)
+    if (value?.is === 'input') value.input.becomes(schema)
+    return value
+  }
+
+const response =
+  (mediaType?: string): Native =>
+  ({ args }) => {
+    const status = statusOf(args[1])
+    return made({
+      ...(args[0] && { value: args[0] }),
+      ...(status && { status }),
+      ...(mediaType && { mediaType }),
+    })
+  }
+
+export const requestMembers: Framework['members'] = {
+  // What the program itself has put there comes with no request.
+  ...methodsOf(
+    ['laravel.Request'],
+    each('attributes session server route', () => unknown),
+  ),
+  // `$request->name`
+  'laravel.Request.*': (_, tracer, name) => inputNamed(tracer, name),
+}
+
+/** What handlers call to read a request and to answer it. */
+export const handlerCalls: Record<string, Native> = {
+  ...methodsOf(['laravel.Request'], {
+    ...each('validate validateWithBag', validate),
+    ...each('validated safe all except input get post json', input),
+    only: ({ tracer, args }) =>
+      object(
+        listOfTexts(list(args.flatMap((one) => (one.is === 'list' ? one.items : [one])))).map((name) => [
+          name,
+          inputNamed(tracer, name),
+        ]),
+      ),
+    query: ({ tracer, args }) => {
+      const name = plainTextOf(args[0])
+      return {
+        is: 'input',
+        input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
+      }
+    },
+    string: input,
+    integer: typedInput({ type: 'integer' }),
+    float: typedInput({ type: 'number' }),
+    boolean: typedInput({ type: 'boolean' }),
+    date: typedInput(format('date')),
+    header: ({ tracer, args }) => {
+      const name = plainTextOf(args[0])
+      return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
+    },
+    bearerToken: ({ tracer }) => {
+      tracer.contract.signedIn('bearerAuth')
+      return unknown
+    },
+    file: ({ tracer, args }) => {
+      tracer.contract.bodyTypes.delete('application/json')
+      tracer.contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
+      return shaped(binary)
+    },
+    ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
+    user: () => unknown,
+  }),
+  'Validator.make': (call) => validate({ ...call, args: call.args.slice(1) }),
+  request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
+  response: ({ args }) => (args.length > 0 ? response()({ args } as Call) : outside('laravel.responses')),
+  ...methodsOf(['laravel.responses', 'Response'], {
+    json: response('application/json'),
+    noContent: ({ args }) => made({ status: statusOf(args[0]) ?? '204' }),
+    ...each('download file stream streamDownload', () =>
+      made({ value: shaped(binary), mediaType: 'application/octet-stream' }),
+    ),
+    make: response(),
+  }),
+  ...each('JsonResponse', response('application/json')),
+  ...each('laravel.Response.setStatusCode', (({ self, args }) => {
+    const status = statusOf(args[0])
+    return made({ ...((self as Outside).data as Made), ...(status && { status }) })
+  }) as Native),
+  ...each(
+    'laravel.Response.header laravel.Response.withHeaders laravel.Response.cookie',
+    ({ self }: Call) => self,
+  ),
+  ...each('abort abort_if abort_unless', (({ tracer, args }) => {
+    const status = args.map(statusOf).find(Boolean)
+    if (status) tracer.contract.replies.push({ status })
+    return unknown
+  }) as Native),
+  ...each('any.response', (({ self, tracer }) => {
+    const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
+    return made({ value: typed ? shaped(wrapped(schemasOf(tracer).ofType(typed))) : (self ?? unknown) })
+  }) as Native),
+  // A page for people.
+  view: () => made({ value: shaped({ type: 'string' }), mediaType: 'text/html' }),
+}

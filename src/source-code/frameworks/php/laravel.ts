@@ -1,0 +1,118 @@
+import { foldersAbove, within } from '../../program/links/paths'
+import type { Call, Native, Tracing } from '../../program/natives'
+import {
+  constant,
+  hole,
+  isKnown,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { each } from '../../types/basics'
+import type { Framework } from '../framework'
+import { readAttributes } from './laravel-attributes'
+import { laravelData, schemasOf } from './laravel-data'
+import { handlerCalls, requestMembers } from './laravel-handlers'
+import { placeFiles, routeCalls, style } from './laravel-routes'
+import { listOfTexts } from './laravel-rules'
+
+/** What the framework holds for everybody: `app('router')`, `$this->app->make(Router::class)`. */
+const held: Native = ({ args, tracer, module }) => {
+  const [wanted] = args
+  const type = wanted?.is === 'outside' ? wanted.types?.[0]?.type : undefined
+  const name = type?.is === 'named' ? type.name : (plainTextOf(wanted) ?? '')
+  if (/(?:^|\\)(?:router|Router|Registrar)$/.test(name)) return outside('Route')
+  // `$this->app->make('App\\Routes\\Users')` makes a thing of that class.
+  const own = typeNamed(tracer, name) ?? oneOf(wanted)
+  return own?.is === 'type' ? tracer.call(own, [], module) : outside('app()', { args })
+}
+
+function typeNamed({ program }: Tracing, name: string): Value | undefined {
+  const parts = name.replace(/^\\/, '').split('\\')
+  const short = parts.pop()!
+  const space = parts.join('\\')
+  return (space ? program.defining('php', short) : [])
+    .find(({ code }) => code.space === space)
+    ?.types.get(short)
+}
+
+export const laravel: Framework = {
+  style,
+  prepare: placeFiles,
+  uses: /\bLaravel\\Lumen\b|\bSpatie\\RouteAttributes\b|Illuminate\\(?:Support\\Facades\\Route|Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
+  read: (tracer, module) => readAttributes(tracer, module, style),
+  derived: laravelData.derived!,
+  members: {
+    'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
+    'laravel.Token.accessToken': () => shaped({ type: 'string' }),
+    ...requestMembers,
+    // `$app->router->group(…)`, `$this->app['router']`
+    ...each('Application().router app.router app().router', () => outside('Route')),
+  },
+  calls: {
+    ...laravelData.calls,
+    base_path: ({ tracer, args, module }) => {
+      const root = [...foldersAbove(module.path)].find((one) =>
+        tracer.program.settings.has(within(one, 'composer.json')),
+      )
+      return text(`/${within(root ?? '', textOf(args[0]) ?? '')}`)
+    },
+    app_path: ({ tracer, args, ...call }) =>
+      tracer.invoke(outside('base_path'), {
+        ...call,
+        tracer,
+        args: [text(`app/${args[0] ? (textOf(args[0]) ?? hole('path')) : ''}`)],
+      }),
+    // `config('api.prefix')` is what config/api.php says, or config/api/prefix.php as a whole.
+    ...each('config Config.get', (({ tracer, args }) => {
+      const parts = plainTextOf(args[0])?.split('.') ?? []
+      for (let size = 1; size <= Math.min(parts.length, 4); size++) {
+        const file = `config/${parts.slice(0, size).join('/')}.php`
+        const path = tracer.program.paths.find((one) => one.endsWith(file))
+        const module = path ? tracer.program.module(path) : undefined
+        if (module) tracer.run(module)
+        const said = parts
+          .slice(size)
+          .reduce<Value | undefined>((of, name) => membersOf(of).get(name), module?.result)
+        if (said && isKnown(said)) return said
+      }
+      return args[1] ?? text(hole(parts.at(-1) ?? 'config'))
+    }) as Native),
+    ...each('File.allFiles File.files', (({ tracer, args, ...call }) => {
+      const folder = textOf(args[0])?.replace(/\/$/, '')
+      return tracer.invoke(outside('glob'), { ...call, tracer, args: [text(`${folder}/*.php`)] })
+    }) as Native),
+    ...each('text.getPathname text.getRealPath', (({ self }) => self) as Native),
+    // `module_path('Blog', '/Routes/api.php')`
+    module_path: ({ tracer, args }) => {
+      const end = args.map((one) => textOf(one)?.replace(/^\/|\/$/g, '')).join('/')
+      const found = tracer.program.paths.find((one) => one.endsWith(`/${end}`))
+      return found ? text(`/${found}`) : unknown
+    },
+    ...routeCalls,
+    ...handlerCalls,
+    ...each('app resolve app().get app().make app.get app.make App.make', held),
+    ...each('route url asset action trans __ str Str.slug Str.random Str.limit', () =>
+      shaped({ type: 'string' }),
+    ),
+    'any.createToken': () => outside('laravel.Token'),
+    ...each('any.load any.fresh any.refresh any.loadMissing any.only', ({ self }: Call) => self),
+    ...each('Rule.in', (({ args }) =>
+      outside('Rule.in()', {
+        data: args.flatMap((one) => (one.is === 'list' ? listOfTexts(one) : (plainTextOf(one) ?? []))),
+      })) as Native),
+    ...each('Rule.enum Enum', (({ args, tracer }) => {
+      const choices = schemasOf(tracer).resolved(schemasOf(tracer).ofValue(args[0])).enum
+      return outside('Rule.in()', { data: choices ?? [] })
+    }) as Native),
+    bcrypt: () => shaped({ type: 'string' }),
+    'Hash.make': () => shaped({ type: 'string' }),
+    env: ({ args }) => args[1] ?? constant(null),
+  },
+}

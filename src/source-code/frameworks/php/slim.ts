@@ -1,0 +1,312 @@
+import { type Call, methodsOf, type Native } from '../../program/natives'
+import {
+  hasHole,
+  type Module,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
+import { each } from '../../types/basics'
+import type { Framework } from '../framework'
+import { brackets } from '../path-styles'
+import { type Reading, type Router, Routers, routerValue } from '../routes'
+import { followHandlers } from '../script-handlers'
+import { statusOf } from '../status'
+import { methodIn } from './laravel-routes'
+import { listOfTexts } from './laravel-rules'
+import { openFirst, readTables, startOf } from './slim-tables'
+
+const apps = ['App', 'Slim', 'RouteCollectorProxy', 'RouteCollectorProxyInterface', 'Group', 'slim.App']
+
+/** Before version 4, what was added to the application while a group was filled belonged to that. */
+const filled = new WeakMap<Router, Router>()
+const routerOf = ({ tracer, self }: Call) => {
+  const router = Routers.of(tracer).behind(self, brackets)
+  return filled.get(router) ?? router
+}
+
+/** Version 2 wrote `/users/:id(/:page)` and `/files/:path+`. */
+function addressIn(value: Value | undefined): string {
+  const path = pathIn(value)
+  if (path.includes('{') || !/:\w/.test(path)) return path
+  return path
+    .replace(/:(\w+)\+?/g, '{$1}')
+    .replaceAll('(', '[')
+    .replaceAll(')', ']')
+}
+
+/** A response is never changed: each call gives another one. What is written goes into the one body of all. */
+interface Made {
+  status?: string
+  mediaType?: string
+  body: { value?: Value }
+}
+const response = (data: Made): Value => outside('slim.Response', { data })
+const madeIn = ({ self }: Call): Made => ((self as Outside).data as Made | undefined) ?? { body: {} }
+
+const asksByName = /auth(?!or(?!i[sz]))|log(?:ged)?_?in|jwt|token/i
+const isLenient = /optional|maybe|guest|anonymous|public/i
+/** It sends those away who have not signed in, or leads them to where people do. */
+const sendsAway =
+  /\b401\b|unauthori[sz]ed|validateAuthenticatedRequest|(?:log(?:ged)?_?in|logged)\b.*\b30[237]\b/is
+
+const sourceOf = ({ tracer }: Reading, guard: Value): string => {
+  const one = oneOf(guard)
+  if (one.is !== 'function') return ''
+  return tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine)
+}
+
+/** It lets some addresses pass. */
+const looksAtAddress = /\bif\s*\([^{;]{0,300}(?:getPath\(|\$\w*(?:path|uri|url)\b)/i
+
+/** `class Authenticate { public function __invoke(…) }` in the way says how people sign in. */
+function noteGuard({ contract, tracer }: Reading, guard: Value): void {
+  const one = oneOf(guard)
+  if (one.is !== 'function') return
+  const { code, scope } = one
+  const around = [...scope.module.types.values()].find(
+    ({ code: { line, lastLine } }) => line <= code.line && code.lastLine <= lastLine,
+  )
+  const { line, lastLine } = around?.code ?? code
+  const source = tracer.program.excerpt(scope.module.path, line, lastLine)
+  const name = around?.code.name ?? one.name ?? code.name
+  if (!asksByName.test(name) || isLenient.test(name) || !sendsAway.test(source)) return
+  const isToken = source.includes('validateAuthenticatedRequest')
+  const how =
+    (isToken ? signInBy('bearerAuth') : signInIn(source)) ??
+    (/session|login/i.test(source) ? signInWithCookie('PHPSESSID') : undefined)
+  if (how) contract.signedInBy(how)
+}
+
+function read(reading: Reading): void {
+  const { contract } = reading
+  // Whom a guard refuses that looks at addresses, nobody here can tell.
+  const guards = reading.guards.filter((one) => !looksAtAddress.test(sourceOf(reading, one)))
+  if (guards.length < reading.guards.length) contract.gaps.add('auth-unknown')
+  for (const guard of [...guards, ...reading.route.handlers.slice(0, -1)]) noteGuard(reading, guard)
+  const args: Value = { is: 'input', input: contract.path }
+  // Others are handed the variables of the address, each by itself.
+  const own = oneOf(reading.route.handlers.at(-1))
+  const names = own.is === 'function' ? own.code.parameters.map(({ name }) => name) : []
+  const isPlain = names.length > 0 && names.every((name) => reading.path.includes(`{${name}}`))
+  followHandlers(
+    { ...reading, guards },
+    () =>
+      isPlain
+        ? names.map((name) => ({ is: 'input', input: contract.path.get(name) }))
+        : [outside('slim.Request'), response({ body: {} }), args],
+    (value) => {
+      if (value.is !== 'outside' || value.path !== 'slim.Response') return
+      const { status = '200', mediaType, body } = value.data as Made
+      const isJson = oneOf(body.value).is !== 'text'
+      contract.reply({
+        status,
+        ...(body.value && {
+          value: body.value,
+          mediaType: mediaType ?? (isJson ? 'application/json' : 'text/html'),
+        }),
+      })
+    },
+  )
+}
+
+/** `UserAction::class`, `[Users::class, 'show']`, `'Users:show'` */
+function handlerOf(call: Call, value: Value | undefined): Value {
+  const one = oneOf(value)
+  if (one.is === 'type') {
+    // Actions may share their `__invoke`, which keeps the request and calls one of their own.
+    const own = methodIn(call, one, '__invoke')
+    return own.is === 'function' ? own : methodIn(call, one, 'action')
+  }
+  if (one.is === 'list') return methodIn(call, one.items[0], plainTextOf(one.items[1]) ?? '__invoke')
+  if (one.is !== 'text') return one
+  const [type = '', name = '__invoke'] = one.text.split(':')
+  const short = type.split('\\').at(-1)!
+  return methodIn(
+    call,
+    call.tracer.program.defining('php', short).flatMap((other) => other.types.get(short) ?? [])[0],
+    name,
+  )
+}
+
+/** What a program can go on with after it has added a route. */
+interface Added {
+  handlers: Value[]
+  /** Lets it answer other methods, too. */
+  answer(methods: readonly string[]): void
+}
+
+/** Guards of version 2 stand between the address and what answers. */
+const add = (call: Call, methods: readonly string[], [path, ...handlers]: readonly Value[]): Value => {
+  const { module, line } = call
+  const router = routerOf(call)
+  const own = handlers.map((one, at) =>
+    at < handlers.length - 1 ? guardOf(call, one) : handlerOf(call, one),
+  )
+  const known = new Set<string>()
+  const answer = (asked: readonly string[]) => {
+    for (const method of asked) {
+      if (known.has(method)) continue
+      known.add(method)
+      const route = { method, path: addressIn(path), module, line, handlers: own, read }
+      router.add({ is: 'route', route })
+    }
+  }
+  answer(methods)
+  return outside('slim.Route', { data: { handlers: own, answer } satisfies Added })
+}
+
+const addedIn = ({ self }: Call) => (self as Outside).data as Added
+const inCapitals = (names: readonly string[]) => names.map((one) => one.toUpperCase())
+
+const route =
+  (method: string): Native =>
+  (call) =>
+    add(call, [method], call.args)
+
+export const slim: Framework = {
+  style: brackets,
+  // Packages build on it, and have an application of another name.
+  uses: /\bSlim\\(?:App|Factory|Routing|Interfaces|Slim)\b|\$app->group\(\s*['"]/,
+  prepare: openFirst,
+  readAll: (tracer, modules) => {
+    const named = (name: string, module: Module): Value => {
+      const call = { tracer, module } as Call
+      const found = handlerOf(call, { is: 'text', text: name })
+      return found.is === 'function' ? found : handlerOf(call, { is: 'text', text: `${name}:process` })
+    }
+    readTables(tracer, modules, named, read)
+  },
+  calls: {
+    ...each('AppFactory.create AppFactory.createFromContainer Bridge.create App Slim', ({ tracer }: Call) =>
+      routerValue('slim.App', Routers.of(tracer).make(brackets, true)),
+    ),
+    ...methodsOf(apps, {
+      ...Object.fromEntries(
+        'get post put patch delete options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
+      ),
+      any: route('*'),
+      redirect: ({ self, tracer, args, module, line }) => {
+        // In version 2, it sent away who was asking.
+        if (args.length < 2 || oneOf(args[1]).is === 'constant') return unknown
+        const status = statusOf(args[2]) ?? '302'
+        const read = ({ contract }: Reading) => contract.reply({ status })
+        const found = { method: 'GET', path: pathIn(args[0]), module, line, handlers: [], read }
+        Routers.of(tracer).behind(self, brackets).add({ is: 'route', route: found })
+        return unknown
+      },
+      // Version 2 said the methods afterwards: `map('/users', …)->via('GET', 'POST')`.
+      map: (call) => {
+        const methods = listOfTexts(call.args[0])
+        return oneOf(call.args[0]).is === 'text'
+          ? add(call, [], call.args)
+          : add(call, inCapitals(methods), call.args.slice(1))
+      },
+      group: (call) => {
+        const router = Routers.of(call.tracer).make(brackets)
+        const [path, ...rest] = call.args
+        const outer = routerOf(call)
+        outer.add({ is: 'router', path: addressIn(path), router })
+        if (rest.length > 1) router.guard(rest.slice(0, -1).map((one) => guardOf(call, one)))
+        const value = routerValue('slim.App', router)
+        const fill = handlerOf(call, rest.at(-1))
+        if (fill.is === 'function' && fill.code.parameters.length === 0) {
+          // Before version 4, `$this` was the group there, and so was the application.
+          const app = Routers.of(call.tracer).behind(call.self, brackets)
+          filled.set(app, router)
+          call.tracer.call({ ...fill, self: value }, [value], call.module)
+          if (outer === app) filled.delete(app)
+          else filled.set(app, outer)
+        } else call.tracer.call(fill, [value], call.module)
+        return outside('slim.Group', { data: router })
+      },
+      setBasePath: (call) => {
+        const own = pathIn(call.args[0])
+        routerOf(call).prefix = (hasHole(own) ? startOf(call.tracer, call.module) : undefined) ?? own
+        return call.self
+      },
+      add: (call) => {
+        routerOf(call).entries.unshift({ is: 'guards', guards: call.args.map((one) => guardOf(call, one)) })
+        return call.self
+      },
+    }),
+    'slim.Group.add': (call) => {
+      Routers.of(call.tracer)
+        .behind(call.self, brackets)
+        .entries.unshift({ is: 'guards', guards: call.args.map((one) => guardOf(call, one)) })
+      return call.self
+    },
+    // A guard of one route runs before its handler.
+    'slim.Route.add': (call) => {
+      addedIn(call).handlers.unshift(...call.args.map((one) => guardOf(call, one)))
+      return call.self
+    },
+    'slim.Route.via': (call) => {
+      addedIn(call).answer(inCapitals(call.args.flatMap((one) => plainTextOf(one) ?? [])))
+      return call.self
+    },
+    // Names of methods mean the same in small letters.
+    ...each(
+      'slim.Route.setName slim.Route.setname slim.Route.setArgument slim.Route.name slim.Route.conditions',
+      ({ self }: Call) => self,
+    ),
+    ...methodsOf(['slim.Request'], {
+      getQueryParams: ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),
+      getParsedBody: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
+      getBody: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
+      getCookieParams: ({ tracer }) => ({ is: 'input', input: tracer.contract.cookie }),
+      getUploadedFiles: ({ tracer }) => ({
+        is: 'input',
+        input: tracer.contract.bodyAs('multipart/form-data'),
+      }),
+      ...each('getHeaderLine getHeader', (({ tracer, args }) => {
+        const name = plainTextOf(args[0])
+        return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
+      }) as Native),
+      getAttribute: ({ tracer, args }) => {
+        const name = plainTextOf(args[0])
+        return name ? { is: 'input', input: tracer.contract.path.get(name) } : unknown
+      },
+      getMethod: ({ tracer }) => tracer.contract.methodAsked,
+    }),
+    ...methodsOf(['slim.Response'], {
+      getBody: (call) => outside('slim.Body', { data: madeIn(call).body }),
+      withStatus: (call) => response({ ...madeIn(call), status: statusOf(call.args[0]) ?? '200' }),
+      ...each('withHeader withAddedHeader', ((call) => {
+        const [name, value] = call.args.map(plainTextOf)
+        return response({
+          ...madeIn(call),
+          ...(name?.toLowerCase() === 'content-type' && value && { mediaType: value.split(';')[0]! }),
+        })
+      }) as Native),
+      // The name that version 3 had for all of it.
+      withJson: (call) =>
+        response({
+          ...madeIn(call),
+          body: { value: call.args[0] ?? unknown },
+          mediaType: 'application/json',
+          ...(statusOf(call.args[1]) && { status: statusOf(call.args[1])! }),
+        }),
+      withRedirect: (call) => response({ ...madeIn(call), status: '302' }),
+    }),
+    'slim.Body.write': ({ self, args }) => {
+      const body = (self as Outside).data as Made['body']
+      body.value = args[0] ?? unknown
+      return unknown
+    },
+    ...each('Response', () => response({ body: {} })),
+  },
+}
+
+/** A guard is a function, or a class with a `process` method or one that can be called. */
+const guardOf = (call: Call, value: Value): Value => {
+  const one = oneOf(value)
+  const isClass = one.is === 'type' || (one.is === 'object' && one.type)
+  const found = isClass ? ['process', '__invoke'].map((name) => methodIn(call, one, name)) : []
+  return found.find(({ is }) => is === 'function') ?? one
+}

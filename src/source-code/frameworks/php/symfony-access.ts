@@ -1,0 +1,182 @@
+import { listOf, recordOf } from '../../../base/record'
+import { plainValue } from '../../libraries/checkers'
+import type { SignIn } from '../../program/contract'
+import { fitting } from '../../program/fitting-pattern'
+import type { Native, Tracing } from '../../program/natives'
+import { holes, outside, plainTextOf } from '../../program/values'
+import { signInBy, signInWithCookie } from '../../sign-in/sign-ins'
+import type { Reading } from '../routes'
+import { settingsIn, withParameters } from './symfony-parameters'
+
+// `access_control` in the settings says for whole parts of a program who may ask; the first rule that fits holds. Its
+// firewalls say how people sign in there.
+
+/** Who may ask: only somebody who has signed in, everybody, or some whom nobody here can tell. */
+export type Access = 'signed in' | 'everybody' | 'some'
+
+/** Whether an expression of the settings means an address; undefined where nobody can tell. */
+type Place = (path: string) => boolean | 'rarely' | undefined
+
+interface Rule {
+  isAt: Place
+  /** The one that it is for, by its name. */
+  route?: string | undefined
+  methods: string[]
+  access: Access
+}
+
+interface Firewall {
+  isAt: Place
+  /** Nobody is asked there, whatever the rules say. */
+  isOff: boolean
+  signIn: SignIn
+}
+
+interface Security {
+  rules: Rule[]
+  firewalls: Firewall[]
+}
+
+const isSecurity = /(?:^|\/)config\/(?:[\w-]+\/)*security\.ya?ml$/
+const everybody = /PUBLIC_ACCESS\b|ANONYMOUSLY\b/
+/** Nobody has these before he has signed in; what a voter of the program's own says is another matter. */
+const ofSomebody = /\b(?:ROLE_\w+|IS_AUTHENTICATED(?:_FULLY|_REMEMBERED)?\b(?!_))/
+
+/** Who may do what needs this: `ROLE_ADMIN`, `PUBLIC_ACCESS`, `is_granted('ROLE_USER') or object.isOpen`. */
+export function accessFor(needed: string): Access {
+  if (/\bor\b|\|\|/.test(needed)) return 'some'
+  return everybody.test(needed) ? 'everybody' : ofSomebody.test(needed) ? 'signed in' : 'some'
+}
+
+/**
+ * Who may ask for this path, where the settings say it.
+ * @param name what the program calls the route, as far as we know: more may stand before it
+ */
+export function accessAt(tracing: Tracing, method: string, path: string, name?: string): Access | undefined {
+  const { rules, firewalls } = securityOf(tracing)
+  const wall = firewalls.find((one) => one.isAt(path) !== false)
+  if (wall?.isOff && wall.isAt(path) === true) return 'everybody'
+  let isUnsure = false
+  for (const { methods, route, access, isAt } of rules) {
+    if (methods.length > 0 && !methods.includes(method)) continue
+    const isNamed = route === undefined || route === name
+    if (!isNamed && (access === 'everybody' || !route.endsWith(name ?? ''))) continue
+    const isMeant = isAt(path)
+    if (isMeant === true) return isNamed && !(isUnsure && access === 'everybody') ? access : 'some'
+    // Who has to sign in at some addresses of a route may have to do so at all.
+    if (access === 'signed in') isUnsure ||= isMeant !== false
+    else if (isMeant === undefined) return 'some'
+  }
+  return isUnsure ? 'some' : undefined
+}
+
+/** Whoever asks for this has signed in: how, the settings may say. */
+export function noteSignIn({ contract, tracer, path }: Reading): void {
+  const signIn = securityOf(tracer).firewalls.find((one) => one.isAt(path) && !one.isOff)?.signIn
+  if (signIn) contract.signedInBy(signIn)
+  else contract.gaps.add('auth-unknown')
+}
+
+/** `{ path: ^/users/[^/]+$, role: ROLE_USER }` is no proper YAML, but Symfony reads it. */
+const withQuotes = (text: string) =>
+  text.replace(/(\{[ \t]*path:[ \t]*)([^\s'"][^,'"\n]*?)(?=[ \t]*,[ \t]*\w+:)/g, "$1'$2'")
+
+const session = signInWithCookie('PHPSESSID')
+
+function securityOf(tracing: Tracing): Security {
+  const { found, program } = tracing
+  const known = found.get('symfony access') as Security | undefined
+  if (known) return known
+  const ofFiles = [...program.settings].flatMap(([path, text]) =>
+    isSecurity.test(path) ? [settingsIn(withQuotes(text)).security] : [],
+  )
+  const said = [...ofFiles, ...((found.get(saidByCode) as unknown[] | undefined) ?? [])].map(recordOf)
+  const security = {
+    rules: said.flatMap((one) => listOf(one.access_control)).flatMap((one) => ruleOf(tracing, one)),
+    firewalls: said
+      .flatMap((one) => Object.values(recordOf(one.firewalls)))
+      .flatMap((one) => firewallOf(tracing, one)),
+  }
+  found.set('symfony access', security)
+  return security
+}
+
+const container = 'ContainerConfigurator'
+const isSecurityCode = /(?:^|\/)config\/(?:[\w-]+\/)*security\.php$/
+const saidByCode = 'symfony security of code'
+
+/** `$container->extension('security', ['access_control' => […]])` */
+export const securityCalls: Record<string, Native> = {
+  [`${container}.extension`]: ({ tracer: { found }, args: [name, said], self }) => {
+    const known = (found.get(saidByCode) as unknown[] | undefined) ?? []
+    if (plainTextOf(name) === 'security') found.set(saidByCode, [...known, plainValue(said)])
+    return self
+  },
+}
+
+/** Settings may be functions, too. */
+export function readSecurityCode(tracer: Tracing): void {
+  for (const path of tracer.program.paths) {
+    const module = isSecurityCode.test(path) ? tracer.program.module(path) : undefined
+    if (!module) continue
+    tracer.run(module)
+    if (module.result) tracer.call(module.result, [outside(container)], module)
+  }
+}
+
+/** What may stand in an address for one of its variables. */
+const samples = ['x', '7', 'en']
+const variable = /\{!?\w+(?:<(?:[^{}]|\{[^{}]*\})*>)?[^{}]*\}/g
+const isLanguage = /\{!?_?(?:locale|lang)/
+
+/** `^/api/(doc|info)$`; what is no expression that we know may mean anything. */
+function placeOf(tracing: Tracing, said: unknown): Place {
+  const text = withParameters(tracing, String(said ?? '^/'))
+  const fits = text.search(holes) < 0 ? fitting(text) : undefined
+  const words = [...new Set(text.match(/\w+/g))]
+  return (path) => {
+    if (!fits) return undefined
+    if (!path.includes('{')) return fits(path)
+    const isFit = (word: string) => fits(path.replace(variable, word))
+    const found = new Set(samples.map(isFit))
+    if (found.size > 1) return undefined
+    if (found.has(true)) return true
+    // `^/users/new` means one of `/users/{name}`, and `^/(de|fr)/users` all of `/{_locale}/users`.
+    return words.some(isFit) && (isLanguage.test(path) ? undefined : 'rarely')
+  }
+}
+
+function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
+  const { path, roles, role, methods, ips, host, port, route, attributes, allow_if } = recordOf(entry)
+  const { _route: named = route, ...others } = recordOf(attributes)
+  const isOpen = Boolean(ips ?? host ?? port ?? allow_if) || Object.keys(others).length > 0
+  return [
+    {
+      isAt: placeOf(tracing, path),
+      route: named === undefined ? undefined : String(named),
+      methods: [methods ?? []].flat().flatMap((one) =>
+        String(one)
+          .toUpperCase()
+          .split(/[|,]\s*/),
+      ),
+      access: isOpen ? 'some' : accessFor(JSON.stringify(roles ?? role ?? '')),
+    },
+  ]
+}
+
+function firewallOf(tracing: Tracing, entry: unknown): Firewall[] {
+  const { pattern, security, ...said } = recordOf(entry)
+  const isOff = security === false
+  // That it holds for some alone may be said elsewhere.
+  if (isOff && (pattern === undefined || Object.keys(said).length > 0)) return []
+  const words = JSON.stringify(said)
+  const signIn =
+    /"(?:form_login|json_login|remember_me)"/.test(words) && said.stateless !== true
+      ? session
+      : /jwt|access_token|bearer|oauth|api_?token/i.test(words)
+        ? signInBy('bearerAuth')
+        : 'http_basic' in said
+          ? signInBy('basicAuth')
+          : session
+  return [{ isAt: placeOf(tracing, pattern), isOff, signIn }]
+}

@@ -1,0 +1,193 @@
+import { type JsonObject, recordOf } from '../../../base/record'
+import type { TypeCode } from '../../code'
+import { methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  isFalse,
+  isTrue,
+  itemsOf,
+  type Located,
+  membersOf,
+  type Outside,
+  oneOf,
+  outside,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary, boolean, each, format, integer, namedArgument, number, string } from '../../types/basics'
+import type { Schemas } from '../../types/schemas'
+
+// What a type of a form asks for: `$builder->add('name', TextType::class)`.
+
+const builder = 'symfony.FormBuilder'
+const resolver = 'symfony.OptionsResolver'
+const schemasOf = ({ found }: Tracing) => found.get('schemas') as Schemas
+
+interface Fields {
+  properties: JsonObject
+  required: string[]
+  /** What the thing behind the form can't be without. */
+  needed: ReadonlySet<string>
+  /** Something was added whose name nobody can know. */
+  isOpen: boolean
+}
+
+const kinds: Record<string, JsonObject> = {
+  ...each(
+    'TextType TextareaType PasswordType HiddenType SearchType TelType ColorType RadioType EntityType LanguageType LocaleType CountryType CurrencyType TimezoneType UuidType',
+    string,
+  ),
+  IntegerType: integer,
+  ...each('NumberType MoneyType PercentType RangeType', number),
+  CheckboxType: boolean,
+  EmailType: format('email'),
+  UrlType: format('uri'),
+  FileType: binary,
+}
+const isButton = /^(?:Submit|Button|Reset)Type$/
+
+/** What a value of a package is called there. */
+const calledIn = (value: Value | undefined): string => {
+  const one = oneOf(value)
+  if (one.is !== 'outside') return ''
+  const named = one.types?.[0]?.type
+  return (named?.is === 'named' ? named.name : one.path).replace(/\(\)$/, '').replace(/^.*[\\.]/, '')
+}
+
+/** `['multiple' => true]` makes a list of what would be one. */
+function fieldOf(
+  tracer: Tracing,
+  type: Value | undefined,
+  options: Value | undefined,
+): JsonObject | undefined {
+  const one = oneOf(type)
+  const said = membersOf(options)
+  const many = (item: JsonObject): JsonObject =>
+    isTrue(said.get('multiple')) ? { type: 'array', items: item } : item
+  if (one.is === 'type') return many(formOf(tracer, one))
+  // Without a type, the thing that the form is about decides.
+  const name = calledIn(one)
+  if (isButton.test(name)) return undefined
+  if (name === 'ChoiceType') {
+    const choices = [...membersOf(said.get('choices')).values(), ...itemsOf(said.get('choices'))]
+    const known = choices.map(plainTextOf)
+    return many(known.length > 0 && !known.includes(undefined) ? { ...string, enum: known } : string)
+  }
+  if (name === 'CollectionType') {
+    const item = fieldOf(tracer, said.get('entry_type'), said.get('entry_options'))
+    return { type: 'array', items: item ?? {} }
+  }
+  return kinds[name] ? many(kinds[name]) : {}
+}
+
+const add: Native = ({ tracer, self, args }) => {
+  const fields = (self as Outside).data as Fields
+  const name = plainTextOf(args[0])
+  if (name === undefined) fields.isOpen = true
+  else {
+    const options = membersOf(args[2])
+    const field = fieldOf(tracer, args[1], args[2])
+    if (field) fields.properties[name] = field
+    const isNeeded =
+      itemsOf(options.get('constraints')).some((one) => /Not(?:Blank|Null)/.test(calledIn(one))) ||
+      // A box that nobody has ticked says no.
+      (fields.needed.has(name) && calledIn(args[1]) !== 'CheckboxType' && !isFalse(options.get('mapped')))
+    if (field && isNeeded && tracer.isCertain) fields.required.push(name)
+  }
+  return self
+}
+
+const remove: Native = ({ self, args }) => {
+  const { properties } = (self as Outside).data as Fields
+  delete properties[plainTextOf(args[0]) ?? '']
+  return self
+}
+
+const setDefaults: Native = ({ self, args: [first, second] }) => {
+  const options = (self as Outside).data as Map<string, Value>
+  const name = plainTextOf(first)
+  if (name !== undefined && second) options.set(name, second)
+  for (const [one, value] of membersOf(first)) options.set(one, value)
+  return self
+}
+
+/** `data_class` names the entity that a form fills: its own rules hold for what is sent. */
+function neededBy(tracer: Tracing, form: Located<'type'>): ReadonlySet<string> {
+  const options = new Map<string, Value>()
+  told(tracer, form, 'configureOptions', [outside(resolver, { data: options })])
+  const needed = new Set<string>()
+  const note = (entity: Pick<Located<'type'>, 'code' | 'module'>, depth: number): void => {
+    for (const { name, marks } of entity.code.fields) {
+      const isNeeded = marks.some(
+        (mark) =>
+          /^Not(?:Blank|Null)$/.test(mark.name) &&
+          /"Default"|^undefined$/.test(JSON.stringify(namedArgument(mark.args, 'groups')) ?? 'undefined'),
+      )
+      if (isNeeded) needed.add(name)
+    }
+    for (const type of depth < 8 ? entity.code.bases : []) {
+      const base = tracer.meanings.of({ type, module: entity.module })
+      if (base.is === 'defined' && base.code !== entity.code) note(base, depth + 1)
+    }
+  }
+  const entity = oneOf(options.get('data_class'))
+  if (entity.is === 'type') note(entity, 0)
+  return needed
+}
+
+/** The method of a type of forms, or of one that it builds on. */
+function told(
+  tracer: Tracing,
+  { code, module }: Located<'type'>,
+  name: string,
+  args: Value[],
+): Value | undefined {
+  const made = tracer.instance({ type: { is: 'named', name: code.name, of: [] }, module })
+  const method = tracer.member(made, name, module)
+  return method.is === 'function' ? tracer.call(method, args, module) : undefined
+}
+
+/** The schema of what such a form sends; empty where nobody can say. */
+export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
+  const known = (tracer.found.get('symfony forms') ?? new Map()) as Map<TypeCode, JsonObject>
+  tracer.found.set('symfony forms', known)
+  const before = known.get(type.code)
+  if (before) return before
+  // There before its own fields are read: one of them may be of this type.
+  known.set(type.code, {})
+  const fields: Fields = { properties: {}, required: [], needed: neededBy(tracer, type), isOpen: false }
+  told(tracer, type, 'buildForm', [outside(builder, { data: fields }), unknown])
+  const { properties, required, isOpen } = fields
+  const schema =
+    Object.keys(properties).length > 0
+      ? schemasOf(tracer).named(type.code.name, {
+          type: 'object',
+          properties,
+          ...(required.length > 0 && { required: [...new Set(required)] }),
+          ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
+        })
+      : (fieldOf(tracer, told(tracer, type, 'getParent', []), undefined) ?? {})
+  known.set(type.code, schema)
+  return schema
+}
+
+/** `CustomerEditType` sends `customer_edit[name]`, unless it says another word. */
+export function prefixOf(tracer: Tracing, type: Located<'type'>): string {
+  const said = plainTextOf(told(tracer, type, 'getBlockPrefix', []))
+  return (
+    said ??
+    type.code.name
+      .replace(/(.)Type$/i, '$1')
+      .replace(/([A-Z]+)([A-Z][a-z])/g, '$1_$2')
+      .replace(/([a-z\d])([A-Z])/g, '$1_$2')
+      .toLowerCase()
+  )
+}
+
+export const holdsFile = (schema: JsonObject): boolean =>
+  Object.values(recordOf(schema.properties)).some((one) => recordOf(one).format === 'binary')
+
+export const formFields: Record<string, Native> = {
+  ...methodsOf([builder], { add, remove }),
+  ...methodsOf([resolver], each('setDefaults setDefault', setDefaults)),
+}

@@ -1,0 +1,64 @@
+import { DEFAULT_SCHEMA, load, Type } from 'js-yaml'
+import { recordOf } from '../../../base/record'
+import type { Tracing } from '../../program/natives'
+import { hole } from '../../program/values'
+
+// `%admin_route%` in a path is a parameter of the settings, which may come from the environment.
+
+const isConfig = /(?:^|\/)config\/.*\.ya?ml$/
+
+/** Line by line: Symfony reads files that are no proper YAML, too. */
+const simple = /^[ \t]+([\w.()-]+):[ \t]*(['"]?)([^\n'"#]*)\2[ \t]*(?:#.*)?$/gm
+
+type Parameters = ReadonlyMap<string, string>
+
+/** `!php/const App\\User::NAME`: what stands behind a tag is taken as it is. */
+const schema = DEFAULT_SCHEMA.extend(
+  (['scalar', 'sequence', 'mapping'] as const).map(
+    (kind) => new Type('!', { kind, multi: true, construct: (said: unknown) => said }),
+  ),
+)
+
+function loaded(text: string): Record<string, unknown> | undefined {
+  try {
+    return recordOf(load(text, { schema }))
+  } catch {
+    return undefined
+  }
+}
+
+/** `{ slug: -, page: 1 }` is no proper YAML, but Symfony reads it. */
+const withDashes = (text: string) => text.replace(/([:,[{][ \t]+)-(?=[ \t]*[,}\]])/g, "$1'-'")
+
+/** What a file of settings says. What nobody can read, mostly while somebody writes it, costs the entry that it stands in. */
+export const settingsIn = (text: string): Record<string, unknown> =>
+  loaded(text) ??
+  Object.fromEntries(
+    withDashes(text)
+      .split(/^(?=[^\s#])/m)
+      .flatMap((one) => Object.entries(loaded(one) ?? {})),
+  )
+
+const parametersOf = ({ found, program }: Tracing): Parameters => {
+  const known = found.get('symfony parameters') as Parameters | undefined
+  if (known) return known
+  const all = [...program.settings].flatMap(([path, text]) =>
+    isConfig.test(path) ? [...text.slice(text.search(/^parameters:/m)).matchAll(simple)] : [],
+  )
+  const parameters = new Map(all.map(([, name, , value]) => [name!, value!]))
+  found.set('symfony parameters', parameters)
+  return parameters
+}
+
+/** A path with what its parameters stand for; one that only the running program knows is left open. */
+export function withParameters(tracing: Tracing, path: string, depth = 0): string {
+  if (!path.includes('%') || depth > 5) return path
+  const parameters = parametersOf(tracing)
+  return path.replace(/%([\w.()-]+(?::[\w.()-]+)*)%/g, (_, name: string) => {
+    // `%env(string:ADMIN_ROUTE)%` is what the parameter `env(ADMIN_ROUTE)` says, unless somebody sets it.
+    const said = parameters.get(name.replace(/^env\((?:\w+:)*/, 'env('))
+    return said === undefined
+      ? hole(name.replace(/^env\((?:\w+:)*|\)$/g, ''))
+      : withParameters(tracing, said, depth + 1)
+  })
+}

@@ -1,0 +1,542 @@
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
+import { formType } from '../../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { moduleOf } from '../../program/program'
+import {
+  allOf,
+  decided,
+  type Located,
+  type Module,
+  membersOf,
+  type Outside,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  text,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { marksRefuse } from '../../sign-in/refusing'
+import { binary, each } from '../../types/basics'
+import type { Schemas } from '../../types/schemas'
+import { answerWith } from '../answered-value'
+import type { Framework } from '../framework'
+import { allMethods, Marks, methodOf } from '../marks'
+import { braces } from '../path-styles'
+import { joinPaths, type Reading, type Route, Routers } from '../routes'
+import { replyToErrors } from '../script-handlers'
+import { statusOf } from '../status'
+import { accessAt, accessFor, noteSignIn, readSecurityCode, securityCalls } from './symfony-access'
+import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
+import { collectionCalls } from './symfony-collections'
+import { configuratorCalls, readConfigured } from './symfony-configurator'
+import { doorFor } from './symfony-doors'
+import { routeFiles } from './symfony-files'
+import { formCalls } from './symfony-forms'
+import { withParameters } from './symfony-parameters'
+
+const style = braces(true)
+const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+/** The settings name the folders of controllers, and may put a path before them, or several. */
+function prefixesFor(tracer: Tracing, { path }: Module): string[] {
+  const found = routeFiles(tracer).folders.filter(
+    ({ type, folder }) => /^(?:attribute|annotation)s?$/.test(type) && isWithin(`/${path}`, `/${folder}`),
+  )
+  // Who names the nearest folder means these controllers.
+  const length = Math.max(...found.map(({ folder }) => folder.length))
+  const nearest = found.filter(({ folder }) => folder.length === length)
+  return nearest.length > 0 ? [...new Set(nearest.map(({ prefix }) => prefix))] : ['']
+}
+
+// `../src/Modules/*/Controller`
+function isWithin(path: string, folder: string): boolean {
+  if (!folder.includes('*')) return path.includes(folder)
+  const parts = folder.split(/\*+/).map((one) => one.replace(/\W/g, '\\$&'))
+  return new RegExp(parts.join('[^/]*')).test(path)
+}
+
+/** `App\\Controller\\PingController::ping`, a class that can be called, or `ShopBundle:Cart:show` */
+function controllerNamed(
+  { program }: Tracing,
+  said: string,
+): [Located<'type'>, Located<'function'>] | undefined {
+  const [, bundle, short, action] = /^(\w+?)(?:Bundle)?:([\w\\/]+):(\w+)$/.exec(said) ?? []
+  const [, whole = '', own = '__invoke'] = /^([\w\\]+?)(?:::?(\w+))?$/.exec(said) ?? []
+  const parts = (bundle ? `${short}Controller` : whole).split(/[\\/]/)
+  const name = parts.pop()!
+  const isMeant = ({ code }: Module) =>
+    bundle
+      ? code.space.replaceAll('\\', '').includes(bundle)
+      : code.space === parts.join('\\').replace(/^\\/, '')
+  const homes = program.defining('php', name)
+  const type = (homes.find(isMeant) ?? homes[0])?.types.get(name)
+  const code = type?.code.methods.find((one) => one.name === (bundle ? `${action}Action` : own))
+  return type && code ? [type, methodOf(code, type.code, type.module)] : undefined
+}
+
+/** What answers, and what its code says of it; nobody knows more of services that only their names tell. */
+function handlerNamed(tracer: Tracing, said: string, name?: string): Pick<Route, 'handlers' | 'read'> {
+  const [type, handler] = controllerNamed(tracer, said) ?? []
+  return {
+    handlers: [handler ?? unknown],
+    read: (reading) => {
+      if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler, name)
+      else if (accessAt(tracer, reading.contract.method, reading.path, name) === 'signed in')
+        noteSignIn(reading)
+      else reading.contract.gaps.add('auth-unknown')
+    },
+  }
+}
+
+function readAll(tracer: Tracing): void {
+  addDescribed(tracer, style)
+  const router = Routers.of(tracer).make(style, true)
+  if (!Routers.of(tracer).isPlaced(entityRouter(tracer, style)))
+    router.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
+  for (const { name, path, controller, methods, rules, file, line } of routeFiles(tracer).routes) {
+    const answer = handlerNamed(tracer, controller, name)
+    const handler = oneOf(answer.handlers[0])
+    const own = handler.is === 'function' ? handler : undefined
+    const place = withRules(
+      withParameters(tracer, path),
+      object(Object.entries(rules).map(([key, rule]) => [key, text(rule)])),
+    )
+    for (const method of methods) {
+      router.add({
+        is: 'route',
+        route: {
+          method: method.toUpperCase(),
+          path: place,
+          module: own?.scope.module ?? moduleOf(file, 'php', { space: '', imports: [], body: [] }),
+          line: own?.code.line ?? line,
+          ...answer,
+        },
+      })
+    }
+  }
+}
+
+/** `#[Route]`, whatever the file calls it, and those of another package that name their method: `#[Rest\\Get('/users')]`. */
+function routeMarks({ code }: Module): ReadonlyMap<string, string | undefined> {
+  const imported = code.imports.filter((one) => one.imported === 'Route')
+  const hasVerbs = code.imports.some(({ from }) => from.startsWith('FOS\\RestBundle\\Controller'))
+  const verbs = hasVerbs ? ['Get', 'Post', 'Put', 'Patch', 'Delete'] : []
+  return new Map([
+    ['Route', undefined],
+    ...imported.map(({ local }) => [local, undefined] as const),
+    ...verbs.map((one) => [one, one.toUpperCase()] as const),
+  ])
+}
+
+function read(tracer: Tracing, module: Module): void {
+  addResources(tracer, module, style)
+  const names = routeMarks(module)
+  for (const type of module.types.values()) {
+    const { code } = type
+    // What stands in a class that others build on belongs to each of them.
+    if (code.abstract) continue
+    const marks = new Marks(tracer, module, code)
+    const around = marks.find(code, ...names.keys())
+    const prefixes = prefixesFor(tracer, module)
+    const router = Routers.of(tracer).make(style, true)
+    for (const method of allMethods(tracer, type)) {
+      const home = method.scope.module
+      const own = home === module ? names : routeMarks(home)
+      for (const mark of marks.all(method.code, ...own.keys()))
+        addRoute(method, mark, around, own.get(mark.name))
+    }
+    // A class that can be called has its route above itself.
+    const invoked = allMethods(tracer, type).find((one) => one.code.name === '__invoke')
+    if (around && invoked && !marks.find(invoked.code, ...names.keys())) addRoute(invoked, around, undefined)
+
+    function addRoute(
+      handler: Located<'function'>,
+      mark: Mark,
+      outer: Mark | undefined,
+      verb?: string | undefined,
+    ): void {
+      const { module: home } = handler.scope
+      const owner = [...home.types.values()].find((one) => one.code.methods.includes(handler.code))
+      const at = owner?.code === code ? marks : new Marks(tracer, home, owner?.code)
+      const own =
+        at.named(mark, 'methods') ??
+        at.value(at.find(handler.code, 'Method')) ??
+        (outer && marks.named(outer, 'methods'))
+      const said = (own?.is === 'list' ? own.items : allOf(own)).flatMap(
+        (one) =>
+          plainTextOf(one) ??
+          (one.is === 'outside' ? /METHOD_([A-Z]+)$/.exec(one.path)?.[1] : undefined) ??
+          [],
+      )
+      const methods = verb ? [verb] : said
+      const starts = outer ? marks.paths(outer, 'path') : ['']
+      const name = plainTextOf(at.named(mark, 'name'))
+      const door = doorFor(tracer, name)
+      const ends = at.paths(mark, 'path')
+      const isPaired = starts.length > 1 && starts.length === ends.length
+      const places = ends.flatMap((end, index) =>
+        (isPaired ? [starts[index]!] : starts).map((start) => joinPaths(door, glued(start, end))),
+      )
+      for (const path of prefixes.flatMap((prefix) => places.map((one) => joinPaths(prefix, one)))) {
+        for (const one of methods.length > 0 ? methods : ['*']) {
+          router.add({
+            is: 'route',
+            route: {
+              method: one.toUpperCase(),
+              path: withRules(
+                withUsual(withParameters(tracer, path), at.named(mark, 'defaults')),
+                at.named(mark, 'requirements'),
+              ),
+              module: handler.scope.module,
+              line: handler.code.line,
+              handlers: [handler],
+              read: (reading) => readMethod(reading, at, code, handler, name),
+            },
+          })
+        }
+      }
+    }
+  }
+}
+
+/** What stands above a class is written right before: `/users` and `.{_format}`. */
+const glued = (start: string, end: string): string =>
+  /^[^/\u0001]/.test(end) ? start + end : joinPaths(start, end)
+
+/** The last variable may be left out where something stands for it. */
+const withUsual = (path: string, usual: Value | undefined): string =>
+  path.replace(/\{(\w+)\}$/, (whole, name: string) => (membersOf(usual).has(name) ? `{${name}?}` : whole))
+
+/** `requirements: ['id' => '\d+']` says of a variable what may also stand in the path. */
+const withRules = (path: string, rules: Value | undefined): string =>
+  path.replace(/\{(!?\w+)(\??)\}/g, (whole, name: string, rest: string) => {
+    const rule = plainTextOf(membersOf(rules).get(name))
+    return rule ? `{${name}<${rule}>${rest}}` : whole
+  })
+
+/** Understood for itself. */
+const saysPlace = /^(?:Route|IsGranted|Security|Cache|Template|AsController|(?:OA|Nelmio|SWG)\b.*)$/
+
+function readMethod(
+  reading: Reading,
+  marks: Marks,
+  type: TypeCode,
+  handler: Located<'function'>,
+  name?: string,
+): void {
+  const { contract, tracer } = reading
+  const { code } = handler
+  const guards = [code, type].flatMap((one) => marks.all(one, 'IsGranted', 'Security'))
+  const access = [
+    ...guards.map(({ args }) => accessFor(JSON.stringify(args))),
+    ...(wantsUser(code) ? ['signed in' as const] : []),
+    accessAt(tracer, contract.method, reading.path, name),
+  ].filter((one) => one !== undefined)
+  const own = [...type.marks, ...code.marks].filter(({ name }) => !saysPlace.test(name))
+  if (access.includes('signed in')) noteSignIn(reading)
+  else if (access.includes('some') || marksRefuse(tracer, own, handler.scope.module))
+    contract.gaps.add('auth-unknown')
+  contract.isOpen = access.length > 0 && access.every((one) => one === 'everybody')
+  tracer.found.set('symfony variables', variablesIn(reading.route.path))
+  const args = code.parameters.map((parameter) =>
+    argumentFor(reading, marks, parameter, handler.scope.module),
+  )
+  const { length: lacking } = contract.replies
+  tracer.thrown = []
+  const value = tracer.call(handler, args, handler.scope.module)
+  contract.isFollowed = true
+  const answer = answerWith(contract)
+  for (const one of allOf(value)) {
+    if (one.is !== 'outside' || one.path !== 'symfony.Response') answer(one)
+    else {
+      const { status = '200', value: body, mediaType } = one.data as Made
+      contract.reply({
+        status,
+        ...(body && status !== '204' && { value: body, mediaType: mediaType ?? 'application/json' }),
+      })
+    }
+  }
+  const isFollowed = tracer.thrown.length > 0 || contract.replies.length > lacking
+  replyToErrors(reading)
+  // That an entity may not be there is not all that is answered, though nobody could follow the rest.
+  if (lacking > 0 && !isFollowed) contract.reply({ status: '200' })
+}
+
+/** `$this->denyAccessUnlessGranted('ROLE_USER')` before anything else, `#[CurrentUser] User $user` */
+function wantsUser({ body, parameters }: FunctionCode): boolean {
+  const [first] = body
+  const call = first?.is === 'do' && first.value.is === 'call' ? first.value : undefined
+  const isAsked = call?.to.is === 'member' && call.to.name === 'denyAccessUnlessGranted'
+  return (
+    (isAsked && accessFor(JSON.stringify(call.args)) === 'signed in') ||
+    parameters.some(
+      ({ marks, type, value }) =>
+        type?.is === 'named' && !value && marks.some(({ name }) => /(?:^|\\)CurrentUser$/.test(name)),
+    )
+  )
+}
+
+const variablesIn = (path: string) => [...path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)
+
+function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, module: Module): Value {
+  const { contract, tracer, route } = reading
+  const typed = parameter.type && { type: parameter.type, module }
+  const meaning = typed && tracer.meanings.of(typed)
+  const isOptional = parameter.optional || parameter.type?.is === 'nullable'
+  const mark = parameter.marks.find(({ name }) => /^Map/.test(name))
+  const instance = typed ? tracer.instance(typed) : unknown
+  switch (mark?.name) {
+    case 'MapRequestPayload':
+      contract.bodyRequired = !isOptional
+      if (typed) contract.bodyAs('application/json').typed = typed
+      return instance
+    case 'MapQueryString':
+      if (typed) contract.query.typed = typed
+      return instance
+    case 'MapQueryParameter': {
+      const input = contract.query.get(marks.text(mark, 'name') ?? parameter.name)
+      if (typed) input.schema = schemasOf(reading).ofType(typed)
+      input.required = !isOptional
+      return instance
+    }
+    case 'MapUploadedFile':
+      contract.bodyAs('multipart/form-data').get(parameter.name).schema = binary
+      return shaped(binary)
+    default:
+  }
+  if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
+  const variables = variablesIn(route.path)
+  if (variables.includes(parameter.name)) {
+    const input = contract.path.get(parameter.name)
+    if (typed && !input.isSaid) input.schema = schemasOf(reading).ofType(typed)
+    return meaning?.is === 'defined' ? instance : { is: 'input', input }
+  }
+  // An entity is looked up by the variable of the path, and may not be there.
+  if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
+    contract.replies.push({ status: '404' })
+    const input = contract.path.get(variables[0]!)
+    const key = recordOf(schemasOf(reading).resolved(schemasOf(reading).ofType(typed!)).properties)[
+      variables[0]!
+    ]
+    if (isRecord(key) && !input.isSaid)
+      input.schema = { type: Array.isArray(key.type) ? key.type[0] : key.type }
+  }
+  return instance
+}
+
+const isEntity = ({ marks }: TypeCode) => marks.some(({ name }) => /^(?:Entity|Document)$/.test(name))
+
+interface Made {
+  status?: string
+  value?: Value
+  mediaType?: string
+}
+
+const made =
+  (mediaType: string | undefined, usual?: string): Native =>
+  ({ args, named }) => {
+    const value = named.get('data') ?? named.get('content') ?? args[0]
+    const status = statusOf(named.get('status') ?? args[1]) ?? usual
+    const isNothing =
+      !value || (value.is === 'constant' && value.value === null) || (value.is === 'text' && !value.text)
+    return outside('symfony.Response', {
+      data: {
+        ...(status && { status }),
+        ...(!isNothing && { value }),
+        ...(mediaType && { mediaType }),
+      } satisfies Made,
+    })
+  }
+
+/** `$request->query->get('page')` */
+const bags = ['query', 'request', 'headers', 'cookies', 'files', 'attributes']
+
+const fail =
+  (status: string): Native =>
+  () => ({ is: 'object', members: new Map<string, Value>([['status', { is: 'text', text: status }]]) })
+
+const typedBag =
+  (schema: JsonObject): Native =>
+  ({ self, args }) => {
+    const one = oneOf(self)
+    const name = plainTextOf(args[0])
+    if (one.is !== 'input' || name === undefined) return unknown
+    const input = one.input.get(name)
+    input.becomes(schema)
+    return { is: 'input', input }
+  }
+
+/** `$repository->findAll()` of a repository whose type says what it holds, in its comment or its constructor. */
+const entityOf = ({ self }: Call): Located<'type'> | undefined => {
+  const one = oneOf(self)
+  return one.is === 'outside' && (one.data as Value | undefined)?.is === 'type'
+    ? (one.data as Located<'type'>)
+    : undefined
+}
+const found: Native = (call) => {
+  const type = entityOf(call)
+  return type
+    ? { is: 'instance', typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module } }
+    : unknown
+}
+
+export const symfony: Framework = {
+  style,
+  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b/,
+  prepare: (tracer) => {
+    readConfigured(tracer, style)
+    readSecurityCode(tracer)
+  },
+  read,
+  readAll,
+  calls: {
+    ...operationCalls,
+    ...collectionCalls(style, handlerNamed),
+    ...securityCalls,
+    ...configuratorCalls((reading, handler) => {
+      const { module } = handler.scope
+      const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))
+      if (type) readMethod(reading, new Marks(reading.tracer, module), type.code, handler)
+    }, style),
+    ...each('json AbstractController.json JsonResponse', made('application/json')),
+    ...each('Response', made('text/html')),
+    ...each('render AbstractController.render', () =>
+      outside('symfony.Response', {
+        data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } satisfies Made,
+      }),
+    ),
+    ...each('file AbstractController.file BinaryFileResponse StreamedResponse', () =>
+      outside('symfony.Response', {
+        data: { value: shaped(binary), mediaType: 'application/octet-stream' } satisfies Made,
+      }),
+    ),
+    ...each(
+      'redirect redirectToRoute RedirectResponse AbstractController.redirectToRoute',
+      made(undefined, '302'),
+    ),
+    ...each('createNotFoundException AbstractController.createNotFoundException', fail('404')),
+    ...each('createAccessDeniedException AbstractController.createAccessDeniedException', fail('403')),
+    ...formCalls,
+    HttpException: ({ args }) => ({ is: 'object', members: new Map([['status', args[0] ?? unknown]]) }),
+    ...each('denyAccessUnlessGranted AbstractController.denyAccessUnlessGranted', (({ tracer }) => {
+      tracer.contract.gaps.add('auth-unknown')
+      return unknown
+    }) as Native),
+    ...methodsOf(['symfony.Response'], {
+      setStatusCode: ({ self, args }) => {
+        const status = statusOf(args[0])
+        if (status) ((self as Outside).data as Made).status = status
+        return self
+      },
+      setData: ({ self, args }) => {
+        if (args[0]) ((self as Outside).data as Made).value = args[0]
+        return self
+      },
+    }),
+    ...methodsOf(['symfony.Request'], {
+      ...each('getContent toArray getPayload', (({ tracer }) => ({
+        is: 'input',
+        input: tracer.contract.bodyAs('application/json'),
+      })) as Native),
+      get: ({ tracer: { contract, found }, args }) => {
+        const name = plainTextOf(args[0])
+        if (name === undefined) return unknown
+        // Wherever it stands: in the path, behind it, or in a form, which comes with a body.
+        const { path, query, method } = contract
+        const isInPath = (found.get('symfony variables') as string[] | undefined)?.includes(name)
+        const holder = isInPath ? path : method === 'GET' ? query : contract.bodyAs(formType)
+        return { is: 'input', input: holder.get(name) }
+      },
+      getMethod: ({ tracer }) => tracer.contract.methodAsked,
+      isMethod: ({ tracer: { contract }, args }) => {
+        const wanted = plainTextOf(args[0])?.toUpperCase() ?? ''
+        const asked = plainTextOf(contract.methodAsked) ?? ''
+        contract.compares(asked, wanted)
+        return decided(asked === wanted)
+      },
+    }),
+    'symfony.files.get': ({ tracer, args }) => {
+      tracer.contract.body.get(plainTextOf(args[0]) ?? 'file').schema = binary
+      return outside('symfony.File')
+    },
+    ...each('symfony.File.getClientOriginalName symfony.File.guessExtension symfony.File.getMimeType', () =>
+      shaped({ type: 'string' }),
+    ),
+    'symfony.File.getSize': () => shaped({ type: 'integer' }),
+    ...methodsOf(['input'], {
+      getInt: typedBag({ type: 'integer' }),
+      getBoolean: typedBag({ type: 'boolean' }),
+      getDigits: typedBag({ type: 'string' }),
+      all: ({ self }) => self,
+    }),
+    // `$serializer->deserialize($request->getContent(), User::class, 'json')`
+    ...each('SerializerInterface.deserialize', (({ args, tracer }) => {
+      const [from, type] = args.map(oneOf)
+      if (from?.is !== 'input' || type?.is !== 'type') return unknown
+      const typed = { type: { is: 'named' as const, name: type.code.name, of: [] }, module: type.module }
+      from.input.typed = typed
+      return tracer.instance(typed)
+    }) as Native),
+    'SerializerInterface.serialize': ({ args }) => args[0] ?? unknown,
+    ...each('EntityManagerInterface.getRepository ManagerRegistry.getRepository', (({ args }) =>
+      outside('symfony.Repository', { data: args[0] })) as Native),
+    ...methodsOf(['symfony.Repository'], {
+      ...each('find findOneBy', found),
+      ...each('findAll findBy', ((call) => ({
+        is: 'list',
+        items: [found(call) ?? unknown],
+        open: true,
+      })) as Native),
+    }),
+    'EntityManagerInterface.find': ({ args }) =>
+      found({ self: outside('symfony.Repository', { data: args[0] }) } as Call),
+    ...each(
+      'ServiceEntityRepository.find ServiceEntityRepository.findOneBy',
+      (call) => repositoryEntity(call) ?? unknown,
+    ),
+    ...each('ServiceEntityRepository.findAll ServiceEntityRepository.findBy', ((call) => ({
+      is: 'list',
+      items: [repositoryEntity(call) ?? unknown],
+      open: true,
+    })) as Native),
+  },
+  members: {
+    ...Object.fromEntries(
+      bags.map((name) => [
+        `symfony.Request.${name}`,
+        (_: Value, { contract }: Call['tracer']): Value => {
+          if (name === 'query') return { is: 'input', input: contract.query }
+          if (name === 'headers') return { is: 'input', input: contract.header }
+          if (name === 'cookies') return { is: 'input', input: contract.cookie }
+          if (name === 'attributes') return { is: 'input', input: contract.path }
+          if (name === 'files') {
+            contract.bodyTypes.clear()
+            contract.bodyAs('multipart/form-data')
+            return outside('symfony.files')
+          }
+          const hasParts = contract.bodyTypes.has('multipart/form-data')
+          const input = hasParts ? contract.body : contract.bodyAs('application/x-www-form-urlencoded')
+          return { is: 'input', input }
+        },
+      ]),
+    ),
+  },
+}
+
+/** `parent::__construct($registry, User::class)` says what a repository holds. */
+function repositoryEntity({ self, tracer }: Call): Value | undefined {
+  const one = oneOf(self)
+  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined') return undefined
+  const maker = JSON.stringify(meaning.code.methods.find(({ name }) => name === 'constructor')?.body ?? [])
+  const name = /"is":"type","type":\{"is":"named","name":"(\w+)"/.exec(maker)?.[1]
+  const type = name ? tracer.names.find(meaning.module, name, 'type') : undefined
+  return type?.is === 'type'
+    ? { is: 'instance', typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module } }
+    : undefined
+}

@@ -1,0 +1,151 @@
+import { type JsonObject, recordOf } from '../../../base/record'
+import { formType } from '../../program/contract'
+import {
+  itemsOf,
+  type Located,
+  list,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  type Value,
+} from '../../program/values'
+import type { Schemas } from '../../types/schemas'
+import { answerWith } from '../answered-value'
+import type { Reading } from '../routes'
+import { followHandlers, replyToErrors } from '../script-handlers'
+import { attribute, basesOf, methodNamed, namesIn, type View, viewAt } from './django-classes'
+import { settingsOf } from './django-settings'
+import { readPermissions } from './django-sign-in'
+import { responseIn } from './responses'
+
+// What a view reads and answers.
+
+export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
+  readPermissions(reading, method.code, view)
+  followView(reading, view)
+}
+
+const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+function serializerOf(reading: Reading, view: View, action: string): JsonObject {
+  const { tracer } = reading
+  const marked = view.code.methods
+    .find(({ name }) => name === action)
+    ?.marks.find(({ name }) => name === 'action')
+  const own = marked?.args.find(({ name }) => name === 'serializer_class')?.value
+  const said =
+    (own && tracer.evaluate(own, view.module.scope)) ??
+    chosenSerializer(reading, view, action) ??
+    attribute(tracer, view, 'serializer_class')
+  return said ? schemasOf(reading).ofValue(said) : {}
+}
+
+/** A view may choose by what is asked of it: `if self.action == 'list'`. */
+function chosenSerializer({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
+  const method = methodNamed(tracer, view, 'get_serializer_class')
+  return method && tracer.call({ ...method, self: viewAt(contract, view, action) }, [], view.module)
+}
+
+export function readAction(reading: Reading, view: View, action: string, own?: Located<'function'>): void {
+  const { contract } = reading
+  readPermissions(reading, own?.code, view, action)
+  const schema = serializerOf(reading, view, action)
+  noteKey(reading, schemasOf(reading).resolved(schema))
+  if (own) followView(reading, view)
+  contract.isFollowed = true
+  if (/^(?:create|update|partial_update)$/.test(action)) {
+    contract.bodyAs('application/json').schema ??=
+      action === 'partial_update' ? schemasOf(reading).partial(schema) : schema
+  }
+  if (contract.replies.some(({ status }) => status.startsWith('2'))) return
+  if (action === 'destroy') contract.reply({ status: '204' })
+  else if (action === 'list') {
+    noteFilters(reading, view, schema)
+    contract.reply({ status: '200', schema: paged(reading, view, { type: 'array', items: schema }) })
+  } else contract.reply({ status: action === 'create' ? '201' : '200', schema })
+}
+
+/** A page with a form takes what that asks for; one that deletes something only wants to be asked. */
+export function readForm(reading: Reading, view: View, base: string): void {
+  const { contract, tracer } = reading
+  if (base.endsWith('DeleteView')) {
+    contract.isFollowed = true
+    return
+  }
+  const form = attribute(tracer, view, 'form_class')
+  if (form?.is !== 'type' || methodNamed(tracer, view, 'get_form_class')) return
+  const schema = schemasOf(reading).ofValue(form)
+  const { properties } = schemasOf(reading).resolved(schema)
+  if (Object.keys(recordOf(properties)).length === 0) return
+  const hasFile = Object.values(recordOf(properties)).some((one) => recordOf(one).format === 'binary')
+  contract.bodyAs(hasFile ? 'multipart/form-data' : formType).schema = schema
+}
+
+/** `filterset_fields = ['status']`, and the words that search and order. */
+function noteFilters({ tracer, contract }: Reading, view: View, schema: JsonObject): void {
+  const said =
+    attribute(tracer, view, 'filter_backends') ?? membersOf(settingsOf(tracer)).get('DEFAULT_FILTER_BACKENDS')
+  const backends = namesIn(said).join()
+  const schemas = tracer.found.get('schemas') as Schemas
+  const [thing] = itemsOf(attribute(tracer, view, 'queryset'))
+  const { properties } = schemas.resolved(thing ? schemas.ofValue(thing) : schema)
+  if (/DjangoFilterBackend/.test(backends)) {
+    const fields = attribute(tracer, view, 'filterset_fields')
+    const names = fields?.is === 'object' ? [...fields.members.keys()] : namesIn(fields)
+    for (const name of names) {
+      const { readOnly: _, maxLength: __, ...known } = recordOf(recordOf(properties)[name])
+      contract.query.get(name).schema = known.type === undefined ? { type: 'string' } : known
+    }
+  }
+  if (/SearchFilter/.test(backends)) contract.query.get('search').schema = { type: 'string' }
+  if (/OrderingFilter/.test(backends)) contract.query.get('ordering').schema = { type: 'string' }
+}
+
+/** The variable of the path is the key of the thing, of the type that it has there. */
+function noteKey({ contract, route }: Reading, schema: JsonObject): void {
+  const name = /<(?:\w+:)?(\w+)>/.exec(route.path)?.[1]
+  const { readOnly: _, ...key } = recordOf(recordOf(schema.properties)[name === 'pk' ? 'id' : (name ?? '')])
+  if (name && Object.keys(key).length > 0) contract.path.get(name).schema = key
+}
+
+/** Long lists come in pages where the settings say so. */
+function paged({ tracer, contract }: Reading, view: View, schema: JsonObject): JsonObject {
+  const own = attribute(tracer, view, 'pagination_class')
+  const how = own
+    ? (own.is === 'type' ? basesOf(tracer, own) : namesIn(list([own]))).at(0)
+    : plainTextOf(membersOf(settingsOf(tracer)).get('DEFAULT_PAGINATION_CLASS'))
+  if (!how) return schema
+  const isPage = how.endsWith('PageNumberPagination')
+  for (const name of isPage ? ['page'] : ['limit', 'offset'])
+    contract.query.get(name).schema = { type: 'integer' }
+  const link = { type: ['string', 'null'], format: 'uri' }
+  return {
+    type: 'object',
+    properties: { count: { type: 'integer' }, next: link, previous: link, results: schema },
+    required: ['count', 'results'],
+  }
+}
+
+export function followView(reading: Reading, view?: View): void {
+  const { contract, route } = reading
+  const handler = oneOf(route.handlers[0])
+  const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : []
+  const start = names[0] === 'request' ? 1 : 0
+  const answer = answerWith(contract)
+  const action = handler.is === 'function' ? handler.code.name : ''
+  if (view) reading.tracer.found.set('django view', serializerOf(reading, view, action))
+  followHandlers(
+    reading,
+    () => [
+      ...(start ? [outside('django.Request')] : []),
+      ...names.slice(start).map((name): Value => ({ is: 'input', input: contract.path.get(name) })),
+    ],
+    (value) => {
+      const response = responseIn(value)
+      if (response) contract.reply(response)
+      else answer(value)
+    },
+  )
+  replyToErrors(reading)
+}

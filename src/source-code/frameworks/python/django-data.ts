@@ -1,0 +1,216 @@
+import { type JsonObject, recordOf } from '../../../base/record'
+import { choicesIn, field, modelSerializer } from '../../libraries/python'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../../program/natives'
+import { Shape, shapeValue } from '../../program/shape'
+import { isVague } from '../../program/vague'
+import {
+  allOf,
+  isTrue,
+  itemsOf,
+  type Located,
+  list,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary, boolean, each, format, integer, number, string } from '../../types/basics'
+import { orNull, type Schemas } from '../../types/schemas'
+import { methodOf } from '../marks'
+
+// The models of Django, and the serializers that write them.
+
+const schemasOf = (found: Map<string, unknown>) => found.get('schemas') as Schemas
+
+const column =
+  (schema: JsonObject): Native =>
+  ({ named }) => {
+    const longest = oneOf(named.get('max_length'))
+    const isMade =
+      isTrue(named.get('primary_key')) ||
+      isTrue(named.get('auto_now')) ||
+      isTrue(named.get('auto_now_add')) ||
+      isTrue(named.get('editable'))
+    const said: JsonObject = {
+      ...schema,
+      ...(longest.is === 'constant' && { maxLength: longest.value }),
+      ...choicesIn(named.get('choices')),
+      ...(isMade && { readOnly: true }),
+      ...(plainTextOf(named.get('help_text')) && { description: plainTextOf(named.get('help_text')) }),
+    }
+    const isNullable = isTrue(named.get('null'))
+    const isOptional = isNullable || isMade || isTrue(named.get('blank')) || named.has('default')
+    return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
+  }
+
+/** Who leads to another model holds its key: a number, unless that says otherwise. */
+function keyOf({ tracer, args, named, module }: Call): JsonObject {
+  const said = named.get('to') ?? args[0]
+  const [name, app] = plainTextOf(said)?.split('.').reverse() ?? []
+  const to = oneOf(name ? (modelOf(tracer, app, name) ?? tracer.names.find(module, name, 'type')) : said)
+  return (to.is === 'type' && ownKey(tracer, to)) || integer
+}
+
+/** `'shop.Customer'`, as settings and models name one of another application. */
+function modelOf({ program, names }: Tracing, app: string | undefined, name: string): Value | undefined {
+  const places = app ? [`/${app}/models.py`, `/${app}/models/__init__.py`] : []
+  const path = program.paths.find((one) => places.some((place) => `/${one}`.endsWith(place)))
+  const module = path === undefined ? undefined : program.module(path)
+  return module && names.exported(module, name, 'type')
+}
+
+function ownKey(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+  depth = 0,
+): JsonObject | undefined {
+  const key = code.fields.find(({ value }) => JSON.stringify(value ?? '').includes('"primary_key"'))
+  const shape = key?.value && Shape.in(tracer.evaluate(key.value, module.scope))
+  if (shape)
+    return Object.fromEntries(Object.entries(shape.schema).filter(([name]) => /^(?:type|format)$/.test(name)))
+  for (const type of depth < 8 ? code.bases : []) {
+    const base = tracer.meanings.of({ type, module })
+    const found = base.is === 'defined' && base.code !== code && ownKey(tracer, base, depth + 1)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** `PrimaryKeyRelatedField(queryset=User.objects.all())` takes what finds one of those. */
+const related: Native = (call) => {
+  const { tracer, named } = call
+  // One that is only read is the key of the model itself.
+  if (!named.has('queryset')) return field({}, true)(call)
+  const [thing] = itemsOf(named.get('queryset'))
+  const meaning = thing?.is === 'instance' ? tracer.meanings.of(thing.typed) : undefined
+  const key = (meaning?.is === 'defined' && ownKey(tracer, meaning)) || integer
+  return field(isTrue(named.get('many')) ? { type: 'array', items: key } : key, true)(call)
+}
+
+const fields: Record<string, Native> = {
+  ...each('CharField TextField SlugField GenericIPAddressField', column(string)),
+  ...each(
+    'IntegerField SmallIntegerField BigIntegerField PositiveIntegerField PositiveSmallIntegerField',
+    column(integer),
+  ),
+  ...each('AutoField BigAutoField', column({ ...integer, readOnly: true })),
+  ...each('ForeignKey OneToOneField', ((call) => column(keyOf(call))(call)) as Native),
+  FloatField: column(number),
+  DecimalField: column(format('decimal')),
+  BooleanField: column(boolean),
+  DateTimeField: column(format('date-time')),
+  DateField: column(format('date')),
+  TimeField: column(format('time')),
+  DurationField: column(string),
+  EmailField: column(format('email')),
+  URLField: column(format('uri')),
+  UUIDField: column(format('uuid')),
+  JSONField: column({ type: 'object' }),
+  ...each('FileField ImageField', column(binary)),
+  ManyToManyField: column({ type: 'array', items: integer }),
+}
+
+/** Each model has a number of its own, unless it says otherwise. */
+const model: Derived = ({ code, module }, own, tracer) => {
+  const hasKey = code.fields.some(
+    ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
+  )
+  const key = hasKey ? undefined : (ownKey(tracer, { code, module }) ?? integer)
+  const properties = { ...(key && { id: { ...key, readOnly: true } }), ...recordOf(own.properties) }
+  return { ...own, properties }
+}
+
+/** A serializer with data from a request checks it; around a thing, it writes that. */
+const serializer: Native = ({ tracer, self, named, args }) => {
+  const schemas = schemasOf(tracer.found)
+  const schema = schemas.ofValue(self)
+  const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
+  const data = oneOf(named.get('data') ?? args[1])
+  if (data.is === 'input') data.input.schema = whole
+  // As a field of another one it says what that holds.
+  const isShown = isTrue(named.get('read_only'))
+  const needed = named.get('required')
+  const shape = new Shape(
+    isShown ? { ...whole, readOnly: true } : whole,
+    isShown || (needed && !isTrue(needed)),
+  )
+  return shapeValue('django.serializer', shape)
+}
+
+/** `OrderForm(request.POST)` reads what a page has sent. */
+const form: Native = ({ tracer, self, named, args }) => {
+  const schema = schemasOf(tracer.found).ofValue(self)
+  const sent = allOf(named.get('data') ?? args[0] ?? unknown).find((one) => one.is === 'input')
+  if (sent && isKnownForm(schemasOf(tracer.found).resolved(schema))) sent.input.schema = schema
+  return shapeValue('django.form', new Shape(schema))
+}
+const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properties)).length > 0
+
+/** `User.objects.filter(…)` */
+const entity = ({ self }: Call): Value => {
+  const one = self?.is === 'outside' ? (self.data as Value | undefined) : undefined
+  return one?.is === 'type'
+    ? { is: 'instance', typed: { type: { is: 'named', name: one.code.name, of: [] }, module: one.module } }
+    : { is: 'unknown' }
+}
+
+/** `average = SerializerMethodField()` is what `get_average` gives back. */
+const withMethods: Derived = (type, own, tracer) => {
+  const properties = { ...recordOf(own.properties) }
+  for (const { name, value } of type.code.fields) {
+    if (value?.is !== 'call' || !/"SerializerMethodField"/.test(JSON.stringify(value.to))) continue
+    const said = value.args[0]?.value
+    const called = said?.is === 'text' ? said.value : `get_${name}`
+    const code = type.code.methods.find((one) => one.name === called)
+    if (!code) continue
+    const schemas = schemasOf(tracer.found)
+    const { module } = type
+    const schema =
+      code.returns && !isVague(code.returns)
+        ? schemas.ofType({ type: code.returns, module })
+        : schemas.ofValue(tracer.call(methodOf(code, type.code, module), [], module))
+    properties[name] = { ...schema, readOnly: true }
+  }
+  return { ...own, properties }
+}
+
+export const djangoData: Knowledge = {
+  derived: {
+    'django.db.models.Model': model,
+    ...each(
+      'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
+      (type, own, tracer) => modelSerializer(type, withMethods(type, own, tracer), tracer),
+    ),
+    'drf_writable_nested.WritableNestedModelSerializer': (type, own, tracer) =>
+      modelSerializer(type, withMethods(type, own, tracer), tracer),
+    'rest_framework.serializers.Serializer': withMethods,
+    'django.forms.ModelForm': modelSerializer,
+  },
+  calls: {
+    ...methodsOf(['django.db.models'], fields),
+    ...each(
+      'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new drf_writable_nested.WritableNestedModelSerializer.new',
+      serializer,
+    ),
+    'rest_framework.serializers.PrimaryKeyRelatedField': related,
+    ...each('django.forms.Form.new django.forms.ModelForm.new', form),
+    ...methodsOf(['django.objects'], {
+      ...each('get first last create earliest latest', entity),
+      ...each('all filter exclude order_by select_related prefetch_related', ((call) =>
+        list([entity(call)], true)) as Native),
+      count: () => shaped(integer),
+    }),
+  },
+  members: {
+    'django.db.models.Model.objects': (self) => outside('django.objects', { data: self }),
+  },
+}

@@ -1,0 +1,142 @@
+import type { Mark } from '../../code'
+import type { Tracing } from '../../program/natives'
+import { itemsOf, type Located, type Module, oneOf, type Value } from '../../program/values'
+import { classRefuses, mayRefuse } from '../../sign-in/refusing'
+import type { Route } from '../routes'
+import { classNamed } from './django-authentication'
+import { attribute, marksAbove, methodNamed, type View } from './django-classes'
+import { settingNamed } from './django-settings'
+import { wordsAside } from './guards'
+
+// `MIDDLEWARE` stands before all views: what it does with strangers counts more than what a view says.
+
+/** `MIDDLEWARE = ['….LoginRequiredMiddleware']` */
+export function isClosed({ found, program }: Tracing): boolean {
+  const known = found.get('django closed') as boolean | undefined
+  if (known !== undefined) return known
+  const paths = program.paths.filter((path) => /(?:^|\/)settings\b[\w./-]*\.py$/.test(path))
+  const closes = paths.some((path) =>
+    /^[^#\n]*LoginRequired\w*Middleware/m.test(program.excerpt(path, 1, 10_000)),
+  )
+  found.set('django closed', closes)
+  return closes
+}
+
+/** Those of the program's own, each a class or a function. */
+const ownDoors = (tracer: Tracing, module: Module): Value[] =>
+  itemsOf(settingNamed(tracer, 'MIDDLEWARE')).map((value) => oneOf(classNamed(tracer, value, module)))
+
+/** What a program puts before all of its views looks at who asks, and may refuse whom their rules let in. */
+export function mayCloseAll(tracer: Tracing, module: Module): boolean {
+  const known = tracer.found.get('django refuses') as boolean | undefined
+  if (known !== undefined) return known
+  const refuses =
+    doorOf(tracer, module) !== undefined ||
+    ownDoors(tracer, module).some(
+      (one) =>
+        (one.is === 'type' && asksWho.test(one.code.name) && classRefuses(tracer, one, beforeViews)) ||
+        (one.is === 'function' && asksWho.test(one.code.name) && mayRefuse(tracer, one)),
+    )
+  tracer.found.set('django refuses', refuses)
+  return refuses
+}
+const asksWho = /auth|identity|log_?in|token|session|user|permission|access/i
+const beforeViews = /^(?:process_request|process_view|__call__)$/
+
+/** One that sends away whoever has not signed in, unless the view itself is spared. */
+interface Door {
+  /** The file that it stands in. */
+  source: string
+  /** What it may look for in a view: `getattr(view, 'is_open', False)`. */
+  signs: readonly string[]
+}
+
+/** Whether nobody reaches this view who has not signed in, because of what stands before all of them. */
+export function isBehindDoor(
+  tracer: Tracing,
+  { module: home, line }: Route,
+  name: string,
+  marks: readonly Mark[],
+  module: Module,
+  view: View | undefined,
+): boolean {
+  const door = doorOf(tracer, module)
+  if (!door || new RegExp(`\\b${name}\\b`).test(door.source)) return false
+  const above = [...marks, ...(view ? marksAbove(tracer, view) : [])]
+  // `path('prices', open_to_all(views.prices))`
+  const around = Array.from(
+    tracer.program.excerpt(home.path, line, line).matchAll(/([\w.]+)\(/g),
+    ([, one]) => one!,
+  )
+  return !(
+    above.some((mark) => maySpare(tracer, mark.name, module)) ||
+    around.some((one) => maySpare(tracer, one, home)) ||
+    (view && door.signs.some((sign) => attribute(tracer, view, sign)))
+  )
+}
+
+/** `def open_to_all(view): view.is_open = True; return view` */
+function maySpare(tracer: Tracing, name: string, module: Module): boolean {
+  const [first = '', ...rest] = name.split('.')
+  const start = tracer.names.find(module, first, 'value')
+  const one = oneOf(start && rest.reduce((of, part) => tracer.member(of, part, module), start))
+  if (one.is !== 'function') return /login_(?:not_required|exempt)|no_login/.test(name)
+  const { path } = one.scope.module
+  return /\.\w+ = |\bsetattr\(|\.(?:add|append)\(/.test(
+    tracer.program.excerpt(path, one.code.line, one.code.lastLine),
+  )
+}
+
+function doorOf(tracer: Tracing, module: Module): Door | undefined {
+  const known = tracer.found.get('django door') as { door: Door | undefined } | undefined
+  if (known) return known.door
+  const door = ownDoors(tracer, module).flatMap((one) => {
+    const method = one.is === 'type' ? methodNamed(tracer, one, 'process_view') : undefined
+    return (method && doorIn(tracer, one as View, method)) || []
+  })[0]
+  tracer.found.set('django door', { door })
+  return door
+}
+
+/** `if request.user.is_authenticated:`, and what asks only for the view. */
+const asksForPerson = /\bis_(?:authenticated|anonymous)\b/
+const asksForStranger = /\bnot (?:\w+\.)*is_authenticated\b|\bis_anonymous\b/
+const asksForView = /\bview/
+/** Some requests may pass, and nobody here can tell which. */
+const asksMore = /\b(?:path\w*|\w*url\w*|method|GET|POST|META|headers|host|resolve\w*|session|\w*kwargs)\b/i
+const sendsToSignIn =
+  /^\s*(?:return\b.*(?:log_?in|sign_?in|forbidden|unauthori[sz]ed|\b40[13]\b)|raise\b.*(?:denied|not_?authenticated))/i
+
+function doorIn({ program }: Tracing, type: View, { code, scope }: Located<'function'>): Door | undefined {
+  const { path } = scope.module
+  const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(wordsAside, '')
+  const lines = program
+    .excerpt(path, code.line, code.lastLine)
+    .replace(wordsAside, '')
+    .split('\n')
+    .filter((line) => /\S/.test(line))
+  const at = lines.findIndex((line) => sendsToSignIn.test(line))
+  // Settings may name some that are spared.
+  const whole = program.excerpt(type.module.path, type.code.line, type.code.lastLine)
+  if (at < 0 || /\bsettings\.(?!LOGIN_URL)/.test(whole)) return undefined
+  const depth = (line: string) => line.search(/\S/)
+  const before = lines.slice(0, at)
+  const tests = before.filter((line) => /^\s*(?:if|elif|else|for|while|try|except|with)\b/.test(line))
+  const isPlain = tests.every(
+    (line) =>
+      /^\s*if\b/.test(line) && (asksForPerson.test(line) || asksForView.test(line)) && !asksMore.test(line),
+  )
+  if (!isPlain || !tests.some((line) => asksForPerson.test(line))) return undefined
+  // Those that it stands below are asked about strangers; all others end before it.
+  const start = depth(lines.find((line) => /^\s*(?:async )?def\b/.test(line)) ?? '')
+  let inner = depth(lines[at]!)
+  for (const line of before.toReversed()) {
+    if (depth(line) >= inner || depth(line) <= start) continue
+    inner = depth(line)
+    if (!asksForStranger.test(line) && asksForPerson.test(line)) return undefined
+  }
+  return {
+    source,
+    signs: Array.from(source.matchAll(/getattr\([^,()]+, *['"](\w+)['"]/g), ([, one]) => one!),
+  }
+}

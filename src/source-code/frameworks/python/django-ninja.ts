@@ -1,0 +1,236 @@
+import type { Expression, Parameter } from '../../code'
+import type { SignIn } from '../../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  allOf,
+  itemsOf,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
+import { each } from '../../types/basics'
+import { Marks, methodOf } from '../marks'
+import { type Reading, Router, Routers, routerIn, routerValue } from '../routes'
+import { meetsStrangers } from './django-authentication'
+import { attribute, foreignBases, methodNamed, typeOf } from './django-classes'
+import { letsAllIn } from './django-permissions'
+import { style } from './django-urls'
+import { read } from './fastapi'
+import { signInOf } from './guards'
+
+// Routers of functions with types, which are placed among Django's paths.
+
+const routers = ['ninja.NinjaAPI', 'ninja.Router']
+const verbs = 'get post put patch delete'.split(' ')
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+
+type Named = ReadonlyMap<string, Value>
+
+/** `/{int:id}` is `/<int:id>` elsewhere in Django. */
+const placed = (value: Value | undefined) => pathIn(value).replace(/\{([^}]*)\}/g, '<$1>')
+
+/** Who asks for a sign-in stands above all that is within. */
+const asking = 'ninja.auth'
+const guardsIn = (named: Named) => {
+  const auth = named.get('auth')
+  return auth ? [outside(asking, { data: auth })] : []
+}
+
+const make: Native = ({ tracer, named }) => {
+  const router = Routers.of(tracer).make(style)
+  router.tags = itemsOf(named.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
+  router.add({ is: 'guards', guards: guardsIn(named) })
+  return routerValue(routers[1]!, router)
+}
+
+interface Added {
+  router: Router
+  methods: readonly string[]
+  path: string
+  named: Named
+  module: Module
+  line: number
+}
+
+function addRoutes({ router, methods, path, named, module, line }: Added, handler: Value): void {
+  for (const method of methods) {
+    router.add({
+      is: 'route',
+      route: {
+        method: method.toUpperCase(),
+        path,
+        module,
+        line,
+        handlers: [handler],
+        read: (reading) => readTyped(reading, named),
+      },
+    })
+  }
+}
+
+/** `filters: Query[Filters]` says in its type where it comes from. */
+function withSource(parameter: Parameter): Parameter {
+  const { type } = parameter
+  if (type?.is !== 'named' || !/^(?:\w+\.)?(?:Query|Path|Header|Cookie|Body|Form|File)$/.test(type.name))
+    return parameter
+  const to: Expression = { is: 'name', name: type.name.split('.').at(-1)! }
+  const value = parameter.value ?? ({ is: 'call', to, args: [], line: 1 } as const)
+  return type.of[0] ? { ...parameter, type: type.of[0], value } : parameter
+}
+
+function readTyped(reading: Reading, named: Named): void {
+  const { contract, route, guards } = reading
+  const own = named.get('auth') ?? guards.findLast((one) => one.is === 'outside' && one.path === asking)
+  const auth = oneOf(own?.is === 'outside' && own.path === asking ? (own.data as Value) : own)
+  if (auth.is === 'constant') contract.isOpen = true
+  else if (own) noteWays(reading, auth.is === 'list' ? auth.items : [auth])
+  const handler = oneOf(route.handlers[0])
+  if (handler.is !== 'function') return
+  // The request itself comes first.
+  const [, ...parameters] = handler.code.parameters.map(withSource)
+  const said = named.get('response')
+  const others = oneOf(said).is === 'object' ? [...membersOf(said)] : []
+  const usual = others.length > 0 ? others.find(([code]) => /^2/.test(code))?.[1] : said
+  const responses = object(others.map(([code, model]) => [code, object([['model', model]])]))
+  const all = new Map([
+    ...named,
+    ['responses', responses],
+    ...(usual ? [['response_model', usual] as const] : []),
+  ])
+  const typed: Value = { ...handler, code: { ...handler.code, parameters } }
+  read({ ...reading, guards: [], route: { ...route, handlers: [typed] } }, all)
+}
+
+/** Somebody has to fit one of these ways. */
+function noteWays(reading: Reading, ways: readonly Value[]): void {
+  const { tracer, contract } = reading
+  const found = ways.map((way) => wayOf(tracer, oneOf(way)))
+  const known = found.flatMap((one) => (typeof one === 'object' ? one : []))
+  if (found.includes('open')) contract.isOpen = true
+  else if (found.includes(undefined)) contract.gaps.add('auth-unknown')
+  else contract.signedInBy(strongest(known)!)
+}
+
+/** How somebody signs in by this; or that it lets everybody in. */
+function wayOf(tracer: Tracing, value: Value): SignIn | 'open' | undefined {
+  if (value.is === 'function') return letsAllIn(tracer, value) ? 'open' : signInOf(tracer, value)
+  const type = typeOf(tracer, value)
+  const names = type.is === 'type' ? foreignBases(tracer, type) : [value.is === 'outside' ? value.path : '']
+  const name = names.find((one) => /ninja\w*\./.test(one))?.replace(/\(\)$/, '') ?? ''
+  const own = type.is === 'type' ? type : undefined
+  // A class that changes how it is asked may let others in.
+  if (own && methodNamed(tracer, own, '__call__')) return undefined
+  if (/Bearer$|JWT\w*Auth$/.test(name)) return signInBy('bearerAuth')
+  if (/HttpBasicAuth$/.test(name)) return signInBy('basicAuth')
+  if (/\.django_auth\w*$|\.SessionAuth\w*$/.test(name)) return signInWithCookie('sessionid')
+  const place = /\.APIKey(Header|Query|Cookie)$/.exec(name)?.[1]?.toLowerCase()
+  // These are asked about nothing, too.
+  if (!place || !own || !meetsStrangers(tracer, own)) return undefined
+  const key = plainTextOf(attribute(tracer, own, 'param_name')) ?? (place === 'cookie' ? 'sessionid' : 'key')
+  return place === 'cookie'
+    ? signInWithCookie(key)
+    : { name: 'apiKey', scheme: { type: 'apiKey', in: place, name: key } }
+}
+
+const decorator =
+  (method?: string): Native =>
+  (call) => {
+    const { args, named, module, line } = call
+    const path = placed((method ? args[0] : args[1]) ?? named.get('path'))
+    const methods = method ? [method] : itemsOf(args[0]).flatMap((one) => plainTextOf(one) ?? [])
+    return outside('ninja.decorator', {
+      data: { router: routerOf(call), methods, path, named, module, line } satisfies Added,
+    })
+  }
+
+const addRouter: Native = (call) => {
+  const { tracer, args, named, module } = call
+  const said = args[1] ?? named.get('router')
+  // `'news.api.router'` is loaded when somebody needs it.
+  const [, home = '', name = ''] = /^(.+)\.(\w+)$/.exec(plainTextOf(said) ?? '') ?? []
+  const other = home ? tracer.names.moduleAt(home, module) : undefined
+  const router = routerIn(other ? tracer.names.exported(other, name, 'value') : said)
+  if (!router) return unknown
+  const around = Routers.of(tracer).make(style)
+  around.add({ is: 'guards', guards: guardsIn(named) }, { is: 'router', path: '', router })
+  routerOf(call).add({ is: 'router', path: placed(args[0] ?? named.get('prefix')), router: around })
+  return unknown
+}
+
+/** All classes of routes, for programs that let them be found. */
+function controllers({ tracer }: Pick<Call, 'tracer'>): Map<unknown, Router> {
+  const known = tracer.found.get('ninja controllers') as Map<unknown, Router> | undefined
+  const all = known ?? new Map<unknown, Router>()
+  tracer.found.set('ninja controllers', all)
+  return all
+}
+
+/** `@api_controller('/users')` stands above a class whose methods say what they answer: `@http_get('/{id}')`. */
+const controller: Native = (call) => {
+  const { tracer, args, data } = call
+  const { args: given, named } = data as Call
+  const type = oneOf(args[0])
+  if (type.is !== 'type') return unknown
+  const router = Routers.of(tracer).make(style)
+  router.prefix = placed(given[0] ?? named.get('prefix_or_class'))
+  router.add({ is: 'guards', guards: guardsIn(named) })
+  const marks = new Marks(tracer, type.module)
+  for (const method of type.code.methods) {
+    for (const mark of method.marks) {
+      const verb = /(?:^|\.)(?:http_|route\.)(get|post|put|patch|delete)$/.exec(mark.name)?.[1]
+      if (!verb) continue
+      const values = mark.args.flatMap(({ name, value }) =>
+        name ? [[name, tracer.evaluate(value, marks.scope)] as const] : [],
+      )
+      const added = {
+        router,
+        methods: [verb],
+        path: placed(marks.value(mark, 'path')),
+        named: new Map(values),
+        module: type.module,
+        line: mark.line,
+      }
+      addRoutes(added, methodOf(method, type.code, type.module))
+    }
+  }
+  controllers(call).set(type.code, router)
+  return type
+}
+
+export const ninjaCalls: Record<string, Native> = {
+  ...each('ninja.NinjaAPI ninja_extra.NinjaExtraAPI ninja.Router', make),
+  ...methodsOf(routers, {
+    ...Object.fromEntries(verbs.map((name) => [name, decorator(name)])),
+    api_operation: decorator(),
+    add_router: addRouter,
+    register_controllers: (call) => {
+      for (const one of call.args.flatMap(allOf)) {
+        const router = one.is === 'type' ? controllers(call).get(one.code) : undefined
+        if (router) routerOf(call).add({ is: 'router', path: '', router })
+      }
+    },
+    auto_discover_controllers: (call) => {
+      call.tracer.found.set('ninja finder', routerOf(call))
+    },
+  }),
+  'ninja.decorator': ({ args, data }) => {
+    addRoutes(data as Added, args[0] ?? unknown)
+    return args[0]
+  },
+  'ninja_extra.api_controller': (call) => outside('ninja.controller', { data: call }),
+  'ninja.controller': controller,
+}
+
+/** `api.auto_discover_controllers()` takes all that are there in the end. */
+export function placeControllers(call: Pick<Call, 'tracer'>): void {
+  const finder = call.tracer.found.get('ninja finder')
+  if (!(finder instanceof Router)) return
+  for (const router of controllers(call).values()) finder.add({ is: 'router', path: '', router })
+}

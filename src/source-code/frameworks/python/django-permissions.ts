@@ -1,0 +1,133 @@
+import type { Statement } from '../../code'
+import type { Native, Tracing } from '../../program/natives'
+import {
+  decided,
+  type Located,
+  list,
+  object,
+  oneOf,
+  Scope,
+  sure,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { allMethods } from '../marks'
+import { foreignBases } from './django-classes'
+
+// Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about a stranger.
+
+export const stranger = object([
+  ['is_authenticated', decided(false)],
+  ['is_anonymous', decided(true)],
+  ['is_staff', decided(false)],
+  ['is_superuser', decided(false)],
+])
+
+/** Methods that only look at things. */
+export const safeMethods = list(['GET', 'HEAD', 'OPTIONS'].map(sure))
+
+/** What views of the framework and its packages have under names like these, nobody here can tell. */
+const ofFramework =
+  /^(?:get|perform|check|filter|search|order|pagina|lookup|permission|authentication|throttle|parser|renderer|serializer|action|model|object|form|template)|^(?:request|args|kwargs|detail|basename|name|description|suffix|queryset|schema|settings|headers|swagger_fake_view)$/
+
+/** `hasattr(view, 'is_private')`: whether a view of the program says that of itself. */
+export const hasAttribute: Native = ({ args: [view = unknown, said], tracer, module }) => {
+  const name = textOf(said)
+  if (view.is !== 'object' || !name) return undefined
+  // A function that became a view says nothing of itself.
+  const found = view.type && tracer.member(view, name, module)
+  if (found && (found.is !== 'outside' || !found.self)) return decided(true)
+  return ofFramework.test(name) ? undefined : decided(false)
+}
+
+/** Rules of the framework that ask the same of each single thing as of all. */
+const sameForAll = /\.(?:BasePermission|IsAuthenticated\w*|IsAdminUser|AllowAny|DjangoModelPermissions\w*)$/
+
+/**
+ * Whether a rule surely lets somebody pass who shows nothing: to all of it, or perhaps not to every single thing.
+ * @param view the one that it is asked about
+ */
+export function letsStrangersIn(
+  tracer: Tracing,
+  rule: Value,
+  method: string,
+  isAboutOne: boolean,
+  view: Value = unknown,
+): 'all' | 'some' | undefined {
+  if (rule.is !== 'type') return undefined
+  const request = object([
+    ['method', sure(method)],
+    ['user', stranger],
+  ])
+  const methods = allMethods(tracer, rule)
+  const named = (name: string) => methods.find(({ code }) => code.name === name)
+  const asked = (own: Located<'function'> | undefined): 'all' | 'some' | undefined => {
+    if (!own) return undefined
+    const { value, names } = surely(tracer, own, [request, view])
+    const isSure = value?.is === 'constant' && value.isSure === true
+    // Who doesn't look at the request lets a stranger in whenever others get in.
+    if (!isSure) return looksAtRequest(tracer, own) ? undefined : 'some'
+    if (value.value !== true) return undefined
+    // Who looks something up on the way may find that it isn't there for all.
+    return names.size > own.code.parameters.length ? 'some' : 'all'
+  }
+  const first = asked(named('has_permission'))
+  const then = isAboutOne ? named('has_object_permission') : undefined
+  if (first === 'all' && then) return asked(then) ?? 'some'
+  const isMore = isAboutOne && foreignBases(tracer, rule).some((name) => !sameForAll.test(name))
+  return first && isMore ? 'some' : first
+}
+
+function looksAtRequest({ program }: Tracing, { code, scope }: Located<'function'>): boolean {
+  const name = code.parameters[0]?.name ?? 'request'
+  const source = program.excerpt(scope.module.path, code.line, code.lastLine)
+  return (source.match(new RegExp(`\\b(?:${name}|super|request|user)\\b`, 'g'))?.length ?? 0) > 1
+}
+
+/** Whether a function that is asked about a request says yes to everybody. */
+export function letsAllIn(tracer: Tracing, asked: Located<'function'>): boolean {
+  const { value } = surely(tracer, asked, [])
+  return value?.is === 'constant' && value.value === true && value.isSure === true
+}
+
+/** What `get_permissions` gives, or puts into the place of the others; nothing where only the running program knows. */
+export function chosenRules(tracer: Tracing, method: Located<'function'>): Value | undefined {
+  const { value, names } = surely(tracer, method, [])
+  const given = value && oneOf(value).is === 'list' ? value : names.get('permission_classes')
+  return value && given
+}
+
+/**
+ * What a function gives back, where each test on the way is decided: what it does on other ways doesn't count, and what
+ * we don't follow leaves it open.
+ */
+function surely(
+  tracer: Tracing,
+  { code, scope: home, self }: Located<'function'>,
+  args: readonly Value[],
+): { value?: Value | undefined; names: ReadonlyMap<string, Value> } {
+  const scope = new Scope(home.module, home, self)
+  for (const [at, { name }] of code.parameters.entries()) scope.names.set(name, args[at] ?? unknown)
+  const follow = (body: readonly Statement[]): Value | 'goes on' | undefined => {
+    for (const one of body) {
+      if (one.is === 'return') {
+        const holds = one.value && tracer.holds(one.value, scope)
+        return holds === undefined ? one.value && tracer.evaluate(one.value, scope) : decided(holds)
+      }
+      if (one.is === 'ways') {
+        const tests = one.ways.map(({ when }) => (when ? tracer.holds(when, scope) : true))
+        const at = tests.findIndex((holds) => holds !== false)
+        if (tests[at] === undefined && at >= 0) return undefined
+        const found = follow(one.ways[at]?.body ?? [])
+        if (found !== 'goes on') return found
+      } else if ((one.is === 'set' && 'name' in one.to) || (one.is === 'let' && typeof one.to === 'string')) {
+        const name = typeof one.to === 'string' ? one.to : (one.to as { name: string }).name
+        scope.names.set(name, one.value ? tracer.evaluate(one.value, scope) : unknown)
+      } else if (one.is !== 'do' || one.value.is !== 'text') return undefined
+    }
+    return 'goes on'
+  }
+  const value = follow(code.body)
+  return { value: value === 'goes on' ? undefined : value, names: scope.names }
+}

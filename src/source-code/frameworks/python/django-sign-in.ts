@@ -1,0 +1,298 @@
+import type { FunctionCode } from '../../code'
+import { bothRules } from '../../libraries/python-texts'
+import type { Contract, SignIn } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
+import {
+  allOf,
+  itemsOf,
+  type Located,
+  list,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  type Value,
+} from '../../program/values'
+import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
+import { signInWithCookie } from '../../sign-in/sign-ins'
+import type { Reading } from '../routes'
+import { demandsSomebody } from '../script-handlers'
+import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
+import {
+  attribute,
+  basesOf,
+  foreignBases,
+  marksAbove,
+  methodNamed,
+  nameOf,
+  namesIn,
+  typeOf,
+  type View,
+  viewAt,
+} from './django-classes'
+import { isBehindDoor, isClosed, mayCloseAll } from './django-doors'
+import { chosenRules, letsStrangersIn } from './django-permissions'
+import { pageMethods } from './django-ready'
+import { settingsOf } from './django-settings'
+import { failsStrangers } from './django-tests'
+import { signInOf, signInOfMarks } from './guards'
+
+// Who may ask a view: its rules, its decorators, and what stands before all views.
+
+/** A view may choose its rules by what is asked of it; what nobody can tell is one of many. */
+function rulesOf({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
+  const usual = attribute(tracer, view, 'permission_classes')
+  const method = methodNamed(tracer, view, 'get_permissions')
+  if (!method) return usual
+  const chosen = chosenRules(tracer, { ...method, self: viewAt(contract, view, action) })
+  if (!chosen) contract.gaps.add('auth-unknown')
+  return chosen ? list(itemsOf(chosen).map((rule) => typeOf(tracer, oneOf(rule)))) : usual
+}
+
+/** Whether a decorator that stands around many views wants people to have signed in. */
+const turnsAway = (tracer: Tracing, one: Value): boolean =>
+  one.is === 'function'
+    ? demandsSomebody.test(one.code.name) || signInOf(tracer, one) !== undefined
+    : demandsSomebody.test(nameOf(one))
+
+/** Views of packages that help people sign in have rules of their own: the usual ones do not hold for them. */
+const letsIn =
+  /^(?:dj_rest_auth|rest_auth|rest_framework_simplejwt)\..*(?:Login|Register|PasswordReset|Token|Email)\w*View$/
+
+export function readPermissions(
+  reading: Reading,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+  action = code?.name ?? '',
+): void {
+  const { contract, tracer, route } = reading
+  readRules(reading, code, view, action)
+  const name = view?.code.name ?? code?.name
+  if (contract.security.size > 0 || !name) return
+  if (!isBehindDoor(tracer, route, name, code?.marks ?? [], moduleOf(reading, view), view)) return
+  askForSession(contract)
+  contract.isOpen = false
+  contract.gaps.delete('auth-unknown')
+}
+
+/** Where the code of a view stands. */
+function moduleOf({ route }: Reading, view: View | undefined): Module {
+  const handler = oneOf(route.handlers[0])
+  return view?.module ?? (handler.is === 'function' ? handler.scope.module : route.module)
+}
+
+function readRules(
+  reading: Reading,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+  action: string,
+): void {
+  const { contract, tracer, route, guards } = reading
+  if (guards.some((one) => turnsAway(tracer, one))) contract.gaps.add('auth-unknown')
+  // `@action(permission_classes=[IsAdminUser])` says it for one alone.
+  const mark = code?.marks
+    .flatMap(({ name, args }) =>
+      name === 'permission_classes' ? args : args.filter((one) => one.name === 'permission_classes'),
+    )
+    .at(0)?.value
+  const settings = membersOf(settingsOf(tracer))
+  const module = moduleOf(reading, view)
+  const said = mark ? tracer.evaluate(mark, module.scope) : view && rulesOf(reading, view, action)
+  // What Django itself puts above a view, or above all of a class, asks for whoever has signed in on a page.
+  const above = [...(code?.marks ?? []), ...(view ? marksAbove(tracer, view) : [])]
+  if (
+    above.some(({ name, args }) => asksOnPage.test(isForMethods.test(name) ? JSON.stringify(args) : name))
+  ) {
+    askForSession(contract)
+    return
+  }
+  const own = signInOfView(tracer, module, code, view)
+  if (own) {
+    contract.signedInBy(own)
+    return
+  }
+  // `class Desk(UserPassesTestMixin, TemplateView)`
+  const isTested = view !== undefined && basesOf(tracer, view).includes('UserPassesTestMixin')
+  const test = isTested ? methodNamed(tracer, view, 'test_func') : undefined
+  if (test && failsStrangers(tracer, test, viewAt(contract, view!, action), contract.method)) {
+    askForSession(contract)
+    return
+  }
+  if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
+  const isRest = isOfFramework(tracer, code, view)
+  const isToldElsewhere = !said && view && foreignBases(tracer, view).some((name) => letsIn.test(name))
+  if (isToldElsewhere) contract.gaps.add('auth-unknown')
+  const usual = isRest && !isToldElsewhere ? settings.get('DEFAULT_PERMISSION_CLASSES') : undefined
+  // `[AllowAny] if IS_OPEN else [IsAuthenticated]`: only the running program knows.
+  if (allOf(said ?? usual).length > 1) {
+    contract.gaps.add('auth-unknown')
+    return
+  }
+  const asked = said
+    ? itemsOf(said).flatMap(apart)
+    : itemsOf(usual).map((rule) => classNamed(tracer, rule, module))
+  const rules = list(asked)
+  const names = namesIn(rules)
+  const permissions = names.join()
+  if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
+    contract.gaps.add('auth-unknown')
+  if (view && basesOf(tracer, view).some((name) => /^(?:Access|UserPassesTest)Mixin$/.test(name)))
+    contract.gaps.add('auth-unknown')
+  // Nobody can tell what is asked here.
+  const isJoined = names.length > 0 && !permissions
+  const lets = (rule: Value) => {
+    const name = nameOf(rule)
+    const opens =
+      /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
+    if (opens && !asksItself(tracer, rule)) return 'all'
+    const about = view ? viewAt(contract, view, action) : object([])
+    return letsStrangersIn(tracer, rule, contract.method, route.path.includes('<'), about)
+  }
+  // All of them have to let somebody in. Of one or another, `IsOwner | IsShared`, either may be what counts.
+  const letting = asked.map((rule) => {
+    const ways = allOf(rule)
+    if (ways.length === 1) return lets(rule)
+    return ways.some((way) => apart(way).every((one) => !nameOf(one) || lets(one))) ? 'some' : undefined
+  })
+  const isOpen = !permissions || letting.every(Boolean)
+  if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
+  // `permission_classes = []` says it, too.
+  const isNobody = oneOf(said).is === 'list' && letting.length === 0
+  const asking = authenticationOf(tracer, module, code, view)
+  const ways = itemsOf(asking)
+    .flatMap(allOf)
+    .map((one) => classNamed(tracer, one, module))
+  const meeting = isRest ? ways.map((one) => meetsStrangers(tracer, one)) : []
+  const isRefused = meeting.includes('refuses')
+  if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
+    contract.gaps.add('auth-unknown')
+  if (isOpen && !isRefused && mayCloseAll(tracer, module)) contract.gaps.add('auth-unknown')
+  contract.isOpen = isOpen && !isRefused && (letting.length > 0 || isNobody)
+  if ((isOpen && !isRefused) || isJoined) return
+  const how = namesIn(asking).join()
+  if (/JWT|Bearer|OAuth2/.test(how)) contract.signedIn('bearerAuth')
+  else if (/TokenAuthentication/.test(how)) {
+    contract.security.set('tokenAuth', {
+      scheme: { type: 'apiKey', in: 'header', name: 'Authorization' },
+      scopes: [],
+    })
+  } else if (/Basic/.test(how)) contract.signedIn('basicAuth')
+  else if (/Session/.test(how)) askForSession(contract)
+  else {
+    const own = ways.flatMap((one) => signInOfClass(tracer, one) ?? [])[0]
+    if (own) contract.signedInBy(own)
+    else contract.gaps.add('auth-unknown')
+  }
+}
+
+/** `IsGuest & IsReadOnly` are two rules. */
+const apart = (rule: Value): Value[] =>
+  rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
+
+/** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
+export function admit({ tracer, contract, route }: Reading, who: 'public' | 'session' | undefined): void {
+  if (who === 'session') askForSession(contract)
+  else if (who === 'public' && !isClosed(tracer) && !mayCloseAll(tracer, route.module)) contract.isOpen = true
+  else contract.gaps.add('auth-unknown')
+}
+
+/** `return create_order(request)`: who only hands requests on lets those in who get on there. */
+export function askBehind({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {
+  if (contract.security.size > 0) return
+  const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  const handed = [...source.matchAll(/^\s*return (\w+)\(request\b/gm)].map(([, name]) => name!)
+  if (handed.length !== source.match(/\breturn\b/g)?.length) return
+  const ways = handed
+    .filter((name) => [...contract.called].some((one) => one.endsWith(`.${name}`)))
+    .map((name) => {
+      const next = oneOf(tracer.names.find(scope.module, name, 'value'))
+      return next.is === 'function'
+        ? signInOfMarks(tracer, next.code.marks, next.scope.module, 'sessionid')
+        : undefined
+    })
+  if (!ways[0] || ways.includes(undefined)) return
+  contract.signedInBy(ways[0])
+  contract.gaps.delete('auth-unknown')
+}
+
+/** A rule of the program's own, whatever it is called, may ask for more than its name says. */
+const asksItself = (tracer: Tracing, rule: Value): boolean =>
+  rule.is === 'type' &&
+  (methodNamed(tracer, rule, 'has_permission') !== undefined ||
+    basesOf(tracer, rule).some((name) => /IsAuthenticated$|IsAdminUser$|ModelPermissions$/.test(name)))
+
+const isListed = (value: Value) => allOf(value).every((one) => one.is === 'list')
+
+/** The ways of signing in that a view knows: its own, or those of the settings. */
+function authenticationOf(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): Value | undefined {
+  const said = code?.marks
+    .flatMap(({ name, args }) =>
+      name === 'authentication_classes' ? args : args.filter((one) => one.name === 'authentication_classes'),
+    )
+    .at(0)?.value
+  return said
+    ? tracer.evaluate(said, module.scope)
+    : ((view && attribute(tracer, view, 'authentication_classes')) ??
+        membersOf(settingsOf(tracer)).get('DEFAULT_AUTHENTICATION_CLASSES'))
+}
+
+/** What decorators of the program's own want, what stands above all of a class, or what that does first. */
+function signInOfView(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): SignIn | undefined {
+  const cookie = 'sessionid'
+  // `class Orders(LoginRequiredMixin, ListView)`
+  if (view && basesOf(tracer, view).some((name) => /^(?:Login|Permission)RequiredMixin$/.test(name)))
+    return signInWithCookie(cookie)
+  const first = view && methodNamed(tracer, view, 'dispatch')
+  return (
+    signInOfMarks(tracer, code?.marks ?? [], module, cookie) ?? (first && signInOf(tracer, first, cookie))
+  )
+}
+
+/** Views of Django itself know nothing of the rules for all others, and those that hand out tokens ask nobody. */
+function isOfFramework(tracer: Tracing, code: FunctionCode | undefined, view: View | undefined): boolean {
+  if (!view) return Boolean(code?.marks.some(({ name }) => /(?:^|\.)api_view$/.test(name)))
+  const bases = basesOf(tracer, view)
+  return !bases.some((name) => name === 'View' || Object.hasOwn(pageMethods, name) || handsOut.test(name))
+}
+const handsOut = /^(?:Token(?:Obtain|Refresh|Verify|View)\w*|Obtain(?:AuthToken|JSONWebToken)\w*)$/
+
+/** What a view does with a request before it reaches its method. */
+const first =
+  /^(?:dispatch|initial|initialize_request|check_permissions|perform_authentication|test_func|get_queryset|filter_queryset)$/
+
+/** Whether the program looks at who asks in a way of its own, which may refuse people whatever else they may. */
+function looksFirst(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): boolean {
+  const ofMethods = view ? marksAbove(tracer, view).filter(({ name }) => isForMethods.test(name)) : []
+  const named = (code?.marks ?? []).filter(({ name }) => !isForMethods.test(name) && !isOfRest.test(name))
+  const put = [...ofMethods, ...(code?.marks ?? []).filter(({ name }) => isForMethods.test(name))]
+  return (
+    marksRefuse(tracer, named, module) ||
+    put.some(({ args }) => args[0] && mayRefuse(tracer, tracer.evaluate(args[0].value, module.scope))) ||
+    Boolean(view && classRefuses(tracer, view, first))
+  )
+}
+
+/** Read for what they say: `@permission_classes([AllowAny])` */
+const isOfRest = /(?:^|\.)(?:(?:permission|authentication)_classes|api_view|action|require_\w+)$/
+export const asksOnPage = /(?:^|[."])(?:(?:login|permission|staff_member)_required|user_passes_test)(?:$|")/
+/** `@method_decorator(login_required, name='dispatch')` */
+const isForMethods = /(?:^|\.)method_decorator$/
+
+const askForSession = ({ security }: Contract): void => {
+  security.set('cookieAuth', { scheme: { type: 'apiKey', in: 'cookie', name: 'sessionid' }, scopes: [] })
+}

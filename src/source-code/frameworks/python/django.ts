@@ -1,0 +1,190 @@
+import { recordOf } from '../../../base/record'
+import { plainBody } from '../../libraries/python-bodies'
+import { contains } from '../../program/builtins'
+import type { Contract } from '../../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Shape, shapeValue } from '../../program/shape'
+import { isTrue, list, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
+import { binary, each } from '../../types/basics'
+import type { Framework } from '../framework'
+import { statusOf } from '../status'
+import { basesOf, typeOf } from './django-classes'
+import { djangoData } from './django-data'
+import { ninjaCalls } from './django-ninja'
+import { readAll } from './django-paths'
+import { hasAttribute, safeMethods } from './django-permissions'
+import { settingNamed } from './django-settings'
+import { style, urlCalls } from './django-urls'
+import { chosen, mappingOf } from './django-views'
+import type { MadeResponse } from './responses'
+
+const response =
+  (usual?: string): Native =>
+  ({ args, named }) => {
+    const value = args[0] ?? named.get('data')
+    const status = statusOf(named.get('status') ?? args[1]) ?? usual
+    const isNothing = !value || (value.is === 'constant' && value.value === null) || status === '204'
+    return outside('response', {
+      data: {
+        ...(!isNothing && { value, mediaType: 'application/json' }),
+        ...(status && { status }),
+      } satisfies MadeResponse,
+    })
+  }
+
+const page =
+  (usual: string): Native =>
+  ({ args, named }) =>
+    outside('response', {
+      data: {
+        ...(args[0] && { value: args[0], mediaType: 'text/html' }),
+        status: statusOf(named.get('status')) ?? usual,
+      } satisfies MadeResponse,
+    })
+
+/** Where somebody is sent has no text of its own. */
+const bare =
+  (status: string): Native =>
+  () =>
+    outside('response', { data: { status } satisfies MadeResponse })
+
+const file: Native = ({ named }) => {
+  const mediaType = plainTextOf(named.get('content_type')) ?? 'application/octet-stream'
+  return outside('response', { data: { value: shaped(binary), mediaType } satisfies MadeResponse })
+}
+
+/** `HttpResponseForbidden()` says its status by its name. */
+const pages = {
+  '': '200',
+  BadRequest: '400',
+  Forbidden: '403',
+  NotFound: '404',
+  Gone: '410',
+  ServerError: '500',
+}
+
+/** All applications of a project, each as its `apps.py` describes it. */
+const installed: Native = ({ tracer, module }) =>
+  list(
+    tracer.program.paths.flatMap((path) => {
+      const home = path.endsWith('apps.py') ? tracer.program.module(path) : undefined
+      if (home) tracer.run(home)
+      return [...(home?.types.values() ?? [])].flatMap((type) =>
+        basesOf(tracer, type).includes('AppConfig') && type.code.fields.some(({ name }) => name === 'name')
+          ? tracer.call(type, [], module)
+          : [],
+      )
+    }),
+  )
+
+const body = (_: Value, { contract }: { contract: Contract }): Value => ({
+  is: 'input',
+  input: contract.bodyAs('application/json'),
+})
+const part =
+  (name: 'query' | 'header' | 'cookie') =>
+  (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract[name] })
+
+/** `registry.register(…)`, `@register_view()` at the beginning of a line */
+const registers = /^(?:registry\.register|@register_\w+)\(/m
+
+/** All applications are loaded before any address is: what their files have put into lists is there by then. */
+function loadRegistering(tracer: Tracing): void {
+  const { program } = tracer
+  for (const path of program.paths) {
+    if (!path.endsWith('.py') || /(?:^|\/)(?:tests?|migrations)\//.test(path)) continue
+    const module = registers.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) && program.module(path)
+    if (module) tracer.run(module)
+  }
+}
+
+export const djangoRest: Framework = {
+  style,
+  prepare: loadRegistering,
+  uses: /\burlpatterns\b|^\s*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
+  readAll,
+  derived: djangoData.derived!,
+  calls: {
+    ...djangoData.calls,
+    ...urlCalls,
+    ...ninjaCalls,
+    'any.as_view': ({ tracer, self: owner, args, named }) => {
+      // `super().as_view()` in what a class builds on is that class as a view.
+      const self = owner?.is === 'outside' && owner.path === 'super' ? owner.self : owner
+      const view = self && typeOf(tracer, self)
+      const actions = args[0] ?? named.get('actions')
+      return view && actions?.is === 'object'
+        ? outside(chosen, { args: [view], data: actions })
+        : (view ?? unknown)
+    },
+    hasattr: hasAttribute,
+    'rest_framework.permissions.SAFE_METHODS.has': ({ args }) => contains(safeMethods, args[0]),
+    ...each('rest_framework.response.Response', response()),
+    ...each('django.http.JsonResponse', response()),
+    ...Object.fromEntries(
+      Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
+    ),
+    ...each('django.http.HttpResponseRedirect django.shortcuts.redirect', bare('302')),
+    'django.http.HttpResponsePermanentRedirect': bare('301'),
+    'django.http.HttpResponseNotAllowed': bare('405'),
+    ...each('django.http.FileResponse django.http.StreamingHttpResponse', file),
+    'django.apps.apps.get_app_configs': installed,
+    // What it is handed is a test, and no view.
+    'django.contrib.auth.decorators.user_passes_test': ({ args }) =>
+      outside('django.contrib.auth.decorators.user_passes_test()', { data: args }),
+    ...each(
+      'django.utils.translation.gettext_lazy django.utils.translation.gettext',
+      (({ args }) => args[0]) as Native,
+    ),
+    'django.shortcuts.render': () =>
+      outside('response', { data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } }),
+    'django.shortcuts.get_object_or_404': ({ tracer, args }) => {
+      tracer.contract.replies.push({ status: '404' })
+      const one = oneOf(args[0])
+      return one.is === 'type'
+        ? {
+            is: 'instance',
+            typed: { type: { is: 'named', name: one.code.name, of: [] }, module: one.module },
+          }
+        : unknown
+    },
+    // The one that the view names.
+    get_serializer: ({ tracer, named }) => {
+      const schema = recordOf(tracer.found.get('django view'))
+      const data = oneOf(named.get('data'))
+      if (data.is === 'input') data.input.schema = schema
+      const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
+      return shapeValue('django.serializer', new Shape(whole))
+    },
+    ...each('django.serializer.is_valid django.serializer.save', ({ self }: Call) => self),
+  },
+  members: {
+    ...djangoData.members,
+    // Lists are put together: `router.urls + others.urls`.
+    'django.router.urls': (self) => list([self]),
+    // `CompanyViewSet.archive.mapping`: an action and its methods
+    'function.mapping': (self, tracer) => (self.is === 'function' ? mappingOf(tracer, self) : undefined),
+    'django.conf.settings.*': (_, tracer, name) => settingNamed(tracer, name),
+    // `self.request`, where `self` is known or not.
+    ...methodsOf(['django.Request', 'self.request', 'request'], {
+      data: body,
+      body: plainBody,
+      ...each('query_params GET', part('query')),
+      headers: part('header'),
+      META: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.environment,
+      }),
+      COOKIES: part('cookie'),
+      POST: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.bodyAs('application/x-www-form-urlencoded'),
+      }),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    }),
+    'django.form.cleaned_data': (self) => Shape.in(self)?.value,
+    'django.serializer.data': (self) => Shape.in(self)?.value,
+    'django.serializer.errors': () => ({ is: 'shaped', schema: { type: 'object' } }),
+    'django.serializer.validated_data': (self) => Shape.in(self)?.value,
+  },
+}

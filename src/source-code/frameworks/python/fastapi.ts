@@ -1,0 +1,551 @@
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import type { Argument, Expression, Parameter } from '../../code'
+import type { Contract, SignIn } from '../../program/contract'
+import type { Meaning } from '../../program/meanings'
+import { type Call, methodsOf, type Native } from '../../program/natives'
+import { isVague } from '../../program/vague'
+import {
+  allOf,
+  type Input,
+  isTrue,
+  itemsOf,
+  type Located,
+  type Module,
+  membersOf,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Scope,
+  type Typed,
+  textOf,
+  typedIn,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
+import { binary, each } from '../../types/basics'
+import { hasDefault, pythonLimits } from '../../types/python'
+import type { Schemas } from '../../types/schemas'
+import type { Framework } from '../framework'
+import { braces } from '../path-styles'
+import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
+import { replyToErrors } from '../script-handlers'
+import { statusOf } from '../status'
+import { signInOf } from './guards'
+import { gate, middleware, middlewareIn } from './middleware'
+import { responseIn, starletteResponses } from './responses'
+
+const style = braces(true)
+const routers = ['fastapi.FastAPI', 'fastapi.APIRouter']
+const methods = 'get post put patch delete head options'.split(' ')
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+
+type Named = ReadonlyMap<string, Value>
+
+const make =
+  (isApp: boolean): Native =>
+  (call) => {
+    const { tracer, named } = call
+    const router = Routers.of(tracer).make(style, isApp)
+    router.prefix = pathIn(named.get('prefix'))
+    router.root = rootIn(named)
+    router.tags = tagsIn(named)
+    router.add({ is: 'guards', guards: [...middlewareIn(call), ...itemsOf(named.get('dependencies'))] })
+    const value = routerValue(isApp ? routers[0]! : routers[1]!, router)
+    // What runs when the application starts may add routes to it.
+    const first = oneOf(named.get('lifespan'))
+    if (first.is === 'function') tracer.call(first, [value], call.module)
+    return value
+  }
+
+/** `FastAPI(root_path='/api')`, `FastAPI(servers=[{'url': '/api'}])` */
+function rootIn(named: Named): string {
+  const server = textOf(membersOf(itemsOf(named.get('servers'))[0]).get('url'))
+  const said = textOf(named.get('root_path')) || (server?.startsWith('/') ? server : '')
+  return said.replace(/\/+$/, '')
+}
+
+const tagsIn = (named: Named) => itemsOf(named.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
+
+/** `@app.get('/users')` waits for the function that it stands above. */
+const decorator =
+  (method: string | undefined): Native =>
+  (call) =>
+    outside('fastapi.decorator', {
+      data: {
+        router: routerOf(call),
+        path: pathIn(call.args[0] ?? call.named.get('path')),
+        method,
+        named: call.named,
+        line: call.line,
+      },
+    })
+
+const decorated: Native = ({ args, data, module }) => {
+  const { router, path, method, named, line } = data as {
+    router: Router
+    path: string
+    method?: string
+    named: Named
+    line: number
+  }
+  addRoute(router, path, method, named, args[0] ?? unknown, module, line)
+  return args[0]
+}
+
+function addRoute(
+  router: Router,
+  path: string,
+  method: string | undefined,
+  named: Named,
+  handler: Value,
+  module: Module,
+  line: number,
+): void {
+  const said = itemsOf(named.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
+  for (const one of method ? [method] : said.length > 0 ? said : ['GET']) {
+    router.add({
+      is: 'route',
+      route: {
+        method: one.toUpperCase(),
+        path,
+        module,
+        line,
+        handlers: [handler],
+        read: (reading) => read(reading, named),
+      },
+    })
+  }
+}
+
+const include: Native = (call) => {
+  const { args, named, tracer } = call
+  const router = routerIn(args[0] ?? named.get('router'))
+  if (!router) return unknown
+  // What is said here holds for this place alone.
+  const around = Routers.of(tracer).make(style)
+  around.tags = tagsIn(named)
+  around.add({ is: 'guards', guards: itemsOf(named.get('dependencies')) }, { is: 'router', path: '', router })
+  routerOf(call).add({ is: 'router', path: pathIn(named.get('prefix')), router: around })
+  return unknown
+}
+
+export function read(reading: Reading, named: Named): void {
+  const { contract, route, tracer, guards } = reading
+  const handler = oneOf(route.handlers[0])
+  contract.summary = plainTextOf(named.get('summary'))
+  contract.description = plainTextOf(named.get('description'))
+  contract.operationId = plainTextOf(named.get('operation_id'))
+  contract.tags = tagsIn(named)
+  contract.deprecated = isTrue(named.get('deprecated'))
+  for (const guard of [...guards, ...itemsOf(named.get('dependencies'))]) depend(reading, guard)
+  if (handler.is !== 'function') return
+  contract.isFollowed = true
+  const bodies: Body[] = []
+  if (handler.self?.is === 'instance') dependOfClass(reading, handler.self.typed, bodies)
+  const args = handler.code.parameters.map((parameter) =>
+    argumentFor(reading, parameter, handler.scope, bodies),
+  )
+  noteBody(contract, bodies)
+  tracer.thrown = []
+  const value = tracer.call(handler, args, handler.scope.module)
+  const status = statusOf(named.get('status_code')) ?? '200'
+  const { returns } = handler.code
+  const isSaid = returns && !isVague(returns) && !/Response$/.test(returns.is === 'named' ? returns.name : '')
+  const model = named.get('response_model')
+  const isNone = model?.is === 'constant'
+  if (status === '204') contract.reply({ status })
+  else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading).ofValue(model) })
+  else if (isSaid) contract.reply({ status, typed: typedIn(handler.scope, returns) })
+  else {
+    for (const one of allOf(value)) {
+      const response = responseIn(one)
+      if (response) contract.reply({ ...response, status: response.status ?? status })
+      else contract.reply({ status, value: one, mediaType: 'application/json' })
+    }
+  }
+  for (const [code, about] of membersOf(named.get('responses'))) {
+    if (contract.replies.some((one) => one.status === code)) continue
+    const of = membersOf(about).get('model')
+    const description = plainTextOf(membersOf(about).get('description'))
+    contract.replies.push({
+      status: code,
+      ...(description && { description }),
+      ...(of && { mediaType: 'application/json', schema: schemasOf(reading).ofValue(of) }),
+    })
+  }
+  replyToErrors(reading)
+}
+
+const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+/** How a parameter is said to come: `Query(…)`, also within `Annotated[…]`. */
+interface Source {
+  name: string
+  args: readonly Argument[]
+  value: Expression
+  module: Module
+}
+
+function sourceOf(value: Expression | undefined, module: Module, meaning?: Meaning): Source | undefined {
+  const within = meaning?.is === 'foreign' && meaning.name.endsWith('Annotated') ? meaning.of.slice(1) : []
+  const calls = [
+    { value, module },
+    ...within.map(({ type, module }) => ({ value: type.is === 'of-value' ? type.value : undefined, module })),
+  ]
+  for (const { value: one, module } of calls) {
+    if (one?.is !== 'call') continue
+    const name = one.to.is === 'name' || one.to.is === 'member' ? one.to.name : ''
+    if (/^(?:Query|Path|Header|Cookie|Body|Form|File|Depends|Security)$/.test(name))
+      return { name, args: one.args, value: one, module }
+  }
+  return undefined
+}
+
+interface Body {
+  name: string
+  input: Input
+  isForm: boolean
+  isEmbedded: boolean
+}
+
+const fromFramework =
+  /^(?:fastapi\.(?:Request|Response|BackgroundTasks|WebSocket|requests\.\w+)|starlette\.[\w.]+|sqlalchemy\.[\w.]+|sqlmodel\.Session)$/
+
+function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodies: Body[]): Value {
+  const { module } = scope
+  const { contract, tracer } = reading
+  const typed = parameter.type && typedIn(scope, parameter.type)
+  const meaning = typed && tracer.meanings.of(typed)
+  const source = sourceOf(parameter.value, module, meaning)
+  const isInPath = reading.path.includes(`{${parameter.name}}`)
+  if (source?.name === 'Depends' || source?.name === 'Security')
+    return depend(reading, tracer.evaluate(source.value, source.module.scope), typed, parameter)
+  if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
+  const schema = typed ? schemasOf(reading).ofType(typed) : {}
+  const isFile = JSON.stringify(schema).includes('"format":"binary"')
+  const limits: JsonObject = source ? pythonLimits(source.args) : {}
+  const isOptional = source
+    ? hasDefault(source.value) || (parameter.value !== undefined && parameter.value.is !== 'call')
+    : parameter.value !== undefined
+  const alias = source?.args.find(({ name }) => name === 'alias')?.value
+  const name = alias?.is === 'text' ? alias.value : parameter.name
+  const isModel = holdsModel(schema, schemasOf(reading))
+  if (isInPath || source?.name === 'Path')
+    return note(contract.path.get(name), { ...schema, ...limits }, true)
+  if (
+    isFile ||
+    source?.name === 'File' ||
+    source?.name === 'Form' ||
+    source?.name === 'Body' ||
+    (isModel && !source)
+  ) {
+    const input = contract.body.get(name)
+    note(input, { ...schema, ...limits }, !isOptional)
+    const isEmbedded = source?.args.some((one) => one.name === 'embed') ?? false
+    bodies.push({ name, input, isForm: isFile || /^(?:File|Form)$/.test(source?.name ?? ''), isEmbedded })
+    return typed ? tracer.instance(typed) : { is: 'input', input }
+  }
+  if (isModel && source?.name === 'Query' && typed) {
+    contract.query.typed = typed
+    return tracer.instance(typed)
+  }
+  const place =
+    source?.name === 'Header' ? contract.header : source?.name === 'Cookie' ? contract.cookie : contract.query
+  const called = place === contract.header && !alias ? name.replaceAll('_', '-') : name
+  return note(place.get(called), { ...withoutNull(schema), ...limits }, !isOptional)
+}
+
+/** A model, several of them, or one of several. */
+function holdsModel(schema: unknown, schemas: Schemas): boolean {
+  const { $ref, items, anyOf, additionalProperties } = recordOf(schema)
+  if (typeof $ref === 'string') return !schemas.resolved(recordOf(schema)).enum
+  return [items, additionalProperties, ...listOf(anyOf)].some((one) => one && holdsModel(one, schemas))
+}
+
+const withoutNull = (schema: JsonObject): JsonObject =>
+  Array.isArray(schema.type) ? { ...schema, type: schema.type.find((one) => one !== 'null') } : schema
+
+function note(input: Input, schema: JsonObject, required: boolean): Value {
+  input.schema = Object.keys(schema).length > 0 ? schema : { type: 'string' }
+  input.required = required
+  return { is: 'input', input }
+}
+
+/** One model is the body itself; several of them, and fields of a form, are its members. */
+function noteBody(contract: Contract, bodies: readonly Body[]): void {
+  const [only] = bodies
+  if (!only) return
+  const isForm = bodies.some((one) => one.isForm)
+  const hasFile = bodies.some(({ input }) =>
+    JSON.stringify(input.schema).includes(JSON.stringify(binary.format)),
+  )
+  contract.bodyAs(
+    isForm ? (hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded') : 'application/json',
+  )
+  contract.bodyRequired = bodies.some(({ input }) => input.required)
+  if (bodies.length === 1 && !isForm && !only.isEmbedded) {
+    contract.body.members.clear()
+    contract.body.schema = only.input.schema
+  }
+}
+
+const schemes: Record<string, (contract: Contract, call: Outside) => void> = {
+  'fastapi.security.OAuth2PasswordBearer': (contract, { data }) => {
+    const tokenUrl = typeof data === 'string' ? data : ''
+    contract.security.set('oauth2', {
+      scheme: { type: 'oauth2', flows: { password: { tokenUrl, scopes: {} } } },
+      scopes: [],
+    })
+  },
+  'fastapi.security.OAuth2AuthorizationCodeBearer': (contract, { data }) => {
+    const { authorizationUrl = '', tokenUrl = '' } = data as Record<string, string | undefined>
+    contract.security.set('oauth2', {
+      scheme: { type: 'oauth2', flows: { authorizationCode: { authorizationUrl, tokenUrl, scopes: {} } } },
+      scopes: [],
+    })
+  },
+  'fastapi.security.OpenIdConnect': (contract, { data }) => {
+    const openIdConnectUrl = typeof data === 'string' ? data : ''
+    contract.security.set('openId', { scheme: { type: 'openIdConnect', openIdConnectUrl }, scopes: [] })
+  },
+  [gate]: (contract) => contract.gaps.add('auth-unknown'),
+  'fastapi_users.current_user()': (contract, { data }) => {
+    if (data) contract.signedInBy(data as SignIn)
+    else contract.gaps.add('auth-unknown')
+  },
+  'fastapi.security.HTTPBearer': (contract) => contract.signedIn('bearerAuth'),
+  'fastapi.security.HTTPBasic': (contract) => contract.signedIn('basicAuth'),
+  ...Object.fromEntries(
+    ['Header', 'Query', 'Cookie'].map((place) => [
+      `fastapi.security.APIKey${place}`,
+      (contract: Contract, { data }: Outside) => {
+        const scheme = { type: 'apiKey', in: place.toLowerCase(), name: typeof data === 'string' ? data : '' }
+        contract.security.set('apiKey', { scheme, scopes: [] })
+      },
+    ]),
+  ),
+}
+
+/** `def check(key = Depends(check))` means what had its name before: something that the file has loaded. */
+function loadedAs({ tracer }: Reading, { code, scope: { module } }: Located<'function'>): Value {
+  const from = module.code.imports.find(({ local }) => local === code.name)
+  return from ? oneOf(tracer.names.brought(module, from, 'value')) : unknown
+}
+
+/** What a handler depends on takes parts of the request, too. */
+function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Value {
+  const one = oneOf(value)
+  const said = one.is === 'outside' && one.path === 'fastapi.dependency' ? oneOf(one.data as Value) : one
+  const isItself = said.is === 'function' && of !== undefined && said.code.parameters.includes(of)
+  const on = isItself ? loadedAs(reading, said) : said
+  if (on.is === 'outside') {
+    schemes[on.path]?.(reading.contract, on)
+    return unknown
+  }
+  // `Depends()` alone makes what the type says.
+  let meaning = on.is === 'unknown' && typed ? reading.tracer.meanings.of(typed) : undefined
+  if (meaning?.is === 'foreign' && meaning.name.endsWith('Annotated') && meaning.of[0])
+    meaning = reading.tracer.meanings.of(meaning.of[0])
+  if (meaning?.is === 'foreign' && /\bOAuth2PasswordRequestForm(?:Strict)?$/.test(meaning.name)) {
+    return signInForm(reading.contract)
+  }
+  const type =
+    on.is === 'type'
+      ? on
+      : meaning?.is === 'defined'
+        ? { code: meaning.code, module: meaning.module }
+        : undefined
+  if (type) {
+    const maker = type.code.methods.find(({ name }) => name === '__init__')
+    const parameters = maker?.parameters ?? type.code.fields.map((field) => ({ ...field, marks: [] }))
+    for (const parameter of parameters) argumentFor(reading, parameter, type.module.scope, [])
+    return {
+      is: 'instance',
+      typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
+    }
+  }
+  if (on.is === 'function') return follow(reading, on)
+  // `Depends(RoleChecker(['admin']))`, `Depends(JWTBearer())`, which builds on a scheme of the framework
+  const made = on.is === 'object' || on.is === 'instance' ? on : undefined
+  const own = made && reading.tracer.member(made, '__call__', reading.route.module)
+  const above = made && membersOf(made).get('super')
+  if (above?.is === 'outside') schemes[above.path]?.(reading.contract, above)
+  return own?.is === 'function' ? follow(reading, own) : unknown
+}
+
+/** What a class of handlers is made with, and what stands in it and in those above it, holds for each of them. */
+function dependOfClass(reading: Reading, typed: Typed, bodies: Body[], depth = 0): void {
+  const { meanings } = reading.tracer
+  const meaning = meanings.of(typed)
+  if (meaning.is !== 'defined' || depth > 10) return
+  const { code, module } = meaning
+  const made = code.methods.find(({ name }) => name === '__init__')?.parameters ?? []
+  const fields = code.fields.filter(({ value }) => sourceOf(value, module))
+  for (const one of [...made, ...fields.map((field) => ({ ...field, marks: [] }))])
+    argumentFor(reading, one, module.scope, bodies)
+  for (const base of meanings.bases(meaning)) dependOfClass(reading, base, bodies, depth + 1)
+}
+
+/** What OAuth 2 asks of a form that signs a person in. */
+function signInForm(contract: Contract): Value {
+  contract.bodyAs('application/x-www-form-urlencoded')
+  contract.bodyRequired = true
+  for (const name of ['username', 'password', 'grant_type', 'scope', 'client_id', 'client_secret'])
+    note(contract.body.get(name), { type: 'string' }, /^[up]/.test(name))
+  return unknown
+}
+
+function follow(reading: Reading, on: Located<'function'>): Value {
+  const { contract, tracer } = reading
+  const bodies: Body[] = []
+  const args = on.code.parameters.map((parameter) => argumentFor(reading, parameter, on.scope, bodies))
+  if (bodies.length > 0) noteBody(contract, bodies)
+  const how = contract.security.size === 0 ? signInOf(tracer, on) : undefined
+  if (how) contract.signedInBy(how)
+  const value = tracer.call(on, args, on.scope.module)
+  replyToErrors(reading)
+  return value
+}
+
+/** What the routers of a package for accounts answer, by the names of those that make them; `*` is for its people. */
+const accounts: Record<string, string> = {
+  get_auth_router: 'POST /login|*POST /logout',
+  get_register_router: 'POST /register',
+  get_reset_password_router: 'POST /forgot-password|POST /reset-password',
+  get_verify_router: 'POST /request-verify-token|POST /verify',
+  get_users_router: '*GET /me|*PATCH /me|*GET /{id}|*PATCH /{id}|*DELETE /{id}',
+  get_oauth_router: 'GET /authorize|GET /callback',
+  get_oauth_associate_router: '*GET /authorize|*GET /callback',
+}
+
+/** How people show who they are: `AuthenticationBackend(transport=BearerTransport(…))` */
+const transports: Record<string, SignIn> = {
+  BearerTransport: signInBy('bearerAuth'),
+  CookieTransport: signInWithCookie('fastapiusersauth'),
+}
+const people = 'fastapi_users.FastAPIUsers()'
+const signedIn = 'fastapi_users.current_user()'
+
+/** `app.include_router(fastapi_users.get_auth_router(backend), prefix='/auth/jwt')` */
+const accountCalls: Record<string, Native> = {
+  ...Object.fromEntries(
+    Object.entries(accounts).map(([name, listed]) => [
+      `${people}.${name}`,
+      ({ tracer, self, module, line }) => {
+        const router = Routers.of(tracer).make(style)
+        for (const one of listed.split('|')) {
+          const [method = '', path = ''] = one.replace('*', '').split(' ')
+          const read = (reading: Reading) => {
+            const { contract, guards } = reading
+            for (const guard of guards) depend(reading, guard)
+            if (one.startsWith('*')) depend(reading, outside(signedIn, { data: (self as Outside).data }))
+            else if (contract.security.size === 0 && guards.length === 0) contract.isOpen = true
+            contract.isFollowed = true
+          }
+          router.add({ is: 'route', route: { method, path, module, line, handlers: [unknown], read } })
+        }
+        return routerValue(routers[1]!, router)
+      },
+    ]),
+  ),
+  // `FastAPIUsers[User, UUID]` says only what it is about.
+  'fastapi_users.FastAPIUsers[]': ({ self }) => self,
+  'fastapi_users.FastAPIUsers': ({ args, named }) => {
+    const ways = itemsOf(named.get('auth_backends') ?? args[1]).map(oneOf)
+    const found = ways.flatMap((one) => (one.is === 'outside' && one.data ? [one.data as SignIn] : []))
+    return outside(people, { data: strongest(found) })
+  },
+  ...each(
+    'fastapi_users.authentication.AuthenticationBackend fastapi_users.authentication.backend.AuthenticationBackend',
+    (({ args, named }) => {
+      const way = oneOf(named.get('transport') ?? args[1])
+      const name = way.is === 'outside' ? /(\w+)(?:\(\))?$/.exec(way.path)?.[1] : undefined
+      return outside('fastapi_users.backend', { data: transports[name ?? ''] })
+    }) as Native,
+  ),
+  [`${people}.current_user`]: ({ self, named }) =>
+    isTrue(named.get('optional')) ? unknown : outside(signedIn, { data: (self as Outside).data }),
+}
+
+const dependency: Native = ({ args, named }) =>
+  outside('fastapi.dependency', { data: args[0] ?? named.get('dependency') ?? unknown })
+
+export const fastapi: Framework = {
+  style,
+  uses: /^\s*(?:from|import)\s+fastapi\b/m,
+  calls: {
+    ...starletteResponses.calls,
+    'fastapi.FastAPI': make(true),
+    ...each(
+      'fastapi.APIRouter fastapi.routing.APIRouter fastapi_utils.inferring_router.InferringRouter',
+      make(false),
+    ),
+    ...methodsOf(routers, {
+      ...Object.fromEntries(methods.map((name) => [name, decorator(name.toUpperCase())])),
+      api_route: decorator(undefined),
+      // It begins as a request like any other.
+      ...each('websocket websocket_route', decorator('GET')),
+      add_api_route: (call) => {
+        const { args, named, module, line } = call
+        addRoute(
+          routerOf(call),
+          pathIn(args[0] ?? named.get('path')),
+          undefined,
+          named,
+          args[1] ?? named.get('endpoint') ?? unknown,
+          module,
+          line,
+        )
+        return unknown
+      },
+      include_router: include,
+      mount: (call) => {
+        const router = routerIn(call.args[1] ?? call.named.get('app'))
+        const path = pathIn(call.args[0] ?? call.named.get('path'))
+        if (router) routerOf(call).add({ is: 'router', path, router })
+        return unknown
+      },
+    }),
+    ...middleware(routers, style),
+    ...accountCalls,
+    'fastapi.decorator': decorated,
+    ...each('fastapi.Depends fastapi.Security', dependency),
+    ...each('fastapi.HTTPException starlette.exceptions.HTTPException', (({ args, named }: Call) => ({
+      is: 'object',
+      members: new Map([['status_code', named.get('status_code') ?? args[0] ?? unknown]]),
+    })) as Native),
+    'fastapi.security.OAuth2PasswordBearer': ({ named, args }) =>
+      outside('fastapi.security.OAuth2PasswordBearer', {
+        data: plainTextOf(named.get('tokenUrl') ?? args[0]),
+      }),
+    'fastapi.security.OAuth2AuthorizationCodeBearer': ({ named, args }) => {
+      const [authorizationUrl, tokenUrl] = ['authorizationUrl', 'tokenUrl'].map((name, index) =>
+        plainTextOf(named.get(name) ?? args[index]),
+      )
+      return outside('fastapi.security.OAuth2AuthorizationCodeBearer', {
+        data: { authorizationUrl, tokenUrl },
+      })
+    },
+    'fastapi.security.OpenIdConnect': ({ named, args }) =>
+      outside('fastapi.security.OpenIdConnect', {
+        data: plainTextOf(named.get('openIdConnectUrl') ?? args[0]),
+      }),
+    ...Object.fromEntries(
+      ['Header', 'Query', 'Cookie'].map((place) => [
+        `fastapi.security.APIKey${place}`,
+        (({ named }) =>
+          outside(`fastapi.security.APIKey${place}`, { data: plainTextOf(named.get('name')) })) as Native,
+      ]),
+    ),
+    ...each('fastapi.security.HTTPBearer', () => outside('fastapi.security.HTTPBearer')),
+    ...each('fastapi.security.HTTPBasic', () => outside('fastapi.security.HTTPBasic')),
+  },
+  // `app.router.add_api_route(…)` is said to the application.
+  members: each(routers.map((one) => `${one}.router`).join(' '), (self: Value) => {
+    const router = routerIn(self)
+    return router && routerValue(routers[1]!, router)
+  }),
+}

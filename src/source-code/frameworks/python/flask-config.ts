@@ -1,0 +1,61 @@
+import type { Native, Property, Tracing } from '../../program/natives'
+import {
+  hole,
+  type Located,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  text,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { each } from '../../types/basics'
+
+/** Stands for what only whoever runs the program says. */
+const unsaid = 'flask.unsaid'
+
+/** What applications are told before they start; those of one project share it. */
+const configOf: Property = (_, { found }: Tracing): Value => {
+  const known = found.get('flask config') as Located<'object'> | undefined
+  const config = known ?? { ...object([]), like: [outside(unsaid)] }
+  found.set('flask config', config)
+  return config
+}
+
+/** `config.from_object('shop.config.Production')`, or the class itself, or a file. */
+const filled: Native = ({ tracer, self, args, module }) => {
+  const config = oneOf(self)
+  const said = oneOf(args[0])
+  const name = plainTextOf(said)
+    ?.replace(/\.py$/, '')
+    .replace(/^[./]+/, '')
+    .replaceAll('/', '.')
+  const [, home = '', type = ''] = /^(.+)\.(\w+)$/.exec(name ?? '') ?? []
+  const file = name === undefined ? undefined : tracer.names.moduleAt(name, module)
+  const other = file || !home ? undefined : tracer.names.moduleAt(home, module)
+  const found: Value | undefined = file
+    ? { is: 'module', modules: [file] }
+    : other
+      ? tracer.names.exported(other, type, 'value')
+      : said
+  // Who comes later has the last word.
+  if (config.is === 'object' && found && found.is !== 'text') config.like?.unshift(found)
+  return unknown
+}
+
+export const configCalls: Record<string, Native> = {
+  ...each('object.from_object object.from_pyfile', filled),
+  'object.from_mapping': ({ self, args, named }) => {
+    const [config, other] = [self, args[0]].map(oneOf)
+    if (config?.is !== 'object') return unknown
+    const said = other?.is === 'object' ? other.members : []
+    for (const [name, value] of [...said, ...named]) config.members.set(name, value)
+    return unknown
+  },
+}
+
+export const configMembers: Record<string, Property> = {
+  ...each('flask.Flask.config flask.current_app.config', configOf),
+  [`${unsaid}.*`]: (_, __, name) => (/^[A-Z]/.test(name) ? text(hole(name)) : unknown),
+}

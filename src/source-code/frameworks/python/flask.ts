@@ -1,0 +1,498 @@
+import type { Mark } from '../../code'
+import { plainBody } from '../../libraries/python-bodies'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  allOf,
+  itemsOf,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
+import { binary, each } from '../../types/basics'
+import type { Framework } from '../framework'
+import { angles } from '../path-styles'
+import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
+import { demandsSomebody, followHandlers } from '../script-handlers'
+import { statusOf } from '../status'
+import { builderCalls } from './flask-appbuilder'
+import { classfulCalls } from './flask-classful'
+import { configCalls, configMembers } from './flask-config'
+import { describedBy } from './flask-connexion'
+import { readInvenio } from './flask-invenio'
+import { jsonApiCalls } from './flask-jsonapi'
+import { asksForToken, signInOf, signInOfGuard, signInOfMarks } from './guards'
+import { type MadeResponse, responseIn } from './responses'
+import { methodsIn } from './starlette'
+
+const style = angles()
+const blueprints = ['flask.Blueprint', 'quart.Blueprint', 'flask_smorest.Blueprint', 'apiflask.APIBlueprint']
+const apis = ['flask_restful.Api', 'flask_restx.Api', 'flask_restplus.Api']
+const namespaces = ['flask_restx.Namespace', 'flask_restplus.Namespace']
+const apps = [
+  'flask.Flask',
+  'quart.Quart',
+  'apiflask.APIFlask',
+  'flask_openapi3.OpenAPI',
+  'connexion.FlaskApp',
+]
+const routers = [...apps, ...blueprints, ...apis, ...namespaces, 'flask.current_app']
+const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
+/** The application that is being put together, by a name that all files know. */
+const current = 'flask.current_app'
+/** What files add to it that are read before anybody makes it. */
+const early = 'flask early'
+
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router => {
+  if (self?.is !== 'outside' || self.path !== current) return Routers.of(tracer).behind(self, style)
+  const app = (tracer.found.get(current) ?? tracer.found.get(early)) as Router | undefined
+  if (app) return app
+  const router = Routers.of(tracer).make(style)
+  tracer.found.set(early, router)
+  return router
+}
+
+type Named = ReadonlyMap<string, Value>
+
+/** What blueprints put before the requests of the whole application, and not only before their own. */
+const everywhere = ({ tracer }: Pick<Call, 'tracer'>): Value[] => {
+  const known = tracer.found.get('flask everywhere') as Value[] | undefined
+  const guards = known ?? []
+  tracer.found.set('flask everywhere', guards)
+  return guards
+}
+
+/**
+ * @param owner the class that the handler is a method of
+ * @param inputOf what a parameter of the handler brings, if not a part of the path
+ */
+const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value) => {
+  const { contract, route } = reading
+  noteSignIn(reading, owner)
+  const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
+  const handler = oneOf(route.handlers.at(-1))
+  const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : variables
+  const args = () =>
+    names.map((name): Value => inputOf?.(name) ?? { is: 'input', input: contract.path.get(name) })
+  const strict = reading.guards.filter((one) => !isLenient(reading, one))
+  followHandlers({ ...reading, guards: strict }, args, (value) => answer(reading, value))
+}
+
+/** Functions that run before requests often look at some of them alone: whom they refuse, nobody here can tell. */
+function isLenient({ tracer, contract }: Reading, guard: Value): boolean {
+  const one = oneOf(guard)
+  if (one.is !== 'function') return false
+  const how = signInOf(tracer, one, 'session')
+  if (how) contract.signedInBy(how)
+  else if (mayRefuse(tracer, one)) contract.gaps.add('auth-unknown')
+  return true
+}
+
+/** A body, or one with its status and perhaps its headers. */
+function answer({ contract }: Reading, value: Value, status?: string): void {
+  if (value.is === 'list' && value.items.length > 1 && statusOf(value.items[1])) {
+    for (const one of allOf(value.items[0])) answer({ contract } as Reading, one, statusOf(value.items[1]))
+    return
+  }
+  const made = responseIn(value)
+  const said = made?.status ?? status ?? contract.status
+  const isNothing = value.is === 'constant' || (status === '204' && !made)
+  const isText = value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string')
+  contract.reply({
+    ...(said && { status: said }),
+    ...(made
+      ? { ...made, status: said ?? '200' }
+      : !isNothing && { value, mediaType: isText ? 'text/html' : 'application/json' }),
+  })
+}
+
+/** `decorators = [login_required]` in a class, or in one above it, stands above all of its handlers. */
+const aboveAll = ({ tracer, route }: Reading, owner: Value): Value[] =>
+  ['decorators', 'method_decorators'].flatMap((name) =>
+    itemsOf(tracer.member(owner, name, route.module)).map(oneOf),
+  )
+
+const nameOf = (one: Value): string =>
+  one.is === 'function' ? one.code.name : one.is === 'outside' ? one.path.replace(/^\w+\./, '') : ''
+
+/** What a view does with a request before it reaches its method. */
+const first = /^(?:dispatch_request|prepare|before_request)$/
+
+/** `@jwt_required(optional=True)` */
+const isOptional = ({ args }: Mark) =>
+  args.some(({ name, value }) => name === 'optional' && value.is === 'constant' && value.value === true)
+
+/** What stands above a handler may ask who sends the request. */
+function noteSignIn(reading: Reading, owner?: Value): void {
+  const { tracer, contract, route } = reading
+  // So may what stands above a function that runs before all of them.
+  const marked = [route.handlers.at(-1), ...reading.guards].map(oneOf)
+  const before = [
+    ...reading.guards.map(oneOf),
+    ...(owner ? aboveAll(reading, owner) : []),
+    // `login_required(view)`
+    ...route.handlers.slice(0, -1).map(oneOf),
+  ]
+  const marks = [
+    ...marked.flatMap((one) =>
+      one.is === 'function' ? one.code.marks.flatMap((mark) => (isOptional(mark) ? [] : mark.name)) : [],
+    ),
+    ...before.map(nameOf),
+  ]
+  const own = [
+    ...marked.map((one) =>
+      one.is === 'function' ? signInOfMarks(tracer, one.code.marks, one.scope.module, 'session') : undefined,
+    ),
+    ...before.map((one) => signInOfGuard(tracer, one, 'session')),
+  ].find(Boolean)
+  if (marks.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
+  else if (own) contract.signedInBy(own)
+  else if (marks.some((name) => /^auth\.login_required$|basic_auth/.test(name)))
+    contract.signedIn('basicAuth')
+  else if (
+    marks.some(
+      (name) =>
+        /permission|requires_auth|^(?:protect|has_access\w*)$/.test(name) || demandsSomebody.test(name),
+    ) ||
+    before.some((one) => mayRefuse(tracer, one)) ||
+    marked.some((one) => one.is === 'function' && marksRefuse(tracer, one.code.marks, one.scope.module)) ||
+    (owner?.is === 'type' && classRefuses(tracer, owner, first))
+  )
+    contract.gaps.add('auth-unknown')
+}
+
+/** `login_required(UserView.as_view('users'))`: the class, and what was put around it on some way or on all. */
+function opened(handler: Value): { one: Value; around: Value[] } {
+  const all = allOf(handler)
+  const type = all.find(({ is }) => is === 'type')
+  if (type) return { one: type, around: all.filter((other) => other !== type) }
+  const one = oneOf(handler)
+  const inner = one.is === 'outside' && one.args?.[0] ? opened(one.args[0]) : undefined
+  return inner?.one.is === 'type' ? { ...inner, around: [one, ...inner.around] } : { one, around: [] }
+}
+
+const addRoute = (
+  tracer: Tracing,
+  router: Router,
+  path: string,
+  named: Named,
+  handler: Value,
+  module: Module,
+  line: number,
+  method?: string,
+) => {
+  const { one, around } = opened(handler)
+  // `class Users(View): methods = ['GET', 'POST']`
+  const said = named.get('methods') ?? (one.is === 'type' ? tracer.member(one, 'methods', module) : undefined)
+  const methods = itemsOf(said).flatMap((of) => plainTextOf(of)?.toUpperCase() ?? [])
+  // A class without such methods is made into a view by somebody of the program's own.
+  const own = one.is === 'type' ? methodsIn(tracer, one, verbs) : []
+  const all: [string, Value][] =
+    own.length > 0
+      ? own.flatMap((of): [string, Value][] => {
+          const name = of.code.name.toUpperCase()
+          return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
+        })
+      : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
+  // `!/admin/users`: a sign of programs whose blueprints let such a rule stand outside of their prefix.
+  const isWhole = path.startsWith('!/')
+  const home = isWhole ? Routers.of(tracer).make(style) : router
+  if (isWhole) router.add({ is: 'router', path: '', router: home, isWhole })
+  for (const [of, answering] of all) {
+    const owner = one.is === 'type' ? one : undefined
+    home.add({
+      is: 'route',
+      route: {
+        method: of,
+        path: isWhole ? path.slice(1) : path,
+        module,
+        line,
+        handlers: [...around, answering],
+        read: (reading) => read(reading, owner),
+      },
+    })
+  }
+}
+
+/** `'/<org>' + rule if MANY_ORGS else rule`: what stands before an address on some ways alone is left out. */
+function ruleIn(value: Value | undefined): string {
+  const texts = allOf(value).flatMap((one) => (one.is === 'text' ? [one.text] : []))
+  const [shortest = ''] = texts.toSorted((one, other) => one.length - other.length)
+  return texts.length > 1 && texts.every((one) => one.endsWith(shortest)) ? shortest : pathIn(value)
+}
+
+const decorator =
+  (method?: string): Native =>
+  (call) => {
+    const rule = call.named.get('rule')
+    const paths = [...call.args, ...(rule ? [rule] : [])].filter((one) => one.is === 'text')
+    return outside('flask.decorator', {
+      data: { ...call, paths: paths.length > 0 ? paths : call.args.slice(0, 1), method },
+    })
+  }
+
+const decorated: Native = ({ args, data }) => {
+  const call = data as Call & { paths: Value[]; method?: string }
+  for (const path of call.paths) {
+    addRoute(
+      call.tracer,
+      routerOf(call),
+      ruleIn(path),
+      call.named,
+      args[0] ?? unknown,
+      call.module,
+      call.line,
+      call.method,
+    )
+  }
+  return args[0]
+}
+
+const make =
+  (isApp: boolean): Native =>
+  (call) => {
+    const { tracer, named, args } = call
+    const outer = isApp ? undefined : routerIn(args[0] ?? named.get('app'))
+    const guards = itemsOf(named.get('decorators'))
+    // An extension around the application adds to it.
+    if (outer) {
+      const router = Routers.of(tracer).make(style)
+      router.prefix = pathIn(named.get('prefix'))
+      router.add({ is: 'guards', guards })
+      outer.add({ is: 'router', path: '', router })
+      return routerValue('flask_restful.Api', router)
+    }
+    const router = Routers.of(tracer).make(style, isApp)
+    if (isApp && !tracer.found.has(current)) {
+      tracer.found.set(current, router)
+      const waiting = tracer.found.get(early) as Router | undefined
+      if (waiting) router.add({ is: 'router', path: '', router: waiting })
+    }
+    router.prefix = pathIn(named.get('url_prefix') ?? named.get('prefix'))
+    router.add({ is: 'guards', guards: isApp ? everywhere(call) : guards })
+    return routerValue(isApp ? 'flask.Flask' : 'flask.Blueprint', router)
+  }
+
+const register: Native = (call) => {
+  const { args, named } = call
+  const router = routerIn(args[0])
+  if (!router) return unknown
+  const given = named.get('url_prefix') ?? named.get('path') ?? args[1]
+  const said = given?.is === 'constant' ? undefined : given
+  // A prefix that is given here takes the place of the blueprint's own.
+  routerOf(call).add({ is: 'router', path: pathIn(said), router, isPlaced: said !== undefined })
+  return unknown
+}
+
+/** `ProxyFix(app.wsgi_app)` is that application, whatever was put around it. */
+function appIn(value: Value | undefined, depth = 0): Router | undefined {
+  const one = oneOf(value)
+  const found = routerIn(one)
+  if (found || depth > 10) return found
+  const inner = one.is === 'outside' ? [one.self, one.args?.[0]] : [...membersOf(one).values()].slice(0, 3)
+  for (const part of inner) {
+    const app = part && appIn(part, depth + 1)
+    if (app) return app
+  }
+  return undefined
+}
+
+/** It stays known of a class of handlers what was put around it. */
+const guarding =
+  (name: string): Native =>
+  ({ args }) =>
+    args[0]?.is === 'type' ? outside(`flask.${name}`, { args, data: name }) : args[0]
+
+const body =
+  (mediaType: string) =>
+  (_: Value, { contract }: Call['tracer']): Value => ({ is: 'input', input: contract.bodyAs(mediaType) })
+
+const part =
+  (name: 'query' | 'header' | 'cookie') =>
+  (_: Value, { contract }: Call['tracer']) => ({
+    is: 'input' as const,
+    input: contract[name],
+  })
+
+const response: Native = ({ args, named }) => {
+  const [first, second] = args
+  const inner = first && responseIn(first)
+  const status = statusOf(named.get('status') ?? second)
+  const data: MadeResponse = {
+    ...(inner ?? (first && { value: first })),
+    ...(status && { status }),
+    mediaType:
+      plainTextOf(named.get('mimetype') ?? named.get('content_type')) ??
+      inner?.mediaType ??
+      (first?.is === 'text' ? 'text/html' : 'application/json'),
+  }
+  return outside('response', { data })
+}
+
+export const flask: Framework = {
+  style,
+  uses: /^\s*(?:from|import)\s+(?:flask(?:_\w+)?|quart|apiflask|connexion)\b/m,
+  readAll: (tracer, modules) => readInvenio(tracer, modules, style),
+  calls: {
+    // Programs build classes of their own on it.
+    ...each(apps.join(' '), make(true)),
+    ...each([...blueprints, ...apis].join(' '), make(false)),
+    // Without a path, it stands where its name says.
+    ...each(namespaces.join(' '), ((call) => {
+      const { args, named } = call
+      const path = pathIn(named.get('path') ?? args[2]) || `/${pathIn(args[0] ?? named.get('name'))}`
+      const prefix: Value = { is: 'text', text: path.replace(/\/+$/, '') }
+      return make(false)({ ...call, args: [], named: new Map([...named, ['prefix', prefix]]) })
+    }) as Native),
+    ...configCalls,
+    ...builderCalls(style, read),
+    ...jsonApiCalls(style, read),
+    ...classfulCalls(read),
+    ...each('connexion.FlaskApp.add_api flask.Flask.add_api', describedBy(style, read)),
+    ...methodsOf(routers, {
+      ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
+      route: decorator(),
+      before_request: (call) => {
+        routerOf(call).entries.unshift({ is: 'guards', guards: call.args })
+        return call.args[0]
+      },
+      before_app_request: (call) => {
+        everywhere(call).push(...call.args)
+        return call.args[0]
+      },
+      add_url_rule: (call) => {
+        const { args, named, module, line } = call
+        const handler = named.get('view_func') ?? args[2] ?? unknown
+        const rule = args[0] ?? named.get('rule')
+        const router = routerOf(call)
+        // `self.prefix + rule`, where there is no such prefix
+        if (rule?.is !== 'constant') addRoute(call.tracer, router, ruleIn(rule), named, handler, module, line)
+        return unknown
+      },
+      add_resource: (call) => {
+        const [resource = unknown, ...paths] = call.args
+        for (const path of paths)
+          addRoute(call.tracer, routerOf(call), ruleIn(path), new Map(), resource, call.module, call.line)
+        return unknown
+      },
+      ...each('register_blueprint add_namespace', register),
+      namespace: (call) => {
+        const router = Routers.of(call.tracer).make(style)
+        const path = pathIn(call.named.get('path') ?? call.args[0])
+        routerOf(call).add({ is: 'router', path, router })
+        return routerValue('flask_restx.Namespace', router)
+      },
+      init_app: (call) => {
+        // What was made around a blueprint has put its routes there, and has none left for others.
+        const router = routerOf(call)
+        const isPlaced = Routers.of(call.tracer).isPlaced(router)
+        if (!isPlaced) routerIn(call.args[0])?.add({ is: 'router', path: '', router })
+        return unknown
+      },
+    }),
+    // `CustomFlask(__name__)`: a package may build on the application, too.
+    'any.register_blueprint': (call) => {
+      const router = routerOf(call)
+      router.isOutermost ||= !Routers.of(call.tracer).isPlaced(router)
+      return register(call)
+    },
+    // `app = cors(app)` is still that application.
+    ...each('quart_cors.cors flask_cors.CORS', (({ args }) => args[0]) as Native),
+    // `DispatcherMiddleware(app, {'/api': other})`
+    'werkzeug.middleware.dispatcher.DispatcherMiddleware': ({ args }) => {
+      const outer = appIn(args[0])
+      for (const [path, app] of membersOf(args[1] ?? unknown)) {
+        const router = appIn(app)
+        // An application may stand below a path of its own, too.
+        if (!router || router === outer) continue
+        if (outer) outer.add({ is: 'router', path, router })
+        // `DispatcherMiddleware(not_found, {app.config['APPLICATION_ROOT']: app.wsgi_app})`
+        else router.prefix ||= path
+      }
+      return args[0]
+    },
+    'flask.decorator': decorated,
+    'flask_jwt_extended.jwt_required()': guarding('jwt_required'),
+    'flask_login.login_required': guarding('login_required'),
+    // `UserView.as_view('users')` is the class again.
+    as_view: ({ self }) => self ?? unknown,
+    'flask.views.MethodView.as_view': ({ self }) => self ?? unknown,
+    'flask.jsonify': ({ args, named }) =>
+      outside('response', {
+        data: {
+          value: args.length > 1 ? { is: 'list', items: args } : (args[0] ?? object(named)),
+          mediaType: 'application/json',
+        } satisfies MadeResponse,
+      }),
+    ...each('flask.make_response flask.Response quart.make_response quart.Response', response),
+    ...each('flask.abort flask_restful.abort', (({ tracer, args }: Call) => {
+      tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })
+      return unknown
+    }) as Native),
+    'flask.render_template': () => ({ is: 'shaped', schema: { type: 'string' } }),
+    'flask.redirect': ({ args }) =>
+      outside('response', { data: { status: statusOf(args[1]) ?? '302' } satisfies MadeResponse }),
+    ...each('flask.send_file flask.send_from_directory', (({ named }) =>
+      outside('response', {
+        data: {
+          value: { is: 'shaped', schema: binary },
+          mediaType: plainTextOf(named.get('mimetype')) ?? 'application/octet-stream',
+        } satisfies MadeResponse,
+      })) as Native),
+    ...each('flask_jwt_extended.create_access_token flask_jwt_extended.create_refresh_token', () => ({
+      is: 'shaped',
+      schema: { type: 'string' },
+    })),
+    ...each('flask.files[] flask.files.get flask.files.getlist', (({ tracer, args }) => {
+      const name = plainTextOf(args[0])
+      if (name) tracer.contract.body.get(name).schema = binary
+      return outside('flask.File')
+    }) as Native),
+    'flask.request.get_data': ({ self = unknown, tracer }) => plainBody(self, tracer),
+    'flask.request.get_json': ({ tracer }) => ({
+      is: 'input',
+      input: tracer.contract.bodyAs('application/json'),
+    }),
+  },
+  members: {
+    ...configMembers,
+    // `app.register_blueprint(api, url_prefix='/v1' + api.url_prefix)`
+    ...each(blueprints.map((one) => `${one}.url_prefix`).join(' '), (self: Value) => {
+      const router = routerIn(self)
+      return router && { is: 'text', text: router.prefix }
+    }),
+    'flask.File.filename': () => ({ is: 'shaped', schema: { type: 'string' } }),
+    ...methodsOf(['flask.request', 'quart.request'], {
+      json: body('application/json'),
+      form: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.bodyTypes.has('multipart/form-data')
+          ? contract.body
+          : contract.bodyAs('application/x-www-form-urlencoded'),
+      }),
+      // Each of them is a file, whatever is done with it.
+      files: (_: Value, { contract }: Call['tracer']) => {
+        contract.bodyTypes.clear()
+        contract.bodyAs('multipart/form-data')
+        return outside('flask.files')
+      },
+      args: part('query'),
+      // A form comes with a body, a query without one.
+      values: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input:
+          contract.method === 'GET' ? contract.query : contract.bodyAs('application/x-www-form-urlencoded'),
+      }),
+      headers: part('header'),
+      cookies: part('cookie'),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      data: plainBody,
+    }),
+  },
+}

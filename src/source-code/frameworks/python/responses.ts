@@ -1,0 +1,49 @@
+import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
+import { oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import { binary, each } from '../../types/basics'
+import { statusOf } from '../status'
+
+/** A response that a handler makes itself: what it holds, and how. */
+export interface MadeResponse {
+  value?: Value
+  status?: string
+  mediaType?: string
+}
+
+const made =
+  (mediaType: string | undefined, usual?: string): Native =>
+  ({ args, named }) => {
+    const value = named.get('content') ?? args[0]
+    const status =
+      statusOf(named.get('status_code') ?? named.get('status') ?? (usual ? undefined : args[1])) ?? usual
+    const type =
+      plainTextOf(named.get('media_type') ?? named.get('mimetype') ?? named.get('content_type')) ?? mediaType
+    const data: MadeResponse = {
+      ...(value && !usual && { value }),
+      ...(status && { status }),
+      ...(type && { mediaType: type }),
+    }
+    return outside('response', { data })
+  }
+
+/** The responses of Starlette, which FastAPI hands on under its own name. */
+export const starletteResponses: Knowledge = {
+  calls: methodsOf(['starlette.responses', 'fastapi.responses', 'fastapi'], {
+    ...each('JSONResponse ORJSONResponse UJSONResponse', made('application/json')),
+    PlainTextResponse: made('text/plain'),
+    HTMLResponse: made('text/html'),
+    Response: made(undefined),
+    RedirectResponse: made(undefined, '307'),
+    ...each('FileResponse StreamingResponse', (({ named }: Call) => {
+      const mediaType = plainTextOf(named.get('media_type')) ?? 'application/octet-stream'
+      const value: Value = mediaType === 'text/event-stream' ? unknown : { is: 'shaped', schema: binary }
+      return outside('response', { data: { value, mediaType } satisfies MadeResponse })
+    }) as Native),
+  }),
+}
+
+/** The one that a value is, or builds on: `class Refusal(JsonResponse)`. */
+export function responseIn(value: Value): MadeResponse | undefined {
+  const one = value.is === 'object' ? oneOf(value.members.get('super')) : value
+  return one.is === 'outside' && one.path === 'response' ? (one.data as MadeResponse) : undefined
+}

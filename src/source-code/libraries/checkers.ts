@@ -1,0 +1,362 @@
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { checked, objectShape, Shape, shapeValue } from '../program/shape'
+import {
+  constant,
+  membersOf,
+  object,
+  oneOf,
+  plainTextOf,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each } from '../types/basics'
+import { anyOf, orNull } from '../types/schemas'
+
+// Libraries with which scripts describe and check data. They differ in names and in whether a member must be there.
+
+interface Checker {
+  /** What the library is imported as. */
+  names: readonly string[]
+  /** Members may be missing unless the code says otherwise. */
+  isOptional: boolean
+}
+
+const path = 'checker'
+const give = (shape: Shape): Value => shapeValue(path, shape)
+const numberIn = (value: Value | undefined) => {
+  const one = oneOf(value)
+  return one.is === 'constant' && typeof one.value === 'number' ? one.value : undefined
+}
+
+/** What a call is made on, changed. */
+const changed =
+  (change: (shape: Shape, call: Call) => Shape): Native =>
+  (call) => {
+    const shape = Shape.in(call.self)
+    return shape ? give(change(shape, call)) : unknown
+  }
+
+const firstAsSelf = (call: Call): Call => ({ ...call, self: call.args[0], args: call.args.slice(1) })
+
+const withMore = (schema: JsonObject) => changed((shape) => shape.with(schema))
+
+/** A limit is of the length of texts and lists, and of the size of numbers. */
+const limit = (isLeast: boolean, exclusive = false) =>
+  changed((shape, { args }) => {
+    const value = numberIn(args[0])
+    if (value === undefined) return shape
+    const { type } = shape.schema
+    const end = isLeast ? 'min' : 'max'
+    if (type === 'string') return shape.with({ [`${end}Length`]: value })
+    if (type === 'array') return shape.with({ [`${end}Items`]: value })
+    if (type === 'object') return shape.with({ [`${end}Properties`]: value })
+    return shape.with({ [exclusive ? `exclusive${isLeast ? 'Minimum' : 'Maximum'}` : `${end}imum`]: value })
+  })
+
+const withOptional = (isOptional: boolean) => changed((shape) => new Shape(shape.schema, isOptional))
+
+function extended(shape: Shape, args: readonly Value[]): Shape {
+  const others = args.map((one) => Shape.in(one)?.schema ?? objectShape(membersOf(one)))
+  const properties = Object.assign({}, ...[shape.schema, ...others].map((one) => recordOf(one.properties)))
+  const required = [...new Set([shape.schema, ...others].flatMap((one) => listOf(one.required)))].filter(
+    (name) =>
+      !others.some(
+        (one) =>
+          Object.hasOwn(recordOf(one.properties), String(name)) && !listOf(one.required).includes(name),
+      ),
+  )
+  const { required: _, ...rest } = shape.schema
+  return new Shape({ ...rest, properties, ...(required.length > 0 && { required }) }, shape.isOptional)
+}
+
+const kept = (isPicked: boolean) =>
+  changed((shape, { args }) => {
+    const names = new Set([
+      ...membersOf(args[0]).keys(),
+      ...(oneOf(args[0]).is === 'list'
+        ? args.flatMap((one) => (one.is === 'list' ? one.items : [])).map((one) => textOf(one) ?? '')
+        : []),
+    ])
+    const isKept = (name: unknown) => names.has(String(name)) === isPicked
+    const required = listOf(shape.schema.required).filter(isKept)
+    const { required: _, ...rest } = shape.schema
+    const properties = Object.fromEntries(
+      Object.entries(recordOf(shape.schema.properties)).filter(([name]) => isKept(name)),
+    )
+    return new Shape({ ...rest, properties, ...(required.length > 0 && { required }) }, shape.isOptional)
+  })
+
+const check: Native = ({ self, args }) => {
+  const shape = Shape.in(self)
+  return shape ? checked(args[0], shape.schema) : unknown
+}
+
+/** The checked data comes in an object, beside what was wrong with it. */
+const checkSafely: Native = (call) => {
+  const value = check(call) ?? unknown
+  return object([
+    ['data', value],
+    ['value', value],
+    ['success', constant(true)],
+  ])
+}
+
+const methods: Record<string, Native> = {
+  ...each('optional nullish exactOptional', withOptional(true)),
+  nullish: changed((shape) => new Shape(orNull(shape.schema), true)),
+  ...each('required unwrap', withOptional(false)),
+  nullable: changed((shape) => new Shape(orNull(shape.schema), shape.isOptional)),
+  ...each(
+    'default prefault catch',
+    changed((shape, { args }) => {
+      const value = oneOf(args[0])
+      const said = value.is === 'constant' ? value.value : plainTextOf(value)
+      return new Shape(
+        said === undefined || said === null ? shape.schema : { ...shape.schema, default: said },
+        true,
+      )
+    }),
+  ),
+  ...each('min gte nonnegative minLength minValue', limit(true)),
+  ...each('max lte maxLength maxValue', limit(false)),
+  ...each('gt greater moreThan', limit(true, true)),
+  ...each('lt less lessThan', limit(false, true)),
+  positive: withMore({ exclusiveMinimum: 0 }),
+  nonempty: withMore({ minItems: 1 }),
+  length: changed((shape, { args }) => {
+    const value = numberIn(args[0])
+    return value === undefined ? shape : shape.with({ minLength: value, maxLength: value })
+  }),
+  ...each('int integer', withMore({ type: 'integer' })),
+  email: withMore({ format: 'email' }),
+  ...each('uuid guid uuidv4', withMore({ format: 'uuid' })),
+  ...each('url uri', withMore({ format: 'uri' })),
+  ...each('datetime isoDate iso', withMore({ format: 'date-time' })),
+  date: withMore({ format: 'date' }),
+  ...each(
+    'regex pattern matches',
+    changed((shape) => shape),
+  ),
+  ...each(
+    'valid oneOf',
+    changed((shape, { args }) => {
+      const values = args.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(plainTextOf)
+      return values.includes(undefined) ? shape : shape.with({ enum: values })
+    }),
+  ),
+  ...each(
+    'describe description openapi meta label',
+    changed((shape, { args }) => {
+      const said = plainTextOf(args[0]) ?? plainTextOf(membersOf(args[0]).get('description'))
+      return said ? shape.with({ description: said }) : shape
+    }),
+  ),
+  array: changed((shape) => new Shape({ type: 'array', items: shape.schema })),
+  items: changed((shape, { args }) => shape.with({ items: Shape.in(args[0])?.schema ?? {} })),
+  of: changed((shape, { args }) => shape.with({ items: Shape.in(args[0])?.schema ?? {} })),
+  or: changed((shape, { args }) => new Shape(anyOf([shape.schema, Shape.in(args[0])?.schema ?? {}]))),
+  ...each(
+    'extend merge keys concat shape and safeExtend',
+    changed((shape, { args }) => extended(shape, args)),
+  ),
+  pick: kept(true),
+  omit: kept(false),
+  ...each(
+    'partial deepPartial',
+    changed((shape) => {
+      const { required: _, ...rest } = shape.schema
+      return new Shape(rest, shape.isOptional)
+    }),
+  ),
+  ...each(
+    'strict passthrough prefs preferences unknown strip catchall refine superRefine transform pipe brand readonly trim lowercase uppercase toLowerCase toUpperCase unknown options messages message label when custom strictObject noUnknown typeError test',
+    changed((shape) => shape),
+  ),
+  ...each('parse parseAsync validateSync validateAsync cast attempt', check),
+  ...each('safeParse safeParseAsync validate', checkSafely),
+}
+
+const basics: Record<string, JsonObject> = {
+  ...each('string str String', { type: 'string' }),
+  ...each('number float Number Numeric', { type: 'number' }),
+  ...each('int integer int32 Integer', { type: 'integer' }),
+  bigint: { type: 'integer' },
+  ...each('boolean bool Boolean BooleanString', { type: 'boolean' }),
+  ...each('date Date', { type: 'string', format: 'date-time' }),
+  email: { type: 'string', format: 'email' },
+  ...each('uuid uuidv4 guid', { type: 'string', format: 'uuid' }),
+  url: { type: 'string', format: 'uri' },
+  'iso.datetime': { type: 'string', format: 'date-time' },
+  'iso.date': { type: 'string', format: 'date' },
+  ...each('null Null', { type: 'null' }),
+  ...each('any unknown Any Unknown', {}),
+  Files: { type: 'array', items: { type: 'string', format: 'binary' } },
+  ...each('File binary', { type: 'string', format: 'binary' }),
+}
+
+function makers({ isOptional }: Checker): Record<string, Native> {
+  const make =
+    (schema: (call: Call) => JsonObject): Native =>
+    (call) => {
+      const made = schema(call)
+      // `Type.String({ format: 'email' })`
+      const options = call.args.at(-1)
+      const limits = options?.is === 'object' && made.type !== 'object' ? [...options.members] : []
+      const said = limits.flatMap(([name, value]) => {
+        const one = oneOf(value)
+        const found = one.is === 'constant' ? one.value : plainTextOf(one)
+        return found === undefined ||
+          /^(?:message|error|errorMap|required_error|invalid_type_error|coerce)$/.test(name)
+          ? []
+          : [[name, found]]
+      })
+      return give(new Shape({ ...made, ...Object.fromEntries(said) }, isOptional))
+    }
+  const inner = (value: Value | undefined) =>
+    Shape.in(value)?.schema ?? (oneOf(value).is === 'object' ? objectShape(membersOf(value)) : {})
+  const choice = (values: readonly (string | undefined)[]): JsonObject =>
+    values.includes(undefined) ? { type: 'string' } : { type: 'string', enum: values }
+  return {
+    ...Object.fromEntries(
+      Object.entries(basics).flatMap(([name, schema]) => [
+        [name, make(() => schema)],
+        [`coerce.${name}`, make(() => schema)],
+      ]),
+    ),
+    ...each(
+      'object strictObject looseObject interface Object Struct Cookie Form',
+      make(({ args }) => objectShape(membersOf(args[0]))),
+    ),
+    ...each(
+      'array Array',
+      make(({ args }) => ({ type: 'array', items: inner(args[0]) })),
+    ),
+    ...each(
+      'record Record',
+      make(({ args }) => ({ type: 'object', additionalProperties: inner(args.at(-1)) })),
+    ),
+    ...each(
+      'enum nativeEnum picklist Enum UnionEnum',
+      make(({ args }) => {
+        const one = oneOf(args[0])
+        if (one.is === 'type')
+          return choice(one.code.fields.map(({ value }) => (value?.is === 'text' ? value.value : undefined)))
+        return choice((one.is === 'list' ? one.items : [...membersOf(one).values()]).map(plainTextOf))
+      }),
+    ),
+    ...each('literal Literal', ({ args }) => {
+      // `Schema.Literal('open', 'closed')`
+      if (args.length > 1 && args.every((one) => plainTextOf(one) !== undefined))
+        return give(new Shape(choice(args.map(plainTextOf)), isOptional))
+      const one = oneOf(args[0])
+      return give(new Shape({ const: one.is === 'constant' ? one.value : (textOf(one) ?? null) }, isOptional))
+    }),
+    ...each(
+      'union discriminatedUnion alternatives Union xor',
+      make(({ args }) =>
+        anyOf(args.flatMap((one) => (one.is === 'list' ? one.items : Shape.in(one) ? [one] : [])).map(inner)),
+      ),
+    ),
+    ...each('intersection Intersect Composite', ({ args }) => {
+      const [first, ...rest] = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
+      const shape = Shape.in(first)
+      return shape ? give(extended(shape, rest)) : unknown
+    }),
+    ...each('optional Optional', ({ args }) => give(new Shape(inner(args[0]), true))),
+    ...each('nullable Nullable Nullish NullOr', ({ args }) =>
+      give(new Shape(orNull(inner(args[0])), isOptional)),
+    ),
+    // `Type.Omit(user, ['id'])`
+    ...each('Omit', (call: Call) => kept(false)(firstAsSelf(call))),
+    ...each('Pick', (call: Call) => kept(true)(firstAsSelf(call))),
+    ...each('Partial', ({ args }) => {
+      const { required: _, ...rest } = inner(args[0])
+      return give(new Shape(rest))
+    }),
+    // `Joi.compile({ body, query })`
+    ...each('compile', ({ args }: Call) => give(new Shape(inner(args[0])))),
+    ...each('lazy preprocess', ({ args, tracer, module }) => {
+      const last = args.at(-1)
+      return last?.is === 'function' ? tracer.call(last, [], module) : last
+    }),
+    // `pipe(string(), minLength(1))` says what others say as `string().min(1)`.
+    pipe: (call) =>
+      call.args.reduce((whole, one) => {
+        const name = one.is === 'outside' ? /\.(\w+)\(\)$/.exec(one.path)?.[1] : undefined
+        const step = name && Object.hasOwn(methods, name) ? methods[name] : undefined
+        if (step && one.is === 'outside')
+          return step({ ...call, self: whole, args: [...(one.args ?? [])] }) ?? whole
+        const said = Shape.in(one)?.schema
+        return said && Shape.in(whole) ? (withMore(said)({ ...call, self: whole }) ?? whole) : whole
+      }),
+  }
+}
+
+const effectSchemas = ['effect.Schema', 'effect/Schema', '@effect/schema.Schema', '@effect/schema/Schema']
+/** `Schema.Number` is no function, but a schema. */
+const effectBasics: Record<string, JsonObject> = {
+  ...each('String NonEmptyString Trim', { type: 'string' }),
+  ...each('Number NumberFromString Finite Positive NonNegative', { type: 'number' }),
+  Int: { type: 'integer' },
+  ...each('Boolean BooleanFromString', { type: 'boolean' }),
+  ...each('Date DateFromString DateTimeUtc', { type: 'string', format: 'date-time' }),
+  UUID: { type: 'string', format: 'uuid' },
+  URL: { type: 'string', format: 'uri' },
+  Null: { type: 'null' },
+}
+
+const checkers: readonly Checker[] = [
+  {
+    names: [
+      'zod',
+      'zod.z',
+      'zod.default',
+      'zod/v4',
+      'zod/v4.z',
+      'zod/v3.z',
+      '@hono/zod-openapi.z',
+      'valibot',
+      'superstruct',
+    ],
+    isOptional: false,
+  },
+  { names: ['@sinclair/typebox.Type', 'typebox.Type', 'typebox', 'elysia.t'], isOptional: false },
+  { names: effectSchemas, isOptional: false },
+  // What a program is told when it starts.
+  { names: ['envalid'], isOptional: false },
+  { names: ['joi', 'joi.default', '@hapi/joi', 'celebrate.Joi', 'yup'], isOptional: true },
+]
+
+export const checkerLibrary: Knowledge = {
+  calls: {
+    ...Object.assign({}, ...checkers.map((one) => methodsOf(one.names, makers(one)))),
+    ...methodsOf([path], methods),
+  },
+  members: methodsOf(
+    effectSchemas,
+    Object.fromEntries(
+      Object.entries(effectBasics).map(([name, schema]) => [name, () => give(new Shape(schema))]),
+    ),
+  ),
+}
+
+/** A schema that is written out as JSON Schema, or built by one of these libraries. */
+export function schemaIn(value: Value | undefined): JsonObject | undefined {
+  const shape = Shape.in(value)
+  if (shape) return shape.schema
+  const said = plainValue(value)
+  return isRecord(said) ? said : undefined
+}
+
+/** A value that is written out in the code, as plain data. */
+export function plainValue(value: Value | undefined): unknown {
+  const one = oneOf(value)
+  if (one.is === 'text') return plainTextOf(one)
+  if (one.is === 'constant') return one.value
+  if (one.is === 'list') return one.items.map(plainValue)
+  if (one.is === 'object')
+    return Object.fromEntries([...one.members].map(([name, member]) => [name, plainValue(member)]))
+  return Shape.in(one)?.schema
+}

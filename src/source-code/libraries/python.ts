@@ -1,0 +1,427 @@
+import { type JsonObject, listOf, recordOf } from '../../base/record'
+import { named as namedType, type TypeCode } from '../code'
+import { becomes } from '../program/builtins'
+import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { checked, Shape, shapeValue } from '../program/shape'
+import {
+  constant,
+  eitherOf,
+  hole,
+  isTrue,
+  itemsOf,
+  type Located,
+  list,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  sure,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, boolean, each, format, integer, number, string } from '../types/basics'
+import { isEmpty, orNull, type Schemas } from '../types/schemas'
+import { methodCalls } from './python-methods'
+
+const numberIn = (value: Value | undefined) => {
+  const one = oneOf(value)
+  return one.is === 'constant' && typeof one.value === 'number' ? one.value : undefined
+}
+
+const given = (entries: Record<string, unknown>): JsonObject =>
+  Object.fromEntries(Object.entries(entries).filter(([, value]) => value !== undefined))
+
+const schemasOf = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+/** Choices stand as pairs of a value and its name. */
+export function choicesIn(value: Value | undefined): JsonObject {
+  const one = oneOf(value)
+  const all = itemsOf(value).map((item) => plainTextOf(item.is === 'list' ? item.items[0] : item))
+  if (one.is === 'outside' && one.self?.is === 'type') {
+    return {
+      enum: one.self.code.fields.map(({ value: of }) =>
+        of?.is === 'list' && of.items[0]?.is === 'text'
+          ? of.items[0].value
+          : of?.is === 'text'
+            ? of.value
+            : '',
+      ),
+    }
+  }
+  return all.length > 0 && !all.includes(undefined) ? { enum: all } : {}
+}
+
+/** A field of a serializer: of Marshmallow or of the REST framework of Django. */
+export const field =
+  (schema: JsonObject, isNeeded: boolean): Native =>
+  ({ named, args }) => {
+    const needed = named.get('required')
+    const limits = given({
+      minLength: schema.type === 'string' ? numberIn(named.get('min_length')) : undefined,
+      maxLength: schema.type === 'string' ? numberIn(named.get('max_length')) : undefined,
+      minimum: numberIn(named.get('min_value')),
+      maximum: numberIn(named.get('max_value')),
+      description: plainTextOf(named.get('help_text')),
+      readOnly: isTrue(named.get('read_only')) || isTrue(named.get('dump_only')) || undefined,
+      writeOnly: isTrue(named.get('write_only')) || isTrue(named.get('load_only')) || undefined,
+    })
+    const isNullable = isTrue(named.get('allow_null')) || isTrue(named.get('allow_none'))
+    const said = {
+      ...schema,
+      ...choicesIn(named.get('choices') ?? (schema.isChoice ? args[0] : undefined)),
+      ...limits,
+    }
+    delete said.isChoice
+    const isOptional = needed
+      ? !isTrue(needed)
+      : !isNeeded || Boolean(limits.readOnly) || named.has('default')
+    return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
+  }
+
+/** `auto_field('name', required=True)`: what a column says, but for what is said here. */
+const autoField: Native = ({ named }) => shapeValue('field', new Shape({}, !isTrue(named.get('required'))))
+
+const nested: Native = (call) => {
+  const { args, named } = call
+  const schema = schemasOf(call).ofValue(args[0])
+  return shapeValue(
+    'field',
+    new Shape(
+      isTrue(named.get('many')) ? { type: 'array', items: schema } : schema,
+      !isTrue(named.get('required')),
+    ),
+  )
+}
+
+const listField: Native = ({ args, named }) =>
+  shapeValue(
+    'field',
+    new Shape(
+      { type: 'array', items: Shape.in(args[0] ?? named.get('child'))?.schema ?? {} },
+      !isTrue(named.get('required')),
+    ),
+  )
+
+/** `class PriceField(DecimalField)` takes what that does. */
+const fields = (isNeeded: boolean): Record<string, Native> => {
+  const known = ready(isNeeded)
+  return { ...known, ...Object.fromEntries(Object.entries(known).map(([name, one]) => [`${name}.new`, one])) }
+}
+
+const ready = (isNeeded: boolean): Record<string, Native> => ({
+  ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
+  ...each('Int Integer IntegerField', field(integer, isNeeded)),
+  ...each('Float Number FloatField', field(number, isNeeded)),
+  ...each('Decimal DecimalField', field(format('decimal'), isNeeded)),
+  ...each('Bool Boolean BooleanField NullBooleanField', field(boolean, isNeeded)),
+  ...each('DateTime AwareDateTime NaiveDateTime DateTimeField', field(format('date-time'), isNeeded)),
+  ...each('Date DateField', field(format('date'), isNeeded)),
+  ...each('Time TimeField', field(format('time'), isNeeded)),
+  ...each('Email EmailField', field(format('email'), isNeeded)),
+  ...each('Url URL URLField', field(format('uri'), isNeeded)),
+  ...each('UUID UUIDField', field(format('uuid'), isNeeded)),
+  ...each('FileField ImageField', field(binary, isNeeded)),
+  ...each('Dict Mapping JSONField DictField', field({ type: 'object' }, isNeeded)),
+  ...each('ChoiceField TypedChoiceField', field({ ...string, isChoice: true }, isNeeded)),
+  ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
+  ...each(
+    'StringRelatedField SlugRelatedField HyperlinkedIdentityField ReadOnlyField',
+    field(string, isNeeded),
+  ),
+  ...each('List ListField', listField),
+  ...each('Nested', nested),
+})
+
+/** A column of SQLAlchemy; its type is the first thing said of it that is one. */
+const columnTypes: Record<string, JsonObject> = {
+  ...each('Integer SmallInteger BigInteger', integer),
+  ...each('String Text Unicode UnicodeText VARCHAR', string),
+  Boolean: boolean,
+  ...each('Float Numeric', number),
+  DateTime: format('date-time'),
+  Date: format('date'),
+  Time: format('time'),
+  ...each('UUID Uuid', format('uuid')),
+  ...each('JSON JSONB', { type: 'object' }),
+  LargeBinary: format('byte'),
+  ForeignKey: integer,
+}
+
+const column: Native = ({ args, named }) => {
+  const schema = args.flatMap((one) => {
+    const path = one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : ''
+    return Object.hasOwn(columnTypes, path) ? [columnTypes[path]!] : []
+  })[0]
+  const isNullable = named.has('nullable') ? isTrue(named.get('nullable')) : !isTrue(named.get('primary_key'))
+  // Whoever writes a thing may leave out what the database fills.
+  const isOptional =
+    isNullable || ['primary_key', 'default', 'server_default'].some((name) => named.has(name))
+  return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, isOptional))
+}
+
+/** `class Meta: model = User; fields = ['id', 'name']` */
+export const modelSerializer: Derived = (type, own, tracer) => {
+  const meta = type.code.inner.find(({ name }) => name === 'Meta')
+  const said = (name: string): Value | undefined => {
+    const value = meta?.fields.find((one) => one.name === name)?.value
+    return value && tracer.evaluate(value, type.module.scope)
+  }
+  const schemas = schemasOf({ tracer })
+  const source = schemas.resolved(schemas.ofValue(said('model')))
+  const listed = (name: string) => itemsOf(said(name)).flatMap((one) => plainTextOf(one) ?? [])
+  const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
+  const declared = recordOf(own.properties)
+  const all = recordOf(source.properties)
+  const wanted = names.length > 0 ? names : [...new Set([...Object.keys(all), ...Object.keys(declared)])]
+  const properties = Object.fromEntries(
+    wanted.flatMap((name) => {
+      if (excluded.includes(name)) return []
+      // `owner_id`: the number of what `owner` leads to can only be read.
+      const other = name.endsWith('_id') ? all[name.slice(0, -3)] : undefined
+      // `name = auto_field(required=True)` leaves the rest to the model.
+      const { readOnly: isRead, ...rest } = recordOf(declared[name])
+      const own = isEmpty(rest)
+        ? isRead && all[name]
+          ? { ...recordOf(all[name]), readOnly: true }
+          : undefined
+        : declared[name]
+      const schema = recordOf(
+        own ?? all[name] ?? (other && { ...recordOf(other), readOnly: true }) ?? declared[name],
+      )
+      return [[name, readOnly.includes(name) ? { ...schema, readOnly: true } : schema]]
+    }),
+  )
+  const needed = new Set([
+    ...listOf(own.required),
+    ...listOf(source.required).filter((name) => !Object.hasOwn(declared, String(name))),
+  ])
+  const required = Object.keys(properties).filter(
+    (name) => needed.has(name) && !recordOf(properties[name]).readOnly,
+  )
+  // Without the model, nobody knows what else belongs to it.
+  const isOpen = said('model') !== undefined && names.length === 0 && Object.keys(all).length === 0
+  return {
+    type: 'object',
+    properties,
+    ...(required.length > 0 && { required }),
+    ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
+  }
+}
+
+/** `User.query.get(1)`, `session.query(User).all()` */
+const entity = (call: Call): Value => {
+  const { self } = call
+  const one = self?.is === 'outside' && self.data ? (self.data as Value) : self
+  return one?.is === 'type' ? instanceOf(one) : unknown
+}
+const instanceOf = ({ code, module }: Located<'type'>): Located<'instance'> => ({
+  is: 'instance',
+  typed: { type: { is: 'named', name: code.name, of: [] }, module },
+})
+/** `User.model_validate(data)` */
+const validated: Native = ({ self, args: [data = unknown] }) => {
+  const type = oneOf(self)
+  if (type.is !== 'type') return data
+  const made = instanceOf(type)
+  const one = oneOf(data)
+  if (one.is === 'input') one.input.typed ??= made.typed
+  return made
+}
+const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
+const one: Native = (call) => entity(call)
+const oneOrMissing: Native = (call) => {
+  call.tracer.contract.replies.push({ status: '404' })
+  return entity(call)
+}
+const byKey: Native = ({ args }) => (args[0]?.is === 'type' ? instanceOf(args[0]) : unknown)
+const many: Native = (call) => list([entity(call)], true)
+
+/** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
+const schemaFor = (call: Call) => {
+  const { self } = call
+  const schema = schemasOf(call).ofValue(
+    self?.is === 'object' && self.type ? { is: 'instance', typed: self.type } : self,
+  )
+  const isMany = isTrue(membersOf(self).get('many')) || isTrue(call.named.get('many'))
+  return isMany ? { type: 'array', items: schema } : schema
+}
+
+const sessions = [
+  'flask_sqlalchemy.SQLAlchemy().session',
+  'sqlalchemy.orm.Session',
+  'sqlalchemy.ext.asyncio.AsyncSession',
+  'sqlmodel.Session',
+  'sqlmodel.ext.asyncio.session.AsyncSession',
+]
+const autoSchemas = [
+  'marshmallow_sqlalchemy.SQLAlchemyAutoSchema',
+  'flask_marshmallow.Marshmallow().SQLAlchemyAutoSchema',
+]
+
+/** `partial(app.register_blueprint, api)` is that function with a part of what it takes. */
+export const partly = 'functools.partially'
+const partial: Native = (call) => outside(partly, { data: call })
+
+const partially: Native = ({ tracer, data, args, named, module, line }) => {
+  const { args: given, named: givenNames } = data as Call
+  const [to = unknown, ...first] = given
+  const all = { args: [...first, ...args], named: new Map([...givenNames, ...named]) }
+  return tracer.invoke(to, { tracer, module, line, self: undefined, types: [], ...all })
+}
+
+/** `type('Users', (ListModelMixin, GenericViewSet), {'queryset': users})` makes a class. */
+const classOf: Native = ({ args: [name, bases, own], module, line }) => {
+  if (!own) return unknown
+  const above = itemsOf(bases).flatMap((one) => {
+    const known = one.is === 'type' ? one.code.name : one.is === 'outside' ? one.path.split('.').at(-1) : ''
+    return known ? [namedType(known)] : []
+  })
+  const code: TypeCode = {
+    sort: 'class',
+    name: plainTextOf(name) ?? 'type',
+    parameters: [],
+    bases: above,
+    fields: [],
+    methods: [],
+    inner: [],
+    marks: [],
+    line,
+    lastLine: line,
+  }
+  return { is: 'type', code, module, statics: new Map(membersOf(own)) }
+}
+
+export const pythonLibrary: Knowledge = {
+  derived: each(autoSchemas.join(' '), modelSerializer),
+  calls: {
+    'functools.partial': partial,
+    [partly]: partially,
+    // It only hands on what a function is called.
+    'functools.wraps': () => outside('functools.wraps()'),
+    'functools.wraps()': ({ args }) => args[0],
+    ...methodsOf(
+      ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
+      each('model_validate parse_obj model_construct', validated),
+    ),
+    // `api_prefix: str = Field('/api', env='API_PREFIX')`
+    ...each('pydantic.Field dataclasses.field', (({ tracer, module, args, named }) => {
+      const make = named.get('default_factory')
+      return args[0] ?? named.get('default') ?? (make ? tracer.call(make, [], module) : unknown)
+    }) as Native),
+    // What a settings file says unless the environment does.
+    ...each(
+      'decouple.config environ.Env() environ.Env().str environs.Env() environs.Env().str starlette.config.Config()',
+      (({ args: [name, usual], named }) =>
+        named.get('default') ?? usual ?? text(hole(textOf(name) ?? 'value'))) as Native,
+    ),
+    ...each(
+      'os.getenv os.environ.get',
+      (({ args: [name, usual] }) => usual ?? text(hole(textOf(name) ?? 'value'))) as Native,
+    ),
+    ...each('int', becomes(integer)),
+    ...each('float', becomes(number)),
+    ...each('bool', becomes(boolean)),
+    // Types are values here: `response_model=list[User]`.
+    ...each('list[] List[] typing.List[] set[] Sequence[] typing.Sequence[] fastapi_pagination.Page[]', (({
+      args,
+    }) => list(args, true)) as Native),
+    ...each(
+      'Optional[] typing.Optional[] Annotated[] typing.Annotated[]',
+      (({ args }) => itemsOf(args[0])[0] ?? args[0]) as Native,
+    ),
+    ...each('cast typing.cast', (({ args }) => args[1]) as Native),
+    ...each('Union[] typing.Union[]', (({ args }) => eitherOf(itemsOf(args[0]))) as Native),
+    ...each('dict[] Dict[] typing.Dict[]', (({ args }) => ({
+      is: 'object',
+      members: new Map(),
+      each: itemsOf(args[0]).at(-1) ?? unknown,
+    })) as Native),
+    len: () => shaped(integer),
+    ...each('dict', (({ args, named }: Call) => ({
+      is: 'object',
+      members: new Map([...membersOf(args[0]), ...named]),
+    })) as Native),
+    type: classOf,
+    ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
+    map: ({ args: [change = unknown, ...lists], tracer, module }) =>
+      list(tracer.itemsOf(lists[0] ?? unknown).map((item) => tracer.call(change, [item], module))),
+    // `filter(None, parts)` leaves out what is nothing.
+    filter: ({ args: [test, over = unknown], tracer }) => {
+      const isNothing = (one: Value) => (one.is === 'constant' ? !one.value : one.is === 'text' && !one.text)
+      const items = tracer.itemsOf(over)
+      const isPlain = test?.is === 'constant' && test.value === null
+      return list(isPlain ? items.filter((one) => !isNothing(one)) : items, !isPlain)
+    },
+    // Each member of an enumeration is another one.
+    'enum.auto': ({ line }) => ({ is: 'constant', value: line, isSure: true }),
+    ...each('enumerate', (({ args, tracer }) =>
+      list(tracer.itemsOf(args[0] ?? unknown).map((item) => list([shaped(integer), item])))) as Native),
+    ...each('datetime.datetime.now datetime.datetime.utcnow datetime.now datetime.utcnow', () =>
+      shaped(format('date-time')),
+    ),
+    ...each('uuid.uuid4', () => shaped(format('uuid'))),
+    ...methodsOf(
+      ['marshmallow.fields', 'flask_marshmallow.fields', 'ma', 'flask_restx.fields'],
+      fields(false),
+    ),
+    ...methodsOf(['rest_framework.serializers', 'serializers', 'django.forms'], fields(true)),
+    ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column sqlalchemy.orm.mapped_column', column),
+    ...each('marshmallow_sqlalchemy.auto_field flask_marshmallow.Marshmallow().auto_field', autoField),
+    ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas], {
+      load: (call) => checked(call.args[0], schemaFor(call)),
+      dump: (call) => shaped(schemaFor(call)),
+      jsonify: (call) => shaped(schemaFor(call)),
+    }),
+    ...each(
+      'flask_sqlalchemy.SQLAlchemy().session.query sqlalchemy.orm.Session.query sqlalchemy.orm.Session().query',
+      query,
+    ),
+    ...methodsOf(['sql.Query', 'flask_sqlalchemy.SQLAlchemy().Model.query'], {
+      ...each('get first one one_or_none scalar scalar_one scalar_one_or_none', one),
+      ...each('get_or_404 first_or_404 one_or_404', oneOrMissing),
+      ...each('all fetchall', many),
+      paginate: (call) =>
+        object([
+          ['items', many(call) ?? unknown],
+          ...['total', 'page', 'pages', 'per_page'].map((name) => [name, shaped(integer)] as const),
+        ]),
+      ...each(
+        'filter filter_by order_by limit offset options join outerjoin distinct where scalars unique',
+        ({ self }: Call) => self,
+      ),
+      count: () => shaped(integer),
+    }),
+    ...each('sqlalchemy.select sqlmodel.select flask_sqlalchemy.SQLAlchemy().select', query),
+    ...methodsOf(sessions, {
+      get: byKey,
+      // What is asked of a session is a question already.
+      ...each('execute scalars exec', (({ args }) => args[0]) as Native),
+      scalar: ({ args, ...call }) => one({ ...call, args, self: args[0] }),
+    }),
+    'flask_sqlalchemy.SQLAlchemy().get_or_404': (call) => {
+      call.tracer.contract.replies.push({ status: '404' })
+      return byKey(call)
+    },
+    'any.isoformat': () => shaped(string),
+    'any.format': ({ self }) => self ?? unknown,
+    isinstance: () => shaped(boolean),
+    ...methodCalls,
+    print: () => constant(null),
+  },
+  members: {
+    ...each('type.__name__ function.__name__', (self: Value) =>
+      self.is === 'type' || self.is === 'function' ? text(self.code.name) : unknown,
+    ),
+    'function.__module__': (self) => {
+      const name = self.is === 'function' && plainTextOf(self.scope.module.scope.names.get('__name__'))
+      return name ? sure(name) : unknown
+    },
+    // `Version.V2.value`
+    ...each('text.value constant.value', (self: Value) => self),
+    'flask_sqlalchemy.SQLAlchemy().Model.query': (self) => ({ is: 'outside', path: 'sql.Query', data: self }),
+  },
+}

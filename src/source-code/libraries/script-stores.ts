@@ -1,0 +1,349 @@
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
+import type { Program } from '../program/program'
+import { Shape, shapeValue } from '../program/shape'
+import {
+  isTrue,
+  type Located,
+  list,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../program/values'
+import { boolean, each, format, integer, number, string } from '../types/basics'
+import { orNull, type Schemas } from '../types/schemas'
+
+// Where scripts keep their data, and what they get back from there.
+
+const schemasOf = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+/** What a store gives for a question: one thing, many, or how many. */
+const answers = (entity: (call: Call) => Value): Record<string, Native> => {
+  const many: Native = (call) => list([entity(call)], true)
+  return {
+    ...each(
+      'findOne findById findByIdAndUpdate findOneAndUpdate findByIdAndDelete findOneAndDelete findByPk findUnique findUniqueOrThrow findFirst findFirstOrThrow findOneBy findOneByOrFail findOneOrFail create save update upsert delete insert preload merge findOrCreate',
+      entity,
+    ),
+    ...each(
+      'find findAll findMany findBy all query insertMany bulkCreate createManyAndReturn aggregate findAndCount',
+      many,
+    ),
+    findAndCountAll: (call) => ({
+      is: 'object',
+      members: new Map([
+        ['count', shaped(integer)],
+        ['rows', many(call) ?? unknown],
+      ]),
+    }),
+    findAndCount: (call) => list([many(call) ?? unknown, shaped(integer)]),
+    ...each('count countDocuments estimatedDocumentCount countBy', () => shaped(integer)),
+    ...each('exists', () => shaped(boolean)),
+  }
+}
+
+/** `new User(request.body)`: what is kept as it came has the members of whatever is kept there. */
+const taking =
+  (isNew: boolean, entity: (call: Call) => Value): Native =>
+  (call) => {
+    const { body } = call.tracer.contract
+    const value = entity(call)
+    const isSent = call.args.some((one) => one.is === 'input' && one.input === body)
+    // Whatever else the code says of it is closer.
+    if (!isSent || body.isSaid || body.typed) return value
+    const schemas = schemasOf(call)
+    const { properties, required } = recordOf(schemas.resolved(schemas.ofValue(value)))
+    const { _id, id, createdAt, updatedAt, ...own } = recordOf(properties)
+    const isKnown = [...body.members.keys()].every((name) => Object.hasOwn(own, name))
+    if (!isKnown || Object.keys(own).length === 0) return value
+    const needed = isNew ? listOf(required).filter((name) => Object.hasOwn(own, String(name))) : []
+    body.schema = {
+      type: 'object',
+      properties: own,
+      ...(needed.length > 0 && { required: needed }),
+    }
+    return value
+  }
+
+/** What a store is given to keep. */
+const keeping = (entity: (call: Call) => Value): Record<string, Native> => ({
+  ...answers(entity),
+  ...each('create', taking(true, entity)),
+  ...each('findByIdAndUpdate findOneAndUpdate updateOne update', taking(false, entity)),
+})
+
+/** Steps between a question and its answer. */
+const steps = each(
+  'save reload populate sort limit skip select lean exec where equals session sortBy collation toObject toJSON orFail order include attributes',
+  ({ self }: Call) => self,
+)
+
+// ---- Mongoose
+
+const mongooseKinds: Record<string, JsonObject> = {
+  String: string,
+  Number: number,
+  Boolean: boolean,
+  Date: format('date-time'),
+  ObjectId: string,
+  Decimal128: number,
+  Map: { type: 'object' },
+  Mixed: {},
+  Buffer: format('byte'),
+}
+
+function mongooseField(value: Value): Shape {
+  const one = oneOf(value)
+  if (one.is === 'list')
+    return new Shape({ type: 'array', items: mongooseField(one.items[0] ?? unknown).schema }, true)
+  if (one.is === 'outside') {
+    const shape = Shape.in(one)
+    return shape ?? new Shape({ ...mongooseKinds[one.path.split('.').at(-1)!] }, true)
+  }
+  const said = membersOf(one)
+  const type = said.get('type')
+  if (!type) return new Shape(one.is === 'object' ? mongooseObject(one) : {}, true)
+  const choices = said.get('enum')
+  const names = (choices?.is === 'list' ? choices.items : [...membersOf(choices).values()]).map(plainTextOf)
+  const needed = said.get('required')
+  const isNeeded = isTrue(needed) || (needed?.is === 'list' && isTrue(needed.items[0]))
+  const schema = mongooseField(type).schema
+  return new Shape(
+    { ...schema, ...(names.length > 0 && !names.includes(undefined) && { enum: names }) },
+    !isNeeded,
+  )
+}
+
+function mongooseObject(value: Value): JsonObject {
+  const fields = [...membersOf(value)].map(([name, one]) => [name, mongooseField(one)] as const)
+  const required = fields.flatMap(([name, shape]) => (shape.isOptional ? [] : [name]))
+  return {
+    type: 'object',
+    properties: Object.fromEntries(fields.map(([name, shape]) => [name, shape.schema])),
+    ...(required.length > 0 && { required }),
+  }
+}
+
+const mongooseSchema: Native = ({ args }) => {
+  const { properties, ...rest } = mongooseObject(args[0] ?? unknown)
+  const hasTimes =
+    isTrue(membersOf(args[1]).get('timestamps')) || membersOf(args[1]).get('timestamps')?.is === 'object'
+  const times = hasTimes ? { createdAt: format('date-time'), updatedAt: format('date-time') } : {}
+  return shapeValue(
+    'mongoose.schema',
+    new Shape({ ...rest, properties: { ...recordOf(properties), ...times } }),
+  )
+}
+
+/** A model is a component of its own name; each of its things has a key. */
+const mongooseModel: Native = (call) => {
+  const { args, types } = call
+  const shape = Shape.in(args[1])
+  const name = plainTextOf(args[0])
+  const schemas = schemasOf(call)
+  if (types[0]) return outside('mongoose.Model', { data: { schema: schemas.ofType(types[0]) } })
+  const schema = shape && {
+    ...shape.schema,
+    properties: { _id: string, ...recordOf(shape.schema.properties) },
+  }
+  if (!schema || !name) return outside('mongoose.Model')
+  return outside('mongoose.Model', { data: { schema: schemas.named(name, schema) } })
+}
+
+const dataOf = ({ self, data: own }: Call): Value => {
+  const one = oneOf(self)
+  const data = isRecord(own) ? own : one.is === 'outside' ? one.data : undefined
+  return isRecord(data) && isRecord(data.schema) ? shaped(data.schema) : unknown
+}
+
+// ---- Sequelize
+
+const sequelizeKinds: Record<string, JsonObject> = {
+  ...each('STRING TEXT CHAR CITEXT', string),
+  ...each('INTEGER BIGINT SMALLINT TINYINT', integer),
+  ...each('FLOAT DOUBLE REAL DECIMAL', number),
+  BOOLEAN: boolean,
+  DATE: format('date-time'),
+  DATEONLY: format('date'),
+  ...each('UUID UUIDV4', format('uuid')),
+  ...each('JSON JSONB', { type: 'object' }),
+}
+
+function sequelizeSchema(columns: Value | undefined): JsonObject {
+  const properties: JsonObject = {}
+  for (const [name, value] of membersOf(columns)) {
+    const said = membersOf(value)
+    const type = oneOf(said.get('type') ?? value)
+    const kind = type.is === 'outside' ? type.path.replace(/\(\)$/, '').split('.').at(-1)! : ''
+    const schema = { ...sequelizeKinds[kind] }
+    properties[name] = isTrue(said.get('allowNull')) ? orNull(schema) : schema
+  }
+  const times = { createdAt: format('date-time'), updatedAt: format('date-time') }
+  return { type: 'object', properties: { ...(!properties.id && { id: integer }), ...properties, ...times } }
+}
+
+/** `User.init({ … }, { sequelize })` says the columns of a class. */
+const sequelizeTables = (found: Map<string, unknown>): Map<unknown, JsonObject> => {
+  const known = found.get('sequelize') as Map<unknown, JsonObject> | undefined
+  const made = known ?? new Map<unknown, JsonObject>()
+  found.set('sequelize', made)
+  return made
+}
+
+const sequelizeModel: Derived = ({ code }, own, { found }) => sequelizeTables(found).get(code) ?? own
+
+const entityOfType = (call: Call): Value => {
+  const one = oneOf(call.self)
+  return one.is === 'type' ? instanceOf(one) : one.is === 'instance' ? one : dataOf(call)
+}
+const instanceOf = ({ code, module }: Located<'type'>): Value => ({
+  is: 'instance',
+  typed: { type: { is: 'named', name: code.name, of: [] }, module },
+})
+
+// ---- TypeORM: a repository says of which type it is
+
+const entityOfTypes = ({ self, tracer }: Call): Value => {
+  const one = oneOf(self)
+  const typed = one.is === 'outside' ? one.types?.[0] : undefined
+  const data = one.is === 'outside' ? (one.data as Value | undefined) : undefined
+  return typed ? tracer.instance(typed) : data?.is === 'type' ? instanceOf(data) : unknown
+}
+
+export const scriptStores: Knowledge = {
+  derived: { ...each('sequelize.Model sequelize-typescript.Model', sequelizeModel) },
+  calls: {
+    ...each(
+      'mongoose.Schema mongoose.default.Schema @nestjs/mongoose.SchemaFactory.createForClass',
+      mongooseSchema,
+    ),
+    ...each('mongoose.model mongoose.default.model', mongooseModel),
+    'mongoose.Model': taking(true, dataOf),
+    ...each(
+      'mongoose.schema.plugin mongoose.schema.pre mongoose.schema.post mongoose.schema.index mongoose.schema.virtual',
+      ({ self }: Call) => self,
+    ),
+    ...methodsOf(['any'], steps),
+    ...each('sequelize.Sequelize().define sequelize().define', (({ args }) =>
+      outside('sequelize.defined', { data: { schema: sequelizeSchema(args[1]) } })) as Native),
+    ...methodsOf(
+      ['sequelize.defined', 'sequelize.Model', 'sequelize-typescript.Model'],
+      keeping(entityOfType),
+    ),
+    'sequelize.Model.init': ({ self, args, tracer }) => {
+      const one = oneOf(self)
+      if (one.is === 'type') sequelizeTables(tracer.found).set(one.code, sequelizeSchema(args[0]))
+      return self
+    },
+    ...methodsOf(
+      ['typeorm.Repository', 'typeorm.EntityRepository', 'mongoose.Model'],
+      keeping((call) => {
+        const typed = entityOfTypes(call)
+        return typed.is === 'unknown' ? dataOf(call) : typed
+      }),
+    ),
+    ...each('typeorm.getRepository typeorm.DataSource().getRepository typeorm.DataSource.getRepository', (({
+      args,
+    }) => outside('typeorm.Repository', { data: args[0] })) as Native),
+  },
+}
+
+// ---- Prisma: its own file says what there is
+
+const prismaKinds: Record<string, JsonObject> = {
+  String: string,
+  Int: integer,
+  BigInt: integer,
+  Float: number,
+  Decimal: number,
+  Boolean: boolean,
+  DateTime: format('date-time'),
+  Json: { type: 'object' },
+  Bytes: format('byte'),
+}
+
+interface PrismaModel {
+  fields: Map<string, { kind: string; isList: boolean; isOptional: boolean }>
+}
+
+function prismaModels(text: string): { models: Map<string, PrismaModel>; choices: Map<string, string[]> } {
+  const models = new Map<string, PrismaModel>()
+  const choices = new Map<string, string[]>()
+  for (const [, kind, name, body] of text.matchAll(/^(model|enum)\s+(\w+)\s*\{([^}]*)\}/gm)) {
+    const lines = body!.split('\n').map((line) => line.replace(/\/\/.*$/, '').trim())
+    if (kind === 'enum')
+      choices.set(
+        name!,
+        lines.filter((line) => /^\w+/.test(line)).map((line) => line.split(/\s/)[0]!),
+      )
+    else {
+      const fields = lines.flatMap((line) => {
+        const found = /^(\w+)\s+(\w+)(\[\])?(\?)?/.exec(line)
+        return found
+          ? [
+              [
+                found[1]!,
+                { kind: found[2]!, isList: Boolean(found[3]), isOptional: Boolean(found[4]) },
+              ] as const,
+            ]
+          : []
+      })
+      models.set(name!, { fields: new Map(fields) })
+    }
+  }
+  return { models, choices }
+}
+
+/** What a program knows of its tables before it runs. */
+export function prismaLibrary({ settings }: Program): Knowledge {
+  const texts = [...settings].flatMap(([path, text]) => (path.endsWith('.prisma') ? [text] : []))
+  const { models, choices } = prismaModels(texts.join('\n'))
+  const plain = (name: string): JsonObject | undefined =>
+    prismaKinds[name] ?? (choices.has(name) ? { type: 'string', enum: choices.get(name) } : undefined)
+
+  /** Relations come only when they are asked for. */
+  function schemaOf(
+    name: string,
+    question: ReadonlyMap<string, Value>,
+    schemas: Schemas,
+    depth = 0,
+  ): JsonObject {
+    const model = models.get(name)
+    const [select, include] = [membersOf(question.get('select')), membersOf(question.get('include'))]
+    if (!model || depth > 5) return {}
+    const properties: JsonObject = {}
+    for (const [field, { kind, isList, isOptional }] of model.fields) {
+      const asked = select.get(field) ?? include.get(field)
+      const isWanted = select.size > 0 ? select.has(field) : plain(kind) !== undefined || include.has(field)
+      if (!isWanted) continue
+      const schema = plain(kind) ?? schemaOf(kind, membersOf(asked), schemas, depth + 1)
+      properties[field] = isList ? { type: 'array', items: schema } : isOptional ? orNull(schema) : schema
+    }
+    const whole = { type: 'object', properties, required: Object.keys(properties) }
+    if (select.size > 0 || include.size > 0) return whole
+    return schemas.named(name, whole)
+  }
+
+  const names = [...models.keys()].map(
+    (name) => [name, name.charAt(0).toLowerCase() + name.slice(1)] as const,
+  )
+  const clients = ['@prisma/client.PrismaClient()', '@prisma/client.PrismaClient', 'PrismaService', 'prisma']
+  return {
+    calls: {
+      '@prisma/client.PrismaClient': () => outside('@prisma/client.PrismaClient'),
+      ...Object.assign(
+        {},
+        ...names.map(([name, member]) =>
+          methodsOf(
+            clients.map((client) => `${client}.${member}`),
+            answers((call) => shaped(schemaOf(name, membersOf(call.args[0]), schemasOf(call)))),
+          ),
+        ),
+      ),
+    },
+  }
+}

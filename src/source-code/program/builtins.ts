@@ -1,0 +1,423 @@
+import type { JsonObject } from '../../base/record'
+import { each } from '../types/basics'
+import type { signIns } from './contract'
+import { type Call, type Knowledge, methodsOf, type Native } from './natives'
+import {
+  addTo,
+  decided,
+  eitherOf,
+  hasHole,
+  hole,
+  isKnown,
+  itemsOf,
+  keysOf,
+  type Located,
+  list,
+  membersOf,
+  object,
+  oneOf,
+  pathIn,
+  plainTextOf,
+  shaped,
+  sure,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from './values'
+
+// What texts, lists and maps can do is much the same in all languages, under many names.
+
+const selfOf = ({ self }: Call): Value => self ?? unknown
+const itself: Native = selfOf
+
+/** What a test does with each item may say what a request brings. */
+const tested =
+  (result: Native): Native =>
+  (call) => {
+    const [test] = call.args
+    if (test?.is === 'function' && call.self) {
+      for (const item of call.tracer.itemsOf(call.self)) call.tracer.call(test, [item], call.module)
+    }
+    return result(call)
+  }
+
+/** Whether a list has this text, where we know both as a whole. */
+export function contains(all: Value | undefined, one: Value | undefined): Value {
+  const wanted = plainTextOf(one)
+  const texts = all?.is === 'list' && !all.open ? all.items.map(plainTextOf) : []
+  const isKnown = one?.is === 'text' && wanted !== undefined && texts.length > 0 && !texts.includes(undefined)
+  const index = isKnown ? texts.indexOf(wanted) : -1
+  const isMaybe = all?.is === 'list' && index >= (all.sure ?? texts.length)
+  return isKnown && !isMaybe ? decided(index >= 0) : shaped({ type: 'boolean' })
+}
+
+/** Those who let some addresses pass look for them in a list: `open.some((start) => path.startsWith(start))`. */
+const testedFor =
+  (enough: boolean): Native =>
+  ({ tracer, self, args: [test], module }) => {
+    const isAsked = tracer.contract.seen && self?.is === 'list' && !self.open && test?.is === 'function'
+    const results = isAsked ? self.items.map((item) => tracer.call(test, [item], module)) : [unknown]
+    const said = results.map((one) => (one.is === 'constant' && one.isSure ? one.value : undefined))
+    const at = said.indexOf(enough)
+    if (at >= 0) {
+      const isThere = self?.is === 'list' && at < (self.sure ?? said.length)
+      return isThere ? decided(enough) : shaped({ type: 'boolean' })
+    }
+    return said.includes(undefined) ? shaped({ type: 'boolean' }) : decided(!enough)
+  }
+
+/** For each item: its result stands for any number of them. */
+const mapped: Native = ({ tracer, self = unknown, args, module }) => {
+  const one = oneOf(self)
+  const isList = one.is === 'list'
+  const [change = unknown] = args
+  // What may be there is changed alone; an unknown thing with a `map` is mostly a list.
+  if (!isList && /^(?:java|rust)$/.test(module.language)) return tracer.call(change, [self], module)
+  const results = tracer.itemsOf(self).map((item) => tracer.call(change, [item], module))
+  return list(results, !isList || oneOf(self).is !== 'list' || (oneOf(self) as { open?: boolean }).open)
+}
+
+const forEach: Native = ({ tracer, self = unknown, args, module }) => {
+  tracer.itemsOf(self).forEach((item, index) => {
+    tracer.call(args[0] ?? unknown, [item, { is: 'constant', value: index }], module)
+  })
+  return self
+}
+
+export const reduced: Native = ({ tracer, self = unknown, args, module }) => {
+  const [add = unknown, start = unknown] = args
+  return tracer.itemsOf(self).reduce((sum, item) => {
+    const next = tracer.call(add, [sum, item], module)
+    return isKnown(next) ? next : sum
+  }, start)
+}
+
+const anItem: Native = ({ tracer, self = unknown }) => tracer.itemsOf(self)[0] ?? unknown
+
+/** `find(…).orElse(…)`: what is there, or something else. */
+const orElse: Native = ({ self, args, tracer, module }) => {
+  const other = args[0]
+  return eitherOf([self, other?.is === 'function' ? tracer.call(other, [], module) : other])
+}
+
+const orThrow: Native = ({ self = unknown, args, tracer, module }) => {
+  const [error] = args
+  if (error?.is === 'function') tracer.thrown.push(tracer.call(error, [], module))
+  else if (error?.is === 'outside') tracer.thrown.push(tracer.call(error, [], module))
+  return self
+}
+
+/** What comes with a request is known by what the code makes of it. */
+export const becomes =
+  (schema: JsonObject): Native =>
+  ({ args, self }) => {
+    const one = oneOf(args[0] ?? self)
+    if (one.is !== 'input') return shaped(schema)
+    one.input.becomes(schema)
+    return one
+  }
+
+const gives =
+  (schema: JsonObject): Native =>
+  () =>
+    shaped(schema)
+
+const then: Native = ({ self = unknown, args, tracer, module }) => {
+  const [next, failed] = args
+  if (failed) tracer.call(failed, [], module)
+  return next ? tracer.call(next, [self], module) : self
+}
+
+const added: Native = ({ tracer, self = unknown, args }) => {
+  const one = oneOf(self)
+  if (one.is === 'list') {
+    if (!tracer.isCertain) one.sure ??= one.items.length
+    addTo(one, args)
+  }
+  return self
+}
+
+/** All that another list has. */
+const extended: Native = ({ self = unknown, args, tracer }) => {
+  const one = oneOf(self)
+  if (one.is === 'list')
+    addTo(
+      one,
+      args.flatMap((other) => tracer.itemsOf(other)),
+    )
+  return self
+}
+
+/** `name[:-3]`, `parts[1..]` */
+const part: Native = ({ args: [of, first, last] }) => {
+  const one = oneOf(of)
+  const [start, end] = [first, last].map((bound) => {
+    const number = oneOf(bound)
+    return number.is === 'constant' && typeof number.value === 'number' ? number.value : undefined
+  })
+  if (start === undefined || (last && end === undefined)) return of
+  // One thing may stand there for any number of them.
+  if (one.is === 'list') return one.open ? one : list(one.items.slice(start, end))
+  const said = plainTextOf(one)
+  return said === undefined ? of : text(said.slice(start, end))
+}
+
+const textWork = {
+  toLowerCase: changedText((one) => one.toLowerCase()),
+  toUpperCase: changedText((one) => one.toUpperCase()),
+  trim: changedText((one) => one.trim()),
+  replace: changedText((one, from, to) =>
+    from !== undefined && to !== undefined ? one.replace(from, to) : one,
+  ),
+  ...each('TrimStart lstrip ltrim', changedText(trimmedStart)),
+  ...each(
+    'TrimEnd rstrip rtrim',
+    changedText((one, signs) => backwards(trimmedStart(backwards(one), signs))),
+  ),
+  ...each(
+    'ToLower ToLowerInvariant',
+    changedText((one) => one.toLowerCase()),
+  ),
+}
+
+const backwards = (text: string) => [...text].reverse().join('')
+
+/** `'/users'.lstrip('/')` */
+function trimmedStart(text: string, signs = ' \t\r\n'): string {
+  const at = [...text].findIndex((sign) => !signs.includes(sign))
+  return at < 0 ? '' : [...text].slice(at).join('')
+}
+
+export function changedText(change: (text: string, ...args: (string | undefined)[]) => string): Native {
+  return ({ self, args }) => {
+    const one = textOf(self)
+    if (one === undefined) return self ?? unknown
+    const made = change(one, ...args.map(textOf))
+    // The address that is asked for stays that.
+    return self?.is === 'text' && self.isSure && one.startsWith('/') ? sure(made) : text(made)
+  }
+}
+
+export const builtins: Knowledge = {
+  calls: {
+    ...methodsOf(['list', 'any'], {
+      ...each('map flatMap Select SelectMany mapMulti', mapped),
+      ...each('forEach each ForEach for_each', forEach),
+    }),
+    ...methodsOf(
+      ['list'],
+      each(
+        'filter sort reverse slice Where OrderBy OrderByDescending ThenBy Skip Take ToList ToArray ToListAsync ToArrayAsync AsEnumerable Distinct iter into_iter iter_mut collect cloned stream parallelStream toList sorted limit skip distinct values unique sortBy copy AsQueryable AsNoTracking Include toArray all flat clone to_vec',
+        tested(itself),
+      ),
+    ),
+    ...methodsOf(
+      ['list'],
+      each(
+        'find at shift First FirstOrDefault FirstAsync FirstOrDefaultAsync Single SingleOrDefault SingleAsync SingleOrDefaultAsync Last LastOrDefault Find FindAsync get next findFirst findAny last first firstOrFail findOrFail get_mut getFirst',
+        tested(anItem),
+      ),
+    ),
+    ...methodsOf(['list'], {
+      // It stays there: what made the list may be followed again.
+      pop: ({ self, args }) => (args.length === 0 ? itemsOf(self).at(-1) : itemsOf(self)[0]),
+      reduce: reduced,
+      ...each('push add Add', added),
+      append: (call) => (call.module.language === 'rust' ? extended(call) : added(call)),
+      ...each('extend AddRange addAll', extended),
+      concat: ({ self = unknown, args, tracer, module }) => {
+        if (module.language === 'rust') {
+          // `[base, "/api"].concat()`, `[users(), routes![home]].concat()`
+          const parts = tracer.itemsOf(self)
+          return parts.some((one) => oneOf(one).is === 'list')
+            ? list(parts.flatMap((one) => tracer.itemsOf(one)))
+            : text(parts.map(pathIn).join(''))
+        }
+        return list([
+          ...tracer.itemsOf(self),
+          ...args.flatMap((one) => (one.is === 'list' ? one.items : [one])),
+        ])
+      },
+      join: ({ self = unknown, args, tracer }) => {
+        const parts = tracer.itemsOf(self).map(textOf)
+        return parts.includes(undefined)
+          ? shaped({ type: 'string' })
+          : text(parts.join(textOf(args[0]) ?? ','))
+      },
+      some: testedFor(true),
+      every: testedFor(false),
+      ...each('Any All any AnyAsync isEmpty is_empty', gives({ type: 'boolean' })),
+      indexOf: ({ self, args }) => {
+        const found = contains(self, args[0])
+        if (found.is !== 'constant') return shaped({ type: 'integer' })
+        const index = found.value ? itemsOf(self).findIndex((one) => textOf(one) === textOf(args[0])) : -1
+        return { is: 'constant', value: index, isSure: true }
+      },
+      ...each('includes contains Contains', ({ self, args }: Call) => contains(self, args[0])),
+      // `request.method in allowed`
+      has: ({ self, args, tracer }) => {
+        const wanted = plainTextOf(args[0])
+        for (const one of itemsOf(self).map(plainTextOf))
+          if (wanted !== undefined && one !== undefined) tracer.contract.compares(wanted, one)
+        return contains(self, args[0])
+      },
+      ...each('size Count CountAsync LongCount len count', gives({ type: 'integer' })),
+    }),
+    ...methodsOf(['any'], {
+      ...each('then', then),
+      ...each('catch finally', ({ self, args, tracer, module }) => {
+        if (args[0]) tracer.call(args[0], [], module)
+        return self
+      }),
+      ...each('orElse orElseGet unwrap_or unwrap_or_default unwrap_or_else or', orElse),
+      ...each('orElseThrow ok_or ok_or_else map_err', orThrow),
+      ...each(
+        'unwrap into_inner expect to_owned to_string clone as_str as_ref await into ok cloned ConfigureAwait',
+        itself,
+      ),
+      bind: itself,
+      call: ({ self = unknown, args, tracer, module }) => tracer.call(self, args.slice(1), module),
+    }),
+    ...methodsOf(['text'], textWork),
+    'text.split': ({ self, args }) => list((textOf(self) ?? '').split(textOf(args[0]) ?? ',').map(text)),
+    // `'/{}/items'.format(name)`
+    'text.format': ({ self, args, named }) => {
+      let count = 0
+      const filled = (textOf(self) ?? '').replace(/\{(\w*)\}/g, (_, name: string) => {
+        const value = name === '' ? args[count++] : /^\d/.test(name) ? args[Number(name)] : named.get(name)
+        return textOf(value) ?? hole(name || 'value')
+      })
+      return text(filled)
+    },
+    '[:]': part,
+    // `'admin' in handler.__module__`
+    'text.has': ({ self, args }) => {
+      const part = plainTextOf(args[0])
+      return self?.is === 'text' && self.isSure && part !== undefined
+        ? decided(self.text.includes(part))
+        : shaped({ type: 'boolean' })
+    },
+    'text.concat': ({ self, args }) => text([self, ...args].map((one) => textOf(one) ?? '').join('')),
+    ...methodsOf(
+      ['input'],
+      each(
+        'trim toLowerCase toUpperCase toString strip lower upper as_str to_string unwrap clone into_inner ToString to_owned validated value as_deref unwrap_or_default',
+        itself,
+      ),
+    ),
+    // Requests hand out their parts by name.
+    ...methodsOf(['input'], {
+      ...each('get getFirst getString', ({ self, args, named }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is !== 'input' || name === undefined) return unknown
+        const input = one.input.get(name)
+        if (args.length > 1 || named.has('default')) input.required = false
+        const kind = oneOf(named.get('type'))
+        if (kind.is === 'outside' && kind.path === 'int') input.becomes({ type: 'integer' })
+        return { is: 'input', input }
+      }),
+      ...each('items entries', ({ self }) => {
+        const one = oneOf(self)
+        if (one.is !== 'input') return unknown
+        one.input.isMap = true
+        return list([list([unknown, { is: 'input', input: one.input.any }])], true)
+      }),
+      keys: ({ self }) => {
+        const one = oneOf(self)
+        if (one.is === 'input') one.input.isMap = true
+        return list([shaped({ type: 'string' })], true)
+      },
+      ...each('getAll getlist', ({ self, args }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is !== 'input' || name === undefined) return unknown
+        const input = one.input.get(name)
+        input.schema = { type: 'array', items: { type: 'string' } }
+        return list([{ is: 'input', input }], true)
+      }),
+      ...each('split', ({ self }) => list([self ?? unknown], true)),
+      ...each('startsWith endsWith includes', gives({ type: 'boolean' })),
+      has: ({ self, args }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is === 'input' && name !== undefined) one.input.get(name).required = false
+        return shaped({ type: 'boolean' })
+      },
+    }),
+    ...methodsOf(['object'], {
+      // What is taken out stays there, too: what made it may be followed again.
+      ...each('get GetValueOrDefault pop', ({ self, args, tracer, module }) => {
+        const name = textOf(args[0])
+        const one = oneOf(self)
+        // `options.get('prefix')`, where nobody has said one
+        const isMissing = one.is === 'object' && one.isWhole && name !== undefined && !one.members.has(name)
+        if (isMissing) return args[1] ?? { is: 'constant', value: null, isSure: true }
+        const found = name === undefined || !self ? undefined : tracer.member(self, name, module)
+        // `include(router, prefix=None)`
+        const isNothing =
+          one.is === 'object' && one.isWhole && found?.is === 'constant' && found.value === null
+        if (isNothing) return { ...found, isSure: true }
+        const isOpen = found?.is === 'text' && hasHole(found.text)
+        const held = found ?? (one.is === 'object' ? one.each : undefined)
+        return eitherOf(isOpen ? [args[1], held] : [held, args[1]])
+      }),
+      ...each('set put Add insert', ({ self, args }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is === 'object' && args[1]) {
+          if (name === undefined) one.open = true
+          else one.members.set(name, args[1])
+        }
+        return self
+      }),
+      ...each('items entrySet', ({ self }) => entriesOf(self)),
+      ...each('values', ({ self }) => {
+        const one = oneOf(self)
+        const each = one.is === 'object' && one.each ? [one.each] : []
+        return list([...membersOf(self).values(), ...each], each.length > 0)
+      }),
+      ...each('keys keySet', ({ self }) => list(keysOf(self))),
+      update: ({ self, args }) => {
+        const one = oneOf(self)
+        if (one.is === 'object') for (const [name, value] of membersOf(args[0])) one.members.set(name, value)
+      },
+    }),
+    ...each('str String', ((call) => {
+      const said = textOf(call.args[0])
+      return said === undefined ? becomes({ type: 'string' })(call) : text(said)
+    }) as Native),
+    // `(c, next) => jwt({ secret })(c, next)`: a guard that is only made when the request comes.
+    'sign-in': ({ tracer, data }) => {
+      tracer.contract.signedIn(data as keyof typeof signIns)
+      return unknown
+    },
+  },
+  members: {
+    ...methodsOf(
+      ['list', 'text'],
+      each('length Length Count count', () => shaped({ type: 'integer' })),
+    ),
+  },
+}
+
+export const entriesOf = (value: Value | undefined): Value => {
+  const keys = keysOf(value)
+  return list([...membersOf(value).values()].map((member, index) => list([keys[index]!, member])))
+}
+
+/** An object with the members of all; one that we don't know leaves it open. */
+export function mergedObject(values: readonly Value[]): Located<'object'> {
+  const merged = object([])
+  for (const value of values) {
+    const one = oneOf(value)
+    if (one.is === 'object') {
+      for (const [name, member] of one.members) merged.members.set(name, member)
+      if (one.open) merged.open = true
+      merged.type ??= one.type
+    } else if (one.is === 'instance') merged.type ??= one.typed
+    else merged.open = true
+  }
+  return merged
+}

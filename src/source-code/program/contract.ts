@@ -1,0 +1,277 @@
+import type { JsonObject } from '../../base/record'
+import type { GapCode } from '../../codescan/model/gaps'
+import type { Field } from '../code'
+import { Input, sure, type Typed, texts, type Value } from './values'
+
+export interface Reply {
+  status: string
+  description?: string
+  /** None for a reply without a body. */
+  mediaType?: string
+  value?: Value
+  typed?: Typed
+  schema?: JsonObject
+  /** Nobody has said its status so far. */
+  isUsual?: boolean
+}
+
+/** How a request shows who sends it, as OpenAPI's security schemes say it. */
+export const signIns = {
+  bearerAuth: { type: 'http', scheme: 'bearer' },
+  basicAuth: { type: 'http', scheme: 'basic' },
+} as const satisfies Record<string, JsonObject>
+
+/** One of these, or another scheme under a name of its own. */
+export interface SignIn {
+  name: string
+  scheme: JsonObject
+}
+
+const isText = (value: Value | undefined) =>
+  value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
+
+export const isMethod = (name: string) => /^(?:get|head|post|put|patch|delete|options)$/i.test(name)
+
+const anything = /^/
+
+export const formType = 'application/x-www-form-urlencoded'
+
+/** What the code says of one operation, noted while it is followed. */
+export class Contract {
+  /** Whether the code looks at how a request is made: then it may answer each method in its own way. */
+  asksMethod = false
+  /** The methods that it looks for. */
+  readonly methodsNamed = new Set<string>()
+  /** A table of what answers each method has nothing for this one. */
+  isRefused = false
+  /** It has something for it. */
+  isListed = false
+  /** It says what answers those who only ask what there is. */
+  listsHead = false
+
+  /** `route.method != r.Method`: a value beside the answer says which method gets it. */
+  isToldMethod = false
+
+  /** The names of what is called on the way to the answer. */
+  readonly called = new Set<string>()
+
+  /** The names of what the framework hands to a handler: a request, and what answers it. */
+  readonly handed = new Set<string>()
+  /** All of that went to somebody whom we can't follow. */
+  isHandedOn = false
+
+  /** A request is being answered: what the code gets on the way may be other things than those that we know. */
+  isAnswering = false
+
+  /** Somebody stands before the whole program who sends some people away. */
+  isWatched = false
+
+  /** Fields of types without which people are sent away. */
+  readonly needed = new Map<readonly Field[], Set<string>>()
+
+  /** Whoever sends something has to send all that its type has. */
+  needsWhole = false
+
+  /** The program says that nobody has to sign in here. */
+  isOpen = false
+
+  /** Somebody surely has to, though nobody says how. */
+  isClosed = false
+
+  /** Only its documentation says so: what the program permits counts for more. */
+  isOnlyNoted = false
+
+  constructor(readonly method = 'GET') {}
+
+  /** Two texts are compared; one of them may be the method. */
+  compares(one: string, other: string): void {
+    if (one === this.method) this.methodsNamed.add(other)
+    if (other === this.method) this.methodsNamed.add(one)
+  }
+
+  /** Whether this is the name of the method that is asked for. */
+  means(name: string): boolean {
+    return name.toUpperCase() === this.method
+  }
+
+  /** Something is looked up in a table; one of handlers by their methods names those that are answered. */
+  looksUp(name: string, names: readonly string[]): void {
+    if (!this.means(name) || names.length === 0 || !names.every(isMethod)) return
+    this.listsHead ||= names.includes('HEAD')
+    if (names.includes(name)) {
+      this.methodsNamed.add(this.method)
+      this.isListed = true
+    } else this.isRefused = true
+  }
+
+  get methodAsked(): Value {
+    this.asksMethod = true
+    return sure(this.method)
+  }
+
+  /** The address that is asked for, where the code may take it apart: what is a variable of it is a hole. */
+  address: string | undefined
+  /** It did: whoever only reads it may write it into a log. */
+  isTakenApart = false
+  /** What the code has seen it begin with. */
+  start = ''
+  /** Those that the code compares it with. */
+  readonly addresses = new Set<string>()
+  /** `routes[r.URL.Path]`: a table of all that is answered. */
+  looksFor(address: string, table: ReadonlyMap<string, unknown>): void {
+    if (address !== this.address) return
+    for (const name of table.keys()) if (name.startsWith('/')) this.addresses.add(name)
+  }
+  /** What the code looks for at its end. */
+  readonly endings = new Set<string>()
+
+  get addressAsked(): Value | undefined {
+    return this.address === undefined ? undefined : sure(this.address)
+  }
+
+  /** The address as those see it who stand before the answer: whole, and below the place where they stand. */
+  seen: { whole: string; below: string } | undefined
+  /** They looked at it: some let a few addresses pass. */
+  isSeen = false
+
+  /** Somebody who shows nothing of who they are sends this request. */
+  isAnonymous = false
+  /** The code asked for something that such a request lacks. */
+  isMissed = false
+  /** Who stands before the answer has surely handed it on. */
+  isPassed = false
+  /** What is sent belongs to a form of the page that is shown at this address. */
+  showsForm = false
+  /** `if request.POST:`, `Form(request.POST or None)`: whether anybody has sent that form already. */
+  doubts(value: Value | undefined): void {
+    this.showsForm ||= value?.is === 'input' && value.input === this.body && this.bodyTypes.has(formType)
+  }
+  /** Who stands before the answer hands a request on by ending without an answer of its own. */
+  passesInSilence = false
+  /** Something surely went wrong: whoever called is left, too, unless he was prepared for that. */
+  isThrown = false
+  /** Somebody whom we can't follow was shown the request, or what it lacks, and may have refused it. */
+  isShown = false
+  /** The code looks for the session of its visitor. */
+  asksSession = false
+  /** The files of those who only looked who sends it, and let everybody pass. */
+  lookedAt = ''
+
+  /** The same request as somebody sends it who has not signed in. */
+  anonymous(): Contract {
+    const other = new Contract(this.method)
+    const { seen, passesInSilence } = this
+    Object.assign(other, { isAnswering: true, isAnonymous: true, seen, passesInSilence })
+    other.header.lacks = anything
+    other.cookie.lacks = anything
+    other.query.lacks = /^(?:\w*token|api_?key|key|secret)$/i
+    other.body.lacks = /^(?:auth|access)_?token$|^api_?key$/i
+    for (const name of this.handed) other.handed.add(name)
+    return other
+  }
+
+  addressSeen(part: 'whole' | 'below'): Value | undefined {
+    this.isSeen = true
+    return this.seen && sure(this.seen[part])
+  }
+
+  readonly path = new Input(texts)
+  readonly query = new Input(texts)
+  readonly header = new Input(texts)
+  readonly cookie = new Input(texts)
+  /** Headers as a server's environment names them: `HTTP_X_TOKEN`. */
+  readonly environment = new Input(texts)
+  readonly body = new Input()
+  /** How the body may be written; empty while nobody has read one. */
+  readonly bodyTypes = new Set<string>()
+  bodyRequired: boolean | undefined
+  /** Its text is still on its way to whoever reads it. */
+  isStreamed = false
+  readonly replies: Reply[] = []
+  /** Set before the reply that it belongs to. */
+  status: string | undefined
+  mediaType: string | undefined
+  readonly security = new Map<string, { scheme: JsonObject; scopes: string[] }>()
+  readonly gaps = new Set<GapCode>()
+  summary: string | undefined
+  description: string | undefined
+  operationId: string | undefined
+  tags: string[] = []
+  deprecated = false
+  /** Whoever answers has handed on all of the request, and somebody may read its body there. */
+  isBodyElsewhere = false
+  /** The code that answers was there to be read. */
+  isFollowed = false
+
+  /** The body, read as this media type. */
+  bodyAs(mediaType: string): Input {
+    this.bodyTypes.add(mediaType)
+    // The fields of a form are texts.
+    if (/form/.test(mediaType)) this.body.usual = texts
+    return this.body
+  }
+
+  /** A stream, whose text the program puts together itself. */
+  bodyAsStream(): Input {
+    this.isStreamed = true
+    return this.bodyAs('application/json')
+  }
+
+  /** A status that is set before the reply; one that got no body until the next is a reply itself. */
+  answers(status: string | number | undefined, others: readonly string[] = []): void {
+    this.endStatus()
+    if (status !== undefined) this.status = String(status)
+    this.#others = others
+  }
+
+  /** What the status may be, too: `reply.status(result.status)`. */
+  #others: readonly string[] = []
+
+  endStatus(): void {
+    if (this.status !== undefined)
+      this.replies.push(...[this.status, ...this.#others].map((status) => ({ status })))
+    this.status = undefined
+    this.#others = []
+  }
+
+  /** The statuses of all replies from this one on. One that was set before is a reply as soon as there is another. */
+  repliesFrom(first: number, before: string | undefined): string[] {
+    const said = this.replies.slice(first).map(({ status }) => status)
+    if (said.length === 0 && this.status === before) return []
+    const all = this.status === undefined ? said : [...said, this.status]
+    return before !== undefined && all.length > 1 ? all.slice(1) : all
+  }
+
+  reply(reply: Partial<Reply> = {}): void {
+    const isUsual = reply.status === undefined && this.status === undefined
+    const { status = this.status ?? '200', mediaType = this.mediaType, ...rest } = reply
+    const others = reply.status === undefined ? this.#others : []
+    this.status = undefined
+    this.#others = []
+    const hasBody = reply.mediaType ?? reply.value ?? reply.typed ?? reply.schema
+    for (const one of [status, ...others]) {
+      this.replies.push({
+        status: one,
+        ...rest,
+        ...(isUsual && { isUsual }),
+        ...(hasBody !== undefined && {
+          mediaType: mediaType ?? (isText(reply.value) ? 'text/plain' : 'application/json'),
+        }),
+      })
+    }
+  }
+
+  signedIn(name: keyof typeof signIns): void {
+    this.signedInBy({ name, scheme: signIns[name] })
+  }
+
+  signedInBy({ name, scheme }: SignIn): void {
+    this.security.set(name, { scheme, scopes: [] })
+  }
+
+  /** Somebody shows who they are with a header, a cookie or a parameter of this name. */
+  signedInWith(place: 'header' | 'cookie' | 'query', name: string): void {
+    const scheme = { type: 'apiKey', in: place, name }
+    this.security.set(place === 'cookie' ? 'cookieAuth' : 'apiKey', { scheme, scopes: [] })
+  }
+}

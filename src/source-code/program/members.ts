@@ -1,0 +1,494 @@
+import { isRecord, recordOf } from '../../base/record'
+import { type Expression, type Field, type FunctionCode, named, type TypeCode } from '../code'
+import { addsRoutes } from './instances'
+import type { Meaning } from './meanings'
+import type { Native, Property, Tracing } from './natives'
+import {
+  eitherOf,
+  type Input,
+  isKnown,
+  type Located,
+  type Module,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  Scope,
+  shaped,
+  type Typed,
+  unknown,
+  type Value,
+} from './values'
+
+const anyMember = '*'
+/** A field that held more functions than this says little of any. */
+const mostKept = 5
+/** Surely nothing. */
+const nothing: Value = { is: 'constant', value: null, isSure: true }
+
+/** What the members of values are, as `value.name` means them. */
+export class Members {
+  readonly #put = new WeakMap<Value, Map<string, Value>>()
+  /** Fields whose values are being worked out. */
+  readonly #computed = new Set<Field>()
+  /** What the program has put into fields that hold functions. */
+  readonly #functions = new Map<Field, Map<FunctionCode, Value>>()
+  /** Things of packages in fields of which only the type is known. */
+  readonly #outside = new WeakMap<Value, Map<Field, Value>>()
+  readonly #unsure = new WeakMap<Map<string, Value>, Set<string>>()
+
+  constructor(
+    private readonly tracer: Tracing,
+    private readonly calls: ReadonlyMap<string, Native>,
+    private readonly properties: ReadonlyMap<string, Property>,
+  ) {}
+
+  /** A member of a value, as `value.name` means it. */
+  of(value: Value, name: string, module: Module, isCalled = false): Value {
+    const found =
+      value.is === 'input'
+        ? this.#ofInput(value.input, name, module, isCalled)
+        : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module, isCalled))
+    // `guard.unless = unless`: what a package does is done to whom it was given.
+    if (isCalled && value.is === 'function' && found.is === 'outside' && !found.self)
+      return { ...found, self: value }
+    if (found.is !== 'function') return found
+    if (found.code.computed) {
+      const owner = value.is === 'object' ? { self: value } : {}
+      return this.tracer.call({ ...owner, ...found }, [], module)
+    }
+    const isOwn = isCalled && value.is === 'object' && found.code.hasThis && !found.self
+    return isOwn ? { ...found, self: value } : found
+  }
+
+  /** What all that a function or a class makes has in common: `Users.prototype.list = …`. */
+  #prototype(maker: Located<'function' | 'type'>): Value {
+    const made = object([])
+    this.put(maker, 'prototype', made)
+    return made
+  }
+
+  /** Functions, lists and things of packages take members, too: `app.users = …`. */
+  put(owner: Value, name: string, value: Value): void {
+    const members = this.#put.get(owner) ?? new Map<string, Value>()
+    this.#put.set(owner, members.set(name, value))
+  }
+
+  /** `Kind{OnEvent: readEvent}`: whoever has a thing of that type later, from a table or a store, calls one of these. */
+  keep({ fields }: TypeCode, { members }: Located<'object'>): void {
+    for (const field of fields) {
+      const value = oneOf(members.get(field.name))
+      if (value.is !== 'function') continue
+      const known = this.#functions.get(field) ?? new Map<FunctionCode, Value>()
+      this.#functions.set(field, known.set(value.code, value))
+    }
+  }
+
+  /** Somebody may have changed this member of an object, or not; without a name, any of them. */
+  doubt(value: Value, name = anyMember): void {
+    if (value.is !== 'object') return
+    const names = this.#unsure.get(value.members) ?? new Set()
+    this.#unsure.set(value.members, names.add(name))
+  }
+
+  /** Another one that holds the same by now. */
+  copyOf(value: Located<'object'>): Located<'object'> {
+    const members = new Map(value.members)
+    const unsure = this.#unsure.get(value.members)
+    if (unsure) this.#unsure.set(members, new Set(unsure))
+    return { ...value, members }
+  }
+
+  isUnsure({ members }: Located<'object'>, name: string): boolean {
+    const names = this.#unsure.get(members)
+    return names !== undefined && (names.has(anyMember) || names.has(name))
+  }
+
+  /** What texts and lists can do is no member of what was sent, though data may have members of such names. */
+  #ofInput(input: Input, name: string, module: Module, isCalled: boolean): Value {
+    const self: Value = { is: 'input', input }
+    const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
+    if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) return typed
+    const isMethod = isCalled || (module.language !== 'javascript' && this.calls.has(`input.${name}`))
+    if (isMethod) return outside(`input.${name}`, { self })
+    if (name === 'length' && input.isPart) return shaped({ type: 'integer' })
+    return { is: 'input', input: input.get(name) }
+  }
+
+  #find(value: Exclude<Value, { is: 'input' }>, name: string, module: Module, isCalled: boolean): Value {
+    switch (value.is) {
+      case 'either':
+        return eitherOf(value.of.map((one) => this.of(one, name, module)))
+      case 'module': {
+        for (const one of value.modules) {
+          const found = this.tracer.names.exported(one, name, 'value')
+          if (found) return found
+        }
+        // `import('./users').then(…)`
+        if (isCalled && name === 'then') return outside('any.then', { self: value })
+        const [only] = value.modules
+        const inner = only && this.tracer.names.moduleWithin(only, name)
+        if (inner) return { is: 'module', modules: [inner] }
+        return only && this.tracer.names.lacks(only, name) ? nothing : unknown
+      }
+      case 'outside': {
+        // Some have all that anybody asks for.
+        const path = `${value.path}.${name}`
+        const property =
+          this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
+        return (
+          property?.(value, this.tracer, name) ??
+          this.tracer.names.reached(module, path) ??
+          outside(path, { self: value })
+        )
+      }
+      case 'function':
+        // A path of Rust begins with a module, though a function may have the same name.
+        if (module.language === 'rust') return outside(`${value.code.name}.${name}`)
+        if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
+        return (
+          this.properties.get(`function.${name}`)?.(value, this.tracer, name) ??
+          outside(`function.${name}`, { self: value })
+        )
+      case 'text':
+      case 'list':
+      case 'constant': {
+        const known = this.properties.get(`${value.is}.${name}`)?.(value, this.tracer, name)
+        if (known) return known
+        return outside(`${value.is}.${name}`, { self: value })
+      }
+      case 'shaped': {
+        const property = recordOf(value.schema.properties)[name]
+        return isRecord(property) ? shaped(property) : outside(`shaped.${name}`, { self: value })
+      }
+      case 'unknown':
+        return this.calls.has(`any.${name}`) ? outside(`any.${name}`, { self: value }) : unknown
+      case 'object': {
+        // A dictionary of Python keeps `'items'` apart from what it can do: `routers.items()`.
+        if (isCalled && module.language === 'python' && !value.type && this.calls.has(`object.${name}`))
+          return outside(`object.${name}`, { self: value })
+        const own =
+          (isCalled && module.language === 'rust' ? this.#methodBeside(value, name) : undefined) ??
+          value.members.get(name) ??
+          this.#promoted(value, name) ??
+          (value.type && this.own(value, name, module))
+        if (own) return own
+        for (const one of value.like ?? []) {
+          const found = this.of(one, name, module)
+          if (isKnown(found)) return found
+        }
+        if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
+        return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
+      }
+      case 'type':
+        if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
+        return (
+          this.own(value, name, module) ??
+          this.properties.get(`type.${name}`)?.(value, this.tracer, name) ??
+          outside(name, { self: value })
+        )
+      case 'instance':
+        return (
+          this.#ofChoice(value, name, module) ??
+          this.own(value, name, module) ??
+          outside(name, { self: value })
+        )
+    }
+  }
+
+  /** In Rust, `shelf.fill()` is a method, whatever a field of that name holds. */
+  #methodBeside(value: Located<'object'>, name: string): Value | undefined {
+    const meaning = value.type && value.members.has(name) ? this.tracer.meanings.of(value.type) : undefined
+    const method = meaning?.is === 'defined' ? this.method(meaning, name, false) : undefined
+    return method && { ...method, self: value }
+  }
+
+  /** In PHP, `Page::About->value` is the text that stands for that choice. */
+  #ofChoice({ typed, variant }: Value & { is: 'instance' }, name: string, module: Module): Value | undefined {
+    if (!variant || module.language !== 'php' || name !== 'value') return undefined
+    const meaning = this.tracer.meanings.of(typed)
+    const field =
+      meaning.is === 'defined' ? meaning.code.fields.find((one) => one.name === variant) : undefined
+    return field?.value && this.tracer.evaluate(field.value, typed.module.scope)
+  }
+
+  /** In Go, what a struct takes over whole lends it its members. */
+  #promoted(value: Located<'object'>, name: string): Value | undefined {
+    for (const held of this.#takenOver(value)) {
+      const found = held.members.get(name) ?? this.#promoted(held, name)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  #takenOver({ members, type }: Located<'object'>): Located<'object'>[] {
+    const meaning = type?.module.language === 'go' ? this.tracer.meanings.of(type) : undefined
+    return (meaning?.is === 'defined' ? meaning.code.bases : []).flatMap((base) => {
+      const held = base.is === 'named' ? oneOf(members.get(base.name.split('.').at(-1)!)) : undefined
+      return held?.is === 'object' ? held : []
+    })
+  }
+
+  /** Whether an object was made without a value for this field of its type. */
+  leavesOut(of: Located<'object'>, name: string): boolean {
+    if (!of.type || of.open || of.members.has(name)) return false
+    const meaning = this.tracer.meanings.of(of.type)
+    const isOwn = meaning.is === 'defined' && meaning.code.fields.some((one) => one.name === name)
+    return isOwn || this.#takenOver(of).some((held) => this.leavesOut(held, name))
+  }
+
+  /** A member that the type of a value defines, or one that it builds on. */
+  own(value: Value, name: string, module: Module): Value | undefined {
+    if (value.is === 'type') {
+      const set = value.statics.get(name)
+      if (set) return set
+    }
+    if (value.is === 'object' && value.members.has(name)) return value.members.get(name)
+    const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
+    const meaning: Meaning | undefined =
+      value.is === 'type'
+        ? { is: 'defined', code: value.code, module: value.module, bound: new Map() }
+        : typed && this.tracer.meanings.of(typed)
+    if (!meaning) return undefined
+    const named = typed && this.#ofNewType(typed, meaning, name)
+    if (named) return { ...named, self: value }
+    if (meaning.is === 'form') {
+      const fields = meaning.type.is === 'object' ? meaning.type.fields : []
+      const field = fields.find((one) => one.name === name)
+      const given = field && this.tracer.given(field.marks, meaning.typed.module)
+      return given ?? (field?.type ? this.tracer.instance({ ...meaning.typed, type: field.type }) : undefined)
+    }
+    return meaning.is === 'defined' ? this.#defined(meaning, value, name, module) : undefined
+  }
+
+  /** In Go, `type Users api.Part` has the fields of that one, and methods of its own. */
+  #ofNewType({ type, module }: Typed, meaning: Meaning, name: string): Located<'function'> | undefined {
+    if (module.language !== 'go' || type.is !== 'named') return undefined
+    const own = type.name.split('.').at(-1)!
+    if (meaning.is === 'foreign' || (meaning.is === 'defined' && meaning.code.name === own)) return undefined
+    const found = this.tracer.meanings.find(module, type.name)
+    return found?.is === 'type' ? this.tracer.names.methodOf(found.module, `${own}.${name}`) : undefined
+  }
+
+  #defined(
+    meaning: Meaning & { is: 'defined' },
+    self: Value,
+    name: string,
+    module: Module,
+    seen: readonly unknown[] = [],
+  ): Value | undefined {
+    const { code, module: home, bound } = meaning
+    const method = this.method(meaning, name, false)
+    if (method) {
+      const isOpen = method.code.body.length === 0 && self.is !== 'type'
+      const scope = self.is === 'type' && self.code === code && self.scope
+      return (isOpen && this.#implemented(meaning, name)) || { ...method, ...(scope && { scope }), self }
+    }
+    const field = code.fields.find((one) => one.name === name)
+    // Scripts use the value of a choice, others the choice itself.
+    const isChoice = code.sort === 'enum' && !/^(?:javascript|python)$/.test(home.language)
+    if (field && isChoice && self.is === 'type') {
+      return { is: 'instance', typed: { type: named(code.name), module: home }, variant: name }
+    }
+    if (field) {
+      // In Python, what a class holds is made once: all of its objects have the same.
+      const type = home.language === 'python' && field.fixed ? home.types.get(code.name) : undefined
+      return this.#field(field, type?.code === code ? type : self, home, bound)
+    }
+    const got = home.language === 'java' ? getter(code, name) : undefined
+    if (got) return { is: 'function', code: got, scope: home.scope, self, bound }
+    // In Go, what a struct takes over whole is a member with the name of its type.
+    const whole =
+      home.language === 'go'
+        ? code.bases.find((one) => one.is === 'named' && one.name.split('.').at(-1) === name)
+        : undefined
+    if (whole) return this.tracer.instance({ type: whole, module: home, bound })
+    const inner = code.inner.find((one) => one.name === name)
+    if (inner) return { is: 'type', code: inner, module: home, statics: new Map() }
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      if (of.is === 'defined' && !seen.includes(of.code)) {
+        const found = this.#defined(of, self, name, module, [...seen, code])
+        if (found) return found
+      }
+      const made = self.is === 'type' ? this.#madeBase(of, base) : undefined
+      const known = made && this.tracer.member(made, name, module)
+      if (isKnown(known)) return known
+      // What a package's type does is known by that type's name.
+      if (of.is !== 'foreign') continue
+      const property = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer, name)
+      if (property) return property
+      if (this.calls.has(`${of.name}.${name}`)) {
+        return outside(`${of.name}.${name}`, { self, types: of.of })
+      }
+    }
+    return undefined
+  }
+
+  /** `class Api extends make('shop') {}`: what a function has made for this class alone, its class can do, too. */
+  #madeBase(of: Meaning, { type, module }: Typed): Value | undefined {
+    if (of.is === 'form') {
+      return of.type.is === 'of-value' ? this.tracer.evaluate(of.type.value, module.scope) : undefined
+    }
+    if (module.language !== 'javascript' || type.is !== 'named') return undefined
+    const value = oneOf(this.tracer.names.find(module, type.name, 'value'))
+    return value.is === 'type' && value.scope ? value : undefined
+  }
+
+  /** What the only type that builds on this one does under that name; where that adds routes, what all of them do. */
+  #implemented(meaning: Meaning & { is: 'defined' }, name: string): Value | undefined {
+    const { code, module } = meaning
+    if (module.language === 'go') return this.#kept(code, name, module)
+    const found = this.tracer.program.building(module.language, code.name).flatMap((other) =>
+      [...other.types.values()].flatMap((type) => {
+        if (type.code.sort !== 'class') return []
+        const base = type.code.bases
+          .map((one) => this.tracer.meanings.of({ type: one, module: other }))
+          .find((one) => one.is === 'defined' && one.code === code)
+        return base?.is === 'defined' ? [{ type, base }] : []
+      }),
+    )
+    const isForAll = code.methods.some((one) => one.name === name && addsRoutes(one))
+    if (found.length > 1 && !isForAll) return undefined
+    const [first, ...others] = found.flatMap(
+      ({ type, base }) => this.#methodOf(type, base, meaning, name) ?? [],
+    )
+    return first && others.length > 0 ? { is: 'either', of: [first, ...others] } : first
+  }
+
+  /** @param base what the type has above it, as it is written there; `asked`, as it is asked for */
+  #methodOf(
+    { code, module }: Located<'type'>,
+    base: Meaning & { is: 'defined' },
+    asked: Meaning & { is: 'defined' },
+    name: string,
+  ): Located<'function'> | undefined {
+    // `Store<T> implements Reads<T>`: the same for both.
+    const own = new Map(
+      [...base.bound].flatMap(([parameter, { type }]) => {
+        const stands = asked.bound.get(parameter)
+        return stands && type.is === 'named' ? [[type.name, stands]] : []
+      }),
+    )
+    const typed: Typed = { type: named(code.name), module, bound: own }
+    const of = this.tracer.meanings.of(typed)
+    const method = of.is === 'defined' ? this.method(of, name) : undefined
+    return method && { ...method, self: { is: 'instance', typed } }
+  }
+
+  /** In Go, a program often has one type for an interface, which is what it is put together with. */
+  #kept(code: TypeCode, name: string, module: Module): Value | undefined {
+    if (!this.tracer.isStarting) return undefined
+    const all = this.tracer.names.keeping(code)
+    const [typed, another] = all.filter(({ type }) => !(type.is === 'named' && standsIn.test(type.name)))
+    return typed && !another ? this.own({ is: 'instance', typed }, name, module) : undefined
+  }
+
+  #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
+    // `Name => Parent.Name` asks for itself, if all that is known of a parent is its type.
+    if (this.#computed.has(field)) return unknown
+    const evaluate = (value: Expression) => {
+      this.#computed.add(field)
+      try {
+        return this.tracer.evaluate(value, new Scope(module, module.scope, self))
+      } finally {
+        this.#computed.delete(field)
+      }
+    }
+    if (field.fixed && field.value && self.is !== 'type') return evaluate(field.value)
+    const isUsual = field.computed || module.language === 'javascript'
+    if (isUsual && field.value && self.is === 'instance') {
+      const value = evaluate(field.value)
+      if (value.is === 'text' || value.is === 'function') return value
+    }
+    if (self.is === 'type' && field.value) {
+      const known = self.statics.get(field.name)
+      if (known) return known
+      // One that is computed from itself has no value yet.
+      self.statics.set(field.name, unknown)
+      const value = this.tracer.evaluate(field.value, new Scope(module, module.scope, self))
+      self.statics.set(field.name, value)
+      return value
+    }
+    const given = this.tracer.given(field.marks, module) ?? this.#usual(field, self, module)
+    if (given) return given
+    if (field.type) {
+      const typed = this.tracer.instance({ type: field.type, module, bound })
+      if (typed.is === 'outside') return this.#same(self, field, typed)
+      if (isKnown(typed)) return isText(typed) ? { ...typed, field: field.name } : typed
+    }
+    const kept = this.#functions.get(field)
+    if (kept && kept.size <= mostKept) return eitherOf([...kept.values()])
+    return field.value ? this.tracer.evaluate(field.value, new Scope(module, module.scope, self)) : unknown
+  }
+
+  /** What a package makes is one thing, however often its owner is asked for it: a router gets all of its routes. */
+  #same(owner: Value, field: Field, found: Value): Value {
+    const known = this.#outside.get(owner) ?? new Map<Field, Value>()
+    this.#outside.set(owner, known)
+    const one = known.get(field) ?? found
+    known.set(field, one)
+    return one
+  }
+
+  /** `impl Default for Settings` in Rust says where a program stands for whoever sets nothing. */
+  #usual(field: Field, self: Value, module: Module): Value | undefined {
+    if (module.language !== 'rust' || self.is !== 'instance') return undefined
+    const meaning = this.tracer.meanings.of(self.typed)
+    const maker = meaning.is === 'defined' ? this.method(meaning, 'default') : undefined
+    if (!maker) return undefined
+    this.#computed.add(field)
+    try {
+      const made = oneOf(this.tracer.call(maker, [], module))
+      const value = made.is === 'object' ? made.members.get(field.name) : undefined
+      return plainTextOf(value)?.startsWith('/') ? value : undefined
+    } finally {
+      this.#computed.delete(field)
+    }
+  }
+
+  method(
+    meaning: Meaning & { is: 'defined' },
+    name: string | RegExp,
+    inherited = true,
+  ): Located<'function'> | undefined {
+    const { code, module, bound } = meaning
+    const is = (one: FunctionCode) => (typeof name === 'string' ? one.name === name : name.test(one.name))
+    const own = code.methods.find(is)
+    if (own) return { is: 'function', code: own, scope: module.scope, bound }
+    if (typeof name === 'string' && (module.language === 'go' || module.language === 'rust')) {
+      const outer = this.tracer.names.methodOf(module, `${code.name}.${name}`)
+      if (outer) return outer
+      const elsewhere = this.tracer.names.implementing(module, code.name, name)
+      if (elsewhere) return elsewhere
+    }
+    if (!inherited) return undefined
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      const found = of.is === 'defined' && of.code !== code ? this.method(of, name) : undefined
+      if (found) return found
+    }
+    return undefined
+  }
+}
+
+/** Tests have types of their own in place of the real ones. */
+const standsIn = /mock|fake|stub/i
+
+const isText = (value: Value): value is Located<'instance'> =>
+  value.is === 'instance' &&
+  value.typed.type.is === 'named' &&
+  /^(?:str|string)$/i.test(value.typed.type.name)
+
+/** `getName()` and `isOpen()` of Java are often made by tools, and those of a record by the language. */
+function getter({ fields, line }: TypeCode, name: string): FunctionCode | undefined {
+  const own = name.replace(/^(?:get|is)(?=[A-Z])/, '')
+  const field = fields.find((one) => one.name === own[0]?.toLowerCase() + own.slice(1) && !one.fixed)
+  if (!field || own === name) return undefined
+  const value: Expression = { is: 'member', of: { is: 'name', name: 'this' }, name: field.name }
+  const body: FunctionCode['body'] = [{ is: 'return', value }]
+  return { name, parameters: [], body, marks: [], line, lastLine: line }
+}
+
+/** In these, a name may mean a member of the object that it is used in. */
+export const hasOwnNames = ({ language }: Module) => language === 'java' || language === 'csharp'

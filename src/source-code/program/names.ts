@@ -1,0 +1,621 @@
+import { groupBy } from '../../openapi/import/group-by'
+import { type Expression, type Import, named, type SourceCode, type TypeCode } from '../code'
+import { valueOfData } from './data'
+import { isInReach } from './links/csharp'
+import { goFiles, goFolder } from './links/go'
+import { packageNamed, ScriptPaths } from './links/javascript'
+import { folderOf, joined } from './links/paths'
+import { pythonModule } from './links/python'
+import { declaredModule, otherCrate, rustModule } from './links/rust'
+import type { Program } from './program'
+import type { Module } from './values'
+import { isKnown, type Located, outside, type Typed, unknown, type Value } from './values'
+
+/** Values and types have names of their own. */
+type Kind = 'value' | 'type'
+/** What a file gives to others may be something else than what it means by a name itself. */
+type Sort = Kind | `${Kind} for others`
+
+/** Finds what a name means in a file: its own, an import, or one of a neighbour's. */
+export class Names {
+  readonly #scripts: ScriptPaths
+  readonly #busy: { module: Module; name: string; sort: Sort }[] = []
+  /** Where a search has been without success: files pass on all that others pass on. */
+  #tried = new Search()
+  readonly #values = new WeakMap<Expression, Value>()
+  readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
+  readonly #files = new WeakMap<Module, Map<string, Module | undefined>>()
+  readonly #crates = new Map<string, Module | undefined>()
+  readonly #imports = new WeakMap<SourceCode, ReadonlyMap<string, readonly Import[]>>()
+  readonly #data = new Map<string, Value | undefined>()
+  readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
+  readonly #siblings = new WeakMap<Module, readonly Module[]>()
+  readonly #declared = new WeakMap<readonly Module[], ReadonlyMap<string, Module>>()
+  readonly #keeping = new WeakMap<TypeCode, readonly Typed[]>()
+  readonly #packages = new Map<string, readonly Module[]>()
+  readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
+  readonly #types = new Map<string, Located<'type'> | undefined>()
+  readonly #extensions = new Map<string, Value | undefined>()
+  /** What the names of a file of Rust mean is always the same, and many files pass on all that others have. */
+  readonly #unchanging = new WeakMap<Module, Map<string, Value | undefined>>()
+
+  constructor(
+    readonly program: Program,
+    /** Sees to it that a file has run, in languages whose files do. */
+    run: (module: Module) => void,
+    evaluate: (expression: Expression, module: Module) => Value,
+    /** Whether we know a package's thing by this name, or something in it. */
+    private readonly isFamiliar: (path: string) => boolean,
+  ) {
+    this.#scripts = new ScriptPaths(program)
+    this.run = (module) => module.state === 'fresh' && this.#apart(() => run(module))
+    this.evaluate = (expression, module) => this.#apart(() => evaluate(expression, module))
+  }
+
+  private readonly run: (module: Module) => void
+  private readonly evaluate: (expression: Expression, module: Module) => Value
+
+  /** What runs meanwhile searches for itself. */
+  #apart<Result>(follow: () => Result): Result {
+    const before = this.#tried
+    this.#tried = new Search()
+    try {
+      return follow()
+    } finally {
+      this.#tried = before
+    }
+  }
+
+  /** Looks into a file once in each search. */
+  #once(module: Module, name: string, sort: Sort, search: () => Value | undefined): Value | undefined {
+    // A file that takes a name from another that takes it from the first: neither has it.
+    for (const one of this.#busy) {
+      if (one.name === name && one.module === module && one.sort === sort) return undefined
+    }
+    if (this.#tried.has(module, name, sort)) return undefined
+    this.#busy.push({ module, name, sort })
+    try {
+      const found = search()
+      if (!found) this.#tried.add(module, name, sort)
+      return found
+    } finally {
+      this.#busy.pop()
+      if (this.#busy.length === 0 && !this.#tried.isEmpty) this.#tried = new Search()
+    }
+  }
+
+  /** What the name means at the top of this file; undefined for what no file of the project defines. */
+  find(module: Module, name: string, kind: Kind): Value | undefined {
+    const own = kind === 'type' ? typeIn(module, name) : this.#own(module, name)
+    if (own) return own
+    const search = () =>
+      this.#once(
+        module,
+        name,
+        kind,
+        () => this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind),
+      )
+    // A search within another one may end early, where that has been.
+    if (module.language !== 'rust' || this.#busy.length > 0) return search()
+    const known = this.#unchanging.get(module) ?? new Map<string, Value | undefined>()
+    this.#unchanging.set(module, known)
+    return once(known, `${kind} ${name}`, search)
+  }
+
+  #own(module: Module, name: string): Value | undefined {
+    const later = module.later.get(name)
+    if (later) {
+      module.later.delete(name)
+      module.scope.names.set(name, later())
+    }
+    return module.scope.names.get(name)
+  }
+
+  /** The file that a relative import, or one of the same project, means. */
+  moduleAt(specifier: string, from: Module): Module | undefined {
+    const known = this.#files.get(from) ?? new Map<string, Module | undefined>()
+    this.#files.set(from, known)
+    return once(known, specifier, () => {
+      const path =
+        from.language === 'python'
+          ? pythonModule(this.program, specifier, from.path)
+          : this.#scripts.find(specifier, from.path)
+      return path === undefined ? undefined : this.program.module(path)
+    })
+  }
+
+  /** `require('./settings')` may mean a file of data, too. */
+  dataAt(specifier: string, from: Module): Value | undefined {
+    const path = specifier.startsWith('.') ? joined(folderOf(from.path), specifier) : undefined
+    return path && !/\.(?!json$)\w+$/.test(path)
+      ? once(this.#data, path, () => {
+          const source = this.program.excerpt(
+            path.replace(/(?:\.json)?$/, '.json'),
+            1,
+            Number.POSITIVE_INFINITY,
+          )
+          try {
+            return source && source.length < mostData ? valueOfData(JSON.parse(source)) : undefined
+          } catch {
+            return undefined // somebody is writing it
+          }
+        })
+      : undefined
+  }
+
+  /** `import shop.prices` makes the name `shop`: its modules are reached through the package. */
+  moduleWithin(module: Module, name: string): Module | undefined {
+    return module.path.endsWith('__init__.py') ? this.moduleAt(`.${name}`, module) : undefined
+  }
+
+  /** A folder without a file of its own is a package, too: `import shop.prices` reaches what lies in it. */
+  reached(module: Module, path: string): Value | undefined {
+    if (module.language !== 'python') return undefined
+    const [root] = path.split('.')
+    const isNamed = module.code.imports.some(
+      ({ local, imported, from }) => local === root && imported === '*' && from === root,
+    )
+    const other = isNamed ? this.moduleAt(path, module) : undefined
+    return other && { is: 'module', modules: [other] }
+  }
+
+  #imported(module: Module, name: string, kind: Kind): Value | undefined {
+    const imports = this.#importsOf(module)
+    const [found] = imports.get(name) ?? []
+    if (found) return this.brought(module, found, kind)
+    const renamed = module.language === 'go' ? this.#renamedIn(module).get(name) : undefined
+    if (renamed) return this.brought(module, renamed, kind)
+    for (const one of imports.get('*') ?? []) {
+      // Only what has run by now has given its names.
+      if (module.language === 'python' && this.moduleAt(one.from, module)?.state === 'fresh') continue
+      const value = this.#among(module, name, one.from, kind)
+      // `use actix_web::web::*`
+      if (value.is !== 'outside' || this.isFamiliar(value.path)) return value
+    }
+    return undefined
+  }
+
+  /** One of all names that a file takes from another. In Rust, its own modules hide those of others. */
+  #among(module: Module, name: string, from: string, kind: Kind): Value {
+    const value = this.brought(module, { imported: name, from }, kind)
+    const isOther = value.is === 'module' && module.language === 'rust'
+    const own = isOther ? declaredModule(this.program, module, name) : undefined
+    return own ? { is: 'module', modules: [own] } : value
+  }
+
+  /** Those of a file, by the names that they have there. */
+  #importsOf({ code }: Module): ReadonlyMap<string, readonly Import[]> {
+    const known = this.#imports.get(code)
+    if (known) return known
+    const imports = groupBy(code.imports, ({ local }) => local)
+    this.#imports.set(code, imports)
+    return imports
+  }
+
+  /** What an import brings into a file. */
+  brought(module: Module, { imported, from }: Pick<Import, 'imported' | 'from'>, kind: Kind): Value {
+    switch (module.language) {
+      case 'javascript': {
+        const other = this.moduleAt(from, module)
+        const name = packageNamed(from)
+        const data = other ? undefined : this.dataAt(from, module)
+        if (data) {
+          const isWhole = /^(?:\*|default)$/.test(imported) || data.is !== 'object'
+          return (isWhole ? data : data.members.get(imported)) ?? unknown
+        }
+        if (!other) return outside(/^(?:\*|default)$/.test(imported) ? name : `${name}.${imported}`)
+        if (imported === '*') {
+          // `import create = require('./app')`: a file may give a single thing, and no names.
+          const whole = this.exported(other, '*', kind)
+          return whole && whole.is !== 'object' && isKnown(whole) ? whole : { is: 'module', modules: [other] }
+        }
+        return this.exported(other, imported, kind) ?? outside(`${from}.${imported}`)
+      }
+      case 'python': {
+        const other = this.moduleAt(from, module)
+        if (imported === '*') return other ? { is: 'module', modules: [other] } : outside(from)
+        const value = other && this.exported(other, imported, kind)
+        // What was made there hides a file of the same name: `from .orders import orders`.
+        if (value && (value.is !== 'outside' || value.data || value.args)) return value
+        const inner = this.moduleAt(/\.$/.test(from) ? `${from}${imported}` : `${from}.${imported}`, module)
+        return inner ? { is: 'module', modules: [inner] } : (value ?? outside(`${from}.${imported}`))
+      }
+      case 'go': {
+        const modules = this.#packageAt(from)
+        const name = from
+          .replace(/\/v\d+$/, '')
+          .split('/')
+          .at(-1)!
+        // `import . "shop/common"` brings in each name by itself.
+        if (imported !== '*') {
+          const found = modules.map((one) => this.exported(one, imported, kind)).find(Boolean)
+          return found ?? outside(`${name}.${imported}`)
+        }
+        return modules.length > 0 ? { is: 'module', modules } : outside(name)
+      }
+      case 'rust': {
+        const other = rustModule(this.program, from, module) ?? this.#throughImport(from, module)
+        if (other && imported === '*') return { is: 'module', modules: [other] }
+        const value = other && this.exported(other, imported, kind)
+        if (value) return value
+        const inner = rustModule(this.program, from ? `${from}::${imported}` : imported, module)
+        return inner
+          ? { is: 'module', modules: [inner] }
+          : outside(
+              (from && imported !== '*' ? `${from}::${imported}` : from || imported).replaceAll('::', '.'),
+            )
+      }
+      default: {
+        const type = this.#named(module, imported, (space) => space === from)
+        if (type) return type
+        // `import static shop.Paths.USERS`
+        const [, place = '', owner] = /^(.*)\.([A-Z]\w*)$/.exec(from) ?? []
+        const holder =
+          owner &&
+          (this.#named(module, owner, (space) => space === place) ?? this.#named(module, owner, () => true))
+        if (holder)
+          return this.evaluate(
+            { is: 'member', of: { is: 'name', name: owner }, name: imported },
+            holder.module,
+          )
+        return outside(imported === '*' ? from : imported)
+      }
+    }
+  }
+
+  /** What others get from a file under this name. */
+  exported(module: Module, name: string, kind: Kind): Value | undefined {
+    this.run(module)
+    const sort = kind === 'type' ? 'type for others' : 'value for others'
+    return this.#once(module, name, sort, () => this.#exported(module, name, kind))
+  }
+
+  #exported(module: Module, name: string, kind: Kind): Value | undefined {
+    const { exports } = module.code
+    if (!exports) return this.find(module, name, kind)
+    const listed = exports.find((one) => one.as === name && (name !== '*' || one.value))
+    // A file that lists what it gives is no value itself: whoever asks for it means all of that.
+    if (name === '*' && !listed && exports.length > 0 && module.language === 'javascript') return undefined
+    if (listed?.from !== undefined) {
+      const imported = listed.value?.is === 'name' ? listed.value.name : '*'
+      return this.brought(module, { imported, from: listed.from }, kind)
+    }
+    if (listed?.value) {
+      const named = listed.value.is === 'name' ? this.find(module, listed.value.name, kind) : undefined
+      return named ?? (kind === 'value' ? this.#made(listed.value, module) : undefined)
+    }
+    for (const from of this.#passedOn(module, name)) {
+      const value = this.#among(module, name, from, kind)
+      if (value.is !== 'outside') return value
+    }
+    // Languages that list what they pass on still show what they define.
+    if (module.language !== 'javascript') return this.find(module, name, kind)
+    return kind === 'value' && exports.length === 0 ? this.#commonJs(module, name) : undefined
+  }
+
+  /** The files that may give this name to one that passes on all of theirs: `export * from './users'`. */
+  #passedOn(module: Module, name: string): string[] {
+    const all = (module.code.exports ?? []).flatMap(({ as, from }) =>
+      as === '*' && from !== undefined ? [from] : [],
+    )
+    if (module.language !== 'javascript') return all
+    return all.filter((from) => {
+      const other = this.moduleAt(from, module)
+      return other && this.#listed(other)?.has(name) !== false
+    })
+  }
+
+  /** `import * as routes from './routes'` has a member for each of these. */
+  membersOf(module: Module): readonly string[] {
+    this.run(module)
+    const listed = this.#listed(module)
+    if (listed) return [...listed]
+    const all = this.#commonJs(module, '*')
+    return all?.is === 'object' ? [...all.members.keys()] : []
+  }
+
+  /** Whether a script says all that it gives, and this is none of it. */
+  lacks(module: Module, name: string): boolean {
+    return module.language === 'javascript' && this.#listed(module)?.has(name) === false
+  }
+
+  /** All names that a script says it gives; undefined where it doesn't say them. */
+  #listed(module: Module): ReadonlySet<string> | undefined {
+    if (this.#lists.has(module)) return this.#lists.get(module)
+    // Those that pass each other on are searched as they are.
+    this.#lists.set(module, undefined)
+    const { exports = [] } = module.code
+    if (exports.length === 0) return undefined
+    const names = new Set<string>()
+    for (const { as, from } of exports) {
+      if (as !== '*') names.add(as)
+      // `export = rules`
+      else if (from === undefined) return undefined
+      else {
+        const other = this.moduleAt(from, module)
+        const inner = other && this.#listed(other)
+        if (other && !inner) return undefined
+        for (const one of inner ?? []) names.add(one)
+      }
+    }
+    this.#lists.set(module, names)
+    return names
+  }
+
+  /** `export default new Settings()`: all who import it have the same. */
+  #made(expression: Expression, module: Module): Value {
+    const known = this.#values.get(expression)
+    if (known) return known
+    const value = this.evaluate(expression, module)
+    if (module.state === 'done') this.#values.set(expression, value)
+    return value
+  }
+
+  /** `module.exports = …`, `exports.name = …` */
+  #commonJs(module: Module, name: string): Value | undefined {
+    const holder = module.scope.names.get('module')
+    const all = holder?.is === 'object' ? holder.members.get('exports') : undefined
+    // `module.exports = require('./rules')`
+    const [other] = all?.is === 'module' && name !== '*' ? all.modules : []
+    if (other) return this.exported(other, name, 'value')
+    const member = all?.is === 'object' ? all.members.get(name) : undefined
+    return member ?? (name === 'default' || name === '*' ? all : undefined)
+  }
+
+  #package(folder: string): readonly Module[] {
+    return once(this.#packages, folder, () =>
+      goFiles(this.program, folder).flatMap((path) => this.program.module(path) ?? []),
+    )
+  }
+
+  /** That of the project which an import of Go names. */
+  #packageAt(from: string): readonly Module[] {
+    return once(this.#packages, `import ${from}`, () => {
+      const folder = goFolder(this.program, from)
+      return folder === undefined ? [] : this.#package(folder)
+    })
+  }
+
+  /** `use shop::{paths}; use paths::USERS;` */
+  #throughImport(from: string, module: Module): Module | undefined {
+    const [first, ...rest] = from.split('::')
+    const by = module.code.imports.find(({ local }) => local === first)
+    if (!by?.from || by.from === from || by.from.startsWith('self::')) return undefined
+    const place = by.imported === '*' ? [by.from] : [by.from, by.imported]
+    return rustModule(this.program, [...place, ...rest].join('::'), module)
+  }
+
+  /** A package of Go may have another name than its folder. */
+  #renamedIn(module: Module): ReadonlyMap<string, Import> {
+    const known = this.#renamed.get(module)
+    if (known) return known
+    const renamed = new Map<string, Import>()
+    for (const one of module.code.imports) {
+      const space = this.#packageAt(one.from)[0]?.code.space
+      if (space && space !== one.local) renamed.set(space, one)
+    }
+    this.#renamed.set(module, renamed)
+    return renamed
+  }
+
+  /** Files that share their names with this one. */
+  siblings(module: Module): readonly Module[] {
+    const known = this.#siblings.get(module)
+    if (known) return known
+    const siblings = module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
+    this.#siblings.set(module, siblings)
+    return siblings
+  }
+
+  /** Which file of a package of Go declares a name. */
+  #declaredBy(module: Module): ReadonlyMap<string, Module> {
+    const files = this.siblings(module)
+    const known = this.#declared.get(files)
+    if (known) return known
+    const declared = new Map<string, Module>()
+    for (const file of files) {
+      for (const one of file.code.body) {
+        const name =
+          one.is === 'let' ? one.to : one.is === 'type' || one.is === 'function' ? one.code.name : undefined
+        const isMethod = one.is === 'function' && one.code.receiver !== undefined
+        if (typeof name === 'string' && !isMethod && !declared.has(name)) declared.set(name, file)
+      }
+    }
+    this.#declared.set(files, declared)
+    return declared
+  }
+
+  /** A method that stands outside of its type, as `Type.method`. */
+  methodOf(module: Module, name: string): Located<'function'> | undefined {
+    const [first] = this.siblings(module)
+    const found = first && this.#outerMethods(first, module).get(name)
+    return found && { ...found }
+  }
+
+  /** Those of a whole package are looked up again and again. */
+  #outerMethods(first: Module, module: Module): ReadonlyMap<string, Located<'function'>> {
+    const known = this.#methods.get(first)
+    if (known) return known
+    const methods = new Map<string, Located<'function'>>()
+    for (const { methods: own, scope } of this.siblings(module)) {
+      for (const [name, code] of own) {
+        if (!methods.has(name)) methods.set(name, { is: 'function', code, scope })
+      }
+    }
+    this.#methods.set(first, methods)
+    return methods
+  }
+
+  /** Methods of Rust may stand in another file of the crate than their type, or be those of all types that fit. */
+  implementing({ path, language }: Module, type: string, name: string): Located<'function'> | undefined {
+    if (language !== 'rust') return undefined
+    const crate = path.slice(0, path.lastIndexOf('src/') + 4)
+    for (const owner of [type, 'T']) {
+      for (const other of this.program.defining('rust', owner)) {
+        const code = other.path.startsWith(crate) ? other.methods.get(`${owner}.${name}`) : undefined
+        if (code) return { is: 'function', code, scope: other.scope }
+      }
+    }
+    // What a trait does for all that have it stands with that.
+    for (const trait of this.program.traitsOf(type)) {
+      for (const other of this.program.defining('rust', `trait ${trait}`)) {
+        const code = other.methods.get(`${trait}.${name}`)
+        if (code) return { is: 'function', code, scope: other.scope }
+      }
+    }
+    return undefined
+  }
+
+  /** The types of Go that have all methods of an interface; none of them says so. */
+  keeping(promised: TypeCode): readonly Typed[] {
+    const known = this.#keeping.get(promised)
+    if (known) return known
+    const [first, ...rest] = promised.methods
+    const found = (first ? this.program.building('go', first.name) : []).flatMap((module) =>
+      [...module.methods.keys()].flatMap((key): Typed[] => {
+        const [owner = '', own] = key.split('.')
+        const isOne =
+          own === first!.name && rest.every((one) => this.methodOf(module, `${owner}.${one.name}`))
+        return isOne ? [{ type: named(owner), module }] : []
+      }),
+    )
+    this.#keeping.set(promised, found)
+    return found
+  }
+
+  /** The file that declares a variable of the package: any other may set it. */
+  holding(module: Module, name: string): Module | undefined {
+    return module.language === 'go'
+      ? this.siblings(module).find((one) => one.later.delete(name) || one.scope.names.has(name))
+      : undefined
+  }
+
+  #neighbours(module: Module, name: string, kind: Kind): Value | undefined {
+    switch (module.language) {
+      case 'go': {
+        const home = this.#declaredBy(module).get(name)
+        if (!home) return undefined
+        // Its variables are there from the beginning.
+        this.run(home)
+        return kind === 'type' ? home.types.get(name) : this.#own(home, name)
+      }
+      case 'java':
+      case 'csharp':
+      case 'php':
+        return (
+          once(this.#types, `${module.path} ${name}`, () => this.#inSpaces(module, name)) ??
+          (module.language === 'php' && kind === 'value' ? this.#helper(name) : undefined)
+        )
+      case 'rust': {
+        // `shop_items::routes()` names another crate of the workspace without an import.
+        const isOwn = /^(?:crate|super|self::)$/.test(name)
+        const found = isOwn
+          ? rustModule(this.program, name.replace('::', ''), module)
+          : (module.inner.get(name) ?? once(this.#crates, name, () => otherCrate(this.program, name)))
+        return found && { is: 'module', modules: [found] }
+      }
+      default:
+        return undefined
+    }
+  }
+
+  /** A function of PHP that stands outside of any class, whichever file that is. */
+  #helper(name: string): Value | undefined {
+    for (const other of this.program.defining('php', `${name}()`)) {
+      this.run(other)
+      const found = other.scope.names.get(name)
+      if (found?.is === 'function') return found
+    }
+    return undefined
+  }
+
+  /** In languages that import by name: of the same space, or of one that the file opens. */
+  #inSpaces(module: Module, name: string): Located<'type'> | undefined {
+    const { space, imports } = module.code
+    const open = new Set(imports.flatMap(({ local, from }) => (local === '*' ? [from] : [])))
+    const type =
+      this.#named(module, name, (other) => other === space) ??
+      this.#named(
+        module,
+        name,
+        (other) => open.has(other) || (module.language === 'csharp' && space.startsWith(other)),
+      )
+    // C# can import for all files at once, and most programs do.
+    if (type || module.language !== 'csharp') return type
+    return this.#named(module, name, (_, path) => isInReach(this.program, module.path, path))
+  }
+
+  #named(
+    module: Module,
+    name: string,
+    isRight: (space: string, path: string) => boolean,
+  ): Located<'type'> | undefined {
+    for (const other of this.program.defining(module.language, name.replace(/`\d+$/, ''))) {
+      const type = isRight(other.code.space, other.path) ? typeIn(other, name) : undefined
+      if (type) return type
+    }
+    return undefined
+  }
+
+  /** `impl Paths for Scope` lets the types of packages do more. */
+  taught({ language }: Module, type: string, name: string): Value | undefined {
+    if (language !== 'rust') return undefined
+    return once(this.#extensions, `${type}.${name}`, () => {
+      for (const owner of [type, 'T']) {
+        for (const other of this.program.defining(language, owner)) {
+          const code = other.methods.get(`${owner}.${name}`)
+          if (code) return { is: 'function', code, scope: other.scope }
+        }
+      }
+      return undefined
+    })
+  }
+
+  /** A function that can be called as if it were a method of its first argument. */
+  extension({ language }: Module, name: string): Value | undefined {
+    return once(this.#extensions, name, () => {
+      for (const other of this.program.defining(language, name)) {
+        for (const type of other.types.values()) {
+          const code = type.code.methods.find(
+            (one) => one.name === name && one.parameters[0]?.marks.some((mark) => mark.name === 'this'),
+          )
+          if (code) return { is: 'function', code, scope: other.scope, self: type }
+        }
+      }
+      return undefined
+    })
+  }
+}
+
+/** `Endpoint\`2` is the one of that name with two types in its brackets. */
+const typeIn = ({ types, generic }: Module, name: string) => generic.get(name) ?? types.get(name)
+
+/** Names that were looked for in vain, by the files in which. */
+class Search {
+  readonly #names: Partial<Record<Sort, Map<Module, Set<string>>>> = {}
+  isEmpty = true
+
+  has(module: Module, name: string, sort: Sort): boolean {
+    return this.#names[sort]?.get(module)?.has(name) ?? false
+  }
+
+  add(module: Module, name: string, sort: Sort): void {
+    this.#names[sort] ??= new Map()
+    const names = this.#names[sort].get(module)
+    if (names) names.add(name)
+    else this.#names[sort].set(module, new Set([name]))
+    this.isEmpty = false
+  }
+}
+
+/** Longer tables say nothing of how a program is put together. */
+const mostData = 200_000
+
+/** What is looked up again and again, and never changes. */
+function once<Found>(known: Map<string, Found>, key: string, find: () => Found): Found {
+  const before = known.get(key)
+  if (before !== undefined || known.has(key)) return before as Found
+  const found = find()
+  known.set(key, found)
+  return found
+}

@@ -1,0 +1,91 @@
+import type { JsonObject } from '../../base/record'
+import type { Expression, Mark } from '../code'
+import type { Contract } from './contract'
+import type { Meanings } from './meanings'
+import type { Names } from './names'
+import type { Program } from './program'
+import type { Input, Located, Module, Scope, Typed, Value } from './values'
+
+/** What those who know a package may ask of whoever follows the program. */
+export interface Tracing {
+  readonly program: Program
+  readonly names: Names
+  readonly meanings: Meanings
+  /** What the code that is being followed says of a request. */
+  contract: Contract
+  /** What it throws. */
+  thrown: Value[]
+  /** Where frameworks keep what they have found, by their names. */
+  readonly found: Map<string, unknown>
+  /** What the program has taught things of packages, by their names. */
+  readonly added: Map<string, Value>
+  derived(base: string): Derived | undefined
+  /** What a framework puts where one of these marks asks for it. */
+  given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
+  /** Whether all that led here surely happens. */
+  readonly isCertain: boolean
+  /** Whether we look for what the program is made of, and not for what one part of it does. */
+  readonly isStarting: boolean
+  /** Whether the allowance is used up. */
+  readonly isSpent: boolean
+  run(module: Module): void
+  /** Follows code with an allowance of its own: so many steps. */
+  limited<Result>(steps: number, follow: () => Result): Result
+  evaluate(expression: Expression, scope: Scope): Value
+  instance(typed: Typed): Value
+  /** Whether a test holds; undefined when only the running program knows. */
+  holds(test: Expression, scope: Scope): boolean | undefined
+  member(value: Value, name: string, module: Module): Value
+  itemsOf(value: Value): Value[]
+  /** Gives a member to a thing of a package. */
+  put(owner: Value, name: string, value: Value): void
+  call(to: Value, args: Value[], module: Module): Value
+  invoke(to: Value, call: Call): Value
+}
+
+/** Something is called: what with, and from where. */
+export interface Call {
+  tracer: Tracing
+  module: Module
+  line: number
+  /** What the called thing is a member of. */
+  self: Value | undefined
+  args: Value[]
+  named: ReadonlyMap<string, Value>
+  types: readonly Typed[]
+  /** What came with a request and is handed over in its parts: `User(**data)`. */
+  whole?: Input
+  /** What was remembered of the called thing itself. */
+  data?: unknown
+  /** The names that whoever calls has at hand. */
+  scope?: Scope
+}
+
+/** What calling something outside of the project does, as far as it matters here. */
+export type Native = (call: Call) => Value | undefined
+
+/** A property that is more than a name. */
+export type Property = (self: Value, tracer: Tracing, name: string) => Value | undefined
+
+/** The schema of a type of the project that builds on one of a package; `own` are the fields that it defines itself. */
+export type Derived = (type: Located<'type'>, own: JsonObject, tracer: Tracing) => JsonObject
+
+/** What a framework hands over where code asks for it by a mark: `@Value("${api.base}")`, or a thing of a marked type. */
+export type Given = (mark: Mark, tracer: Tracing, module: Module, type?: Located<'type'>) => Value | undefined
+
+/** What is known of packages: their functions, methods and properties, as `express.Router.get`. */
+export interface Knowledge {
+  derived?: Record<string, Derived>
+  given?: Record<string, Given>
+  calls?: Record<string, Native>
+  members?: Record<string, Property>
+}
+
+/** Methods that several types have in common. */
+export const methodsOf = <Kind>(
+  types: readonly string[],
+  methods: Record<string, Kind>,
+): Record<string, Kind> =>
+  Object.fromEntries(
+    types.flatMap((type) => Object.entries(methods).map(([name, one]) => [`${type}.${name}`, one])),
+  )

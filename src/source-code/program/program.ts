@@ -1,0 +1,266 @@
+import { errorText } from '../../base/error-text'
+import { groupBy } from '../../openapi/import/group-by'
+import type { SourceCode, TypeCode } from '../code'
+import { extensionMethods } from '../languages/csharp-extensions'
+import { type LanguageId, languageOf } from '../languages/languages'
+import { RustMacros } from '../languages/rust-macros'
+import { readCode } from '../read-source'
+import { crateOf } from './links/crates'
+import { folderOf, foldersAbove } from './links/paths'
+import { foldersAdded } from './links/python-folders'
+import type { Located, Module } from './values'
+import { Scope } from './values'
+
+const definitions: Partial<Record<LanguageId, RegExp>> = {
+  // Names of scripts are looked up in their files; only who makes routers is looked for.
+  javascript: /\bclass\s+((?:Http|Api|Web)?Router)\b/g,
+  java: /\b(?:class|interface|enum|record)\s+(\w+)/g,
+  csharp:
+    /\b(?:class|interface|enum|record(?:\s+struct)?|struct)\s+(\w+)|\bstatic\s+[\w<>[\],.? ]+\s(\w+)(?:<\w+>)?\s*\(\s*this\b/g,
+  php: /\b(?:class|interface|enum|trait|function)\s+(\w+)/g,
+  rust: /^[ \t]*impl\b(?:<[^{;]{0,300}?>)?\s+(?:[^{;]{0,300}?\sfor\s+)?(?:\w+::)*(\w+)/gm,
+}
+
+/** `impl Api for Server`, `pub trait Api` */
+const traitOf =
+  /^[ \t]*impl\b(?:<[^{;]{0,300}?>)?\s+(?:\w+::)*(\w+)(?:<[^{;]{0,300}?>)?\s+for\s+(?:\w+::)*(\w+)/gm
+const traits = /^[ \t]*(?:pub(?:\([^)]*\))?\s+)?(?:unsafe\s+)?trait\s+(\w+)/gm
+
+const brackets = /\b(?:class|interface|struct|record)\s+(\w+)(?:<([^<>{]*)>)?/g
+
+/** What a type builds on stands between its name and its members. */
+const builtOn: Partial<Record<LanguageId, RegExp>> = {
+  java: /\b(?:class|record|enum)\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
+  csharp: /\b(?:class|record)\s+\w+(?:<[\w, ]+>)?(?:\([^{;]*?\))?\s*:\s*([^{;]+)[{;]/g,
+  php: /\bclass\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
+  // In Go no type says what it builds on: its methods do.
+  go: /^func \(\w+ \*?\w+(?:\[\w+\])?\) (\w+)\(/gm,
+}
+
+/** The files of a project. Each is read when something in it is asked for. */
+export class Program {
+  readonly #modules = new Map<string, Module | undefined>()
+  readonly #files: Set<string>
+  #folders: ReadonlyMap<string, readonly string[]> | undefined
+  #above: ReadonlySet<string> | undefined
+  /** Which files define a name, in languages that import by name and not by file. */
+  readonly #defined = new Map<string, string[]>()
+  readonly #traits = new Map<string, Set<string>>()
+  readonly #brackets = new Map<string, Set<number>>()
+  readonly #definers = new Map<string, readonly Module[]>()
+  readonly #macros = new RustMacros((name, from) => this.macro(name, from))
+  readonly #open = new Map<string, readonly string[]>()
+  /** Files that tools read, by their names: `package.json`, `go.mod`. */
+  readonly settings = new Map<string, string>()
+  /** Where modules are also looked for, as files of Python say: each with the path that it names. */
+  readonly lookedIn: { file: string; place: string }[] = []
+  /** Files that could not be read as source code, and why. */
+  readonly unread = new Map<string, string>()
+
+  /** @param folder what the folder is called that holds all of them */
+  constructor(
+    readonly paths: string[],
+    private readonly read: (path: string) => string | undefined,
+    readonly folder = '',
+    /** Files of other kinds, such as pages. */
+    readonly others: readonly string[] = [],
+  ) {
+    this.#files = new Set(paths)
+  }
+
+  /** Those that stand in a folder itself. */
+  filesIn(folder: string): readonly string[] {
+    this.#folders ??= groupBy(this.paths, folderOf)
+    return this.#folders.get(folder) ?? []
+  }
+
+  /** Whether any file stands in it or below it. */
+  isFolder(path: string): boolean {
+    this.#above ??= new Set(this.paths.flatMap((one) => [...foldersAbove(one)]))
+    return this.#above.has(path)
+  }
+
+  /** One that was not listed: whoever goes through the list comes to it, too. */
+  add(path: string): void {
+    this.#files.add(path)
+    this.paths.push(path)
+  }
+
+  has(path: string): boolean {
+    return this.#files.has(path)
+  }
+
+  /** Notes which names a text defines, without reading it as a whole. */
+  index(path: string, source: string): void {
+    const language = languageOf(path)?.id
+    if (!language) return
+    for (const [, name, other] of source.matchAll(definitions[language] ?? /(?!)/g))
+      this.#note(`${language} ${name ?? other}`, path)
+    // Those outside of any class are known to all files.
+    if (language === 'php') {
+      for (const [, name] of source.matchAll(/^[ \t]*function\s+(\w+)/gm)) this.#note(`php ${name}()`, path)
+    }
+    if (language === 'python')
+      for (const place of foldersAdded(source)) this.lookedIn.push({ file: path, place })
+    if (language === 'rust') {
+      for (const [, name] of source.matchAll(/\bmacro_rules!\s*(\w+)/g)) this.#note(`rust ${name}!`, path)
+      for (const [, name] of source.matchAll(traits)) this.#note(`rust trait ${name}`, path)
+      for (const [, trait = '', type = ''] of source.matchAll(traitOf))
+        this.#traits.set(type, (this.#traits.get(type) ?? new Set()).add(trait))
+    }
+    if (language === 'csharp') {
+      for (const name of extensionMethods(source)) this.#note(`csharp ${name}`, path)
+      for (const [, name = '', given] of source.matchAll(brackets)) {
+        const known = this.#brackets.get(name) ?? new Set()
+        this.#brackets.set(name, known.add(given ? given.split(',').length : 0))
+      }
+    }
+    for (const [, bases = ''] of builtOn[language] ? source.matchAll(builtOn[language]) : []) {
+      for (const [name] of bases.matchAll(/\w+/g)) this.#note(`${language} < ${name}`, path)
+    }
+  }
+
+  /** Whether types of C# have this name that differ only in what stands in their brackets. */
+  isShared(name: string): boolean {
+    return (this.#brackets.get(name)?.size ?? 0) > 1
+  }
+
+  #note(key: string, path: string): void {
+    const paths = this.#defined.get(key)
+    if (!paths) this.#defined.set(key, [path])
+    else if (paths.at(-1) !== path) paths.push(path)
+  }
+
+  /** Where a macro is defined; of several of its name, the nearest is meant. */
+  macro(name: string, from: string) {
+    const near = (path: string) => [...path].findIndex((letter, at) => letter !== from[at]) >>> 0
+    const [path] = (this.#defined.get(`rust ${name}!`) ?? []).toSorted(
+      (one, other) => near(other) - near(one),
+    )
+    const source = path === undefined ? undefined : this.read(path)
+    if (path === undefined || source === undefined) return undefined
+    const [crate, own] = [path, from].map((one) => crateOf(this.settings, one))
+    return { path, source, crate: crate === own ? 'crate' : (crate ?? 'crate') }
+  }
+
+  /** The files that may define a name. */
+  defining(language: LanguageId, name: string): readonly Module[] {
+    const key = `${language} ${name}`
+    const known = this.#definers.get(key)
+    if (known) return known
+    const found = (this.#defined.get(key) ?? []).flatMap((path) => this.module(path) ?? [])
+    this.#definers.set(key, found)
+    return found
+  }
+
+  /** The traits of Rust that types of this name have. */
+  traitsOf(type: string): Iterable<string> {
+    return this.#traits.get(type) ?? []
+  }
+
+  /** The files with types that may build on one of this name. */
+  building(language: LanguageId, name: string): readonly Module[] {
+    return this.defining(language, `< ${name}`)
+  }
+
+  module(path: string): Module | undefined {
+    if (this.#modules.has(path)) return this.#modules.get(path)
+    let module: Module | undefined
+    try {
+      const source = this.#files.has(path) ? this.read(path) : undefined
+      const code = source === undefined ? undefined : readCode(path, source, this.#macros)
+      module = code && moduleOf(path, code.language, code)
+    } catch (error) {
+      this.unread.set(path, errorText(error))
+    }
+    this.#modules.set(path, module)
+    return module
+  }
+
+  /** The lines of a file. */
+  excerpt(path: string, line: number, lastLine: number): string {
+    // Most are asked for in a few files by turns: that of a handler, of its guards, and where all are added.
+    const lines = this.#open.get(path) ?? (this.read(path) ?? '').split('\n')
+    this.#open.delete(path)
+    this.#open.set(path, lines)
+    const [oldest] = this.#open.keys()
+    if (this.#open.size > mostOpen) this.#open.delete(oldest!)
+    return lines.slice(line - 1, lastLine).join('\n')
+  }
+}
+
+/** So many files are kept in their lines. */
+const mostOpen = 64
+
+/** Functions and types are there before anything runs. */
+function define(module: Module): void {
+  for (const one of module.code.body) {
+    if (one.is === 'function') {
+      const { code } = one
+      if (code.receiver && module.language !== 'python') {
+        module.methods.set(`${code.receiver.type}.${code.name}`, code)
+      } else module.scope.names.set(code.name, { is: 'function', code, scope: module.scope })
+    } else if (one.is === 'type') {
+      const { code } = one
+      const known = module.language === 'csharp' ? module.types.get(code.name)?.code : undefined
+      // Parts of one class may stand in the same file, too.
+      if (known?.sort === 'class' && known.parameters.length === code.parameters.length) {
+        join(known, code)
+        continue
+      }
+      const type = { is: 'type' as const, code, module, statics: new Map() }
+      module.types.set(code.name, type)
+      if (module.language === 'csharp') module.generic.set(`${code.name}\`${code.parameters.length}`, type)
+      // Go converts values by the names of types.
+      const isValue = code.sort !== 'interface' && (code.sort !== 'alias' || module.language === 'go')
+      if (isValue) module.scope.names.set(code.name, type)
+    }
+  }
+  for (const { code } of [...module.types.values()]) defineInner(module, code)
+}
+
+function join(first: TypeCode, { bases, fields, methods, inner, marks }: TypeCode): void {
+  first.bases.push(...bases)
+  first.fields.push(...fields)
+  first.methods.push(...methods)
+  first.inner.push(...inner)
+  first.marks.push(...marks)
+}
+
+/** The type that another one is defined in. */
+export const typeAround = new WeakMap<TypeCode, Located<'type'>>()
+
+/** What is defined within a type is known to its neighbours by its own name, too. */
+function defineInner(module: Module, outer: TypeCode): void {
+  const around: Located<'type'> = { is: 'type', code: outer, module, statics: new Map() }
+  for (const code of outer.inner) {
+    typeAround.set(code, around)
+    const type = { is: 'type' as const, code, module, statics: new Map() }
+    if (!module.types.has(code.name)) module.types.set(code.name, type)
+    const isValue = module.language !== 'javascript' && !module.scope.names.has(code.name)
+    if (isValue) module.scope.names.set(code.name, type)
+    defineInner(module, code)
+  }
+}
+
+export function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
+  const module: Module = {
+    path,
+    language,
+    code,
+    scope: undefined!,
+    types: new Map(),
+    generic: new Map(),
+    methods: new Map(),
+    state: 'fresh',
+    later: new Map(),
+    inner: new Map(),
+    ...(parent && { parent }),
+  }
+  module.scope = new Scope(module)
+  define(module)
+  for (const { name, code: inner } of code.modules ?? []) {
+    module.inner.set(name, moduleOf(path, language, inner, module))
+  }
+  return module
+}

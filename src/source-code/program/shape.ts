@@ -1,0 +1,86 @@
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { list, type Outside, object, oneOf, outside, shaped, unknown, type Value } from './values'
+
+/** A description of data that a program builds itself, to check with it or to store by it. */
+export class Shape {
+  constructor(
+    readonly schema: JsonObject,
+    /** It may be missing where it is a member. */
+    readonly isOptional = false,
+  ) {}
+
+  with(more: JsonObject): Shape {
+    return new Shape({ ...this.schema, ...more }, this.isOptional)
+  }
+
+  static in(value: Value | undefined): Shape | undefined {
+    const one = oneOf(value)
+    return one.is === 'outside' && one.data instanceof Shape ? one.data : undefined
+  }
+
+  get value(): Value {
+    return shaped(this.schema)
+  }
+}
+
+export const shapeValue = (path: string, shape: Shape): Outside => outside(path, { data: shape })
+
+/** The schema of an object whose members are shapes. */
+export function objectShape(members: ReadonlyMap<string, Value>): JsonObject {
+  const shapes = [...members].map(([name, value]) => [name, Shape.in(value)] as const)
+  const required = shapes.flatMap(([name, shape]) => (shape && !shape.isOptional ? [name] : []))
+  return {
+    type: 'object',
+    properties: Object.fromEntries(shapes.map(([name, shape]) => [name, shape?.schema ?? {}])),
+    ...(required.length > 0 && { required }),
+  }
+}
+
+/** Data is checked against a schema: what came with the request is what the schema says. */
+export function checked(value: Value | undefined, schema: JsonObject): Value {
+  const one = oneOf(value)
+  if (one.is === 'input') {
+    const { input } = one
+    const properties = recordOf(schema.properties)
+    const required = new Set(listOf(schema.required))
+    // A query and its like are lists of parameters, each with a schema of its own.
+    if (input.usual && Object.keys(properties).length > 0) {
+      for (const [name, property] of Object.entries(properties)) {
+        const member = input.get(name)
+        member.schema = recordOf(property)
+        // What something stands for may be left out.
+        member.required = required.has(name) && !Object.hasOwn(member.schema, 'default')
+      }
+      input.isWhole = true
+    } else input.schema = schema
+    return shaped(schema)
+  }
+  if (one.is === 'object') {
+    const members = [...one.members].map(([name, member]): [string, Value] => {
+      const property = recordOf(schema.properties)[name]
+      return [name, isRecord(property) ? checked(member, property) : member]
+    })
+    // `{ ...body, id }`: whatever has no value here came with the request.
+    const sent = (one.like ?? []).filter(({ is }) => is === 'input')
+    if (sent.length !== 1) return object(members)
+    return { ...object(members), like: [checked(sent[0], without(schema, one.members))] }
+  }
+  return Object.keys(schema).length > 0 ? shaped(schema) : (value ?? unknown)
+}
+
+function without(schema: JsonObject, members: ReadonlyMap<string, Value>): JsonObject {
+  const { required, ...rest } = schema
+  const left = listOf(required).filter((name) => !members.has(String(name)))
+  const properties = Object.entries(recordOf(schema.properties)).filter(([name]) => !members.has(name))
+  return {
+    ...rest,
+    ...(schema.properties !== undefined && { properties: Object.fromEntries(properties) }),
+    ...(left.length > 0 && { required: left }),
+  }
+}
+
+/** What a store of things gives back: one, many, or how many. */
+export const stored = (schema: JsonObject): Record<'one' | 'many', Value> => ({
+  one: shaped(schema),
+  many: list([shaped(schema)], true),
+})

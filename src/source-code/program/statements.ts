@@ -1,0 +1,521 @@
+import { uniqueName } from '../../base/unique-name'
+import {
+  type Expression,
+  type Mark,
+  named,
+  type Pattern,
+  type Statement,
+  type TypeCode,
+  type Way,
+} from '../code'
+import { entriesOf } from './builtins'
+import type { Following, Frame } from './following'
+import { fieldsIn } from './meanings'
+import { hasOwnNames, type Members } from './members'
+import {
+  allOf,
+  constant,
+  eitherOf,
+  hasHole,
+  hole,
+  isKnown,
+  keyOf,
+  keysOf,
+  type Located,
+  list,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  Scope,
+  text,
+  textOf,
+  typedIn,
+  unknown,
+  type Value,
+} from './values'
+
+/** A loop over more things than this repeats itself. */
+const mostRounds = 500
+
+/** Follows statements: all ways that may be taken, and each loop for the things that are known. */
+export class Statements {
+  /** Ways around us that may not be taken. */
+  doubts = 0
+
+  constructor(
+    private readonly tracer: Following,
+    private readonly members: Members,
+  ) {}
+
+  /** Those since the function began that we are in: its own names know nothing of the others. */
+  #ownDoubts = 0
+
+  /** The whole of a function. */
+  enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
+    const before = this.#ownDoubts
+    this.#ownDoubts = 0
+    try {
+      return this.execute(body, scope, frame)
+    } finally {
+      this.#ownDoubts = before
+    }
+  }
+
+  /** A file runs as a whole, though somebody may load it who is in doubt. */
+  certainly(follow: () => void): void {
+    const before = [this.doubts, this.#ownDoubts] as const
+    this.doubts = 0
+    this.#ownDoubts = 0
+    try {
+      follow()
+    } finally {
+      ;[this.doubts, this.#ownDoubts] = before
+    }
+  }
+
+  /** Answers whether nothing after these lines is reached. */
+  execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
+    // Functions can be called above the line that defines them.
+    for (const one of body) {
+      if (one.is === 'function' && !scope.names.has(one.code.name) && !one.code.receiver) {
+        scope.names.set(one.code.name, { is: 'function', code: one.code, scope })
+      }
+    }
+    for (const [index, one] of body.entries()) {
+      if (!this.tracer.goesOn()) {
+        this.#skip(body.slice(index), scope)
+        return true
+      }
+      try {
+        if (this.#step(one, scope, frame)) {
+          if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
+          return true
+        }
+        if (this.tracer.contract.isThrown) return true
+      } catch (error) {
+        // What nobody here thought of costs one line, never the scan.
+        this.tracer.fail(scope.module, error)
+      }
+    }
+    return false
+  }
+
+  /** Texts that lines would have changed which there were no steps for: nobody knows them from here on. */
+  #skip(body: readonly Statement[], scope: Scope): void {
+    if (!this.tracer.isStarting) return
+    for (const one of body) {
+      if (one.is === 'block' || one.is === 'each') this.#skip(one.body, scope)
+      if (one.is === 'ways') for (const way of one.ways) this.#skip(way.body, scope)
+      if (one.is !== 'set') continue
+      const { to } = one
+      if (to.is === 'name' && scope.find(to.name)?.is === 'text') scope.set(to.name, text(hole(to.name)))
+      if (to.is !== 'member' || to.of.is !== 'name') continue
+      const owner = oneOf(to.of.name === 'this' ? scope.object : scope.find(to.of.name))
+      const isText = owner.is === 'object' && owner.members.get(to.name)?.is === 'text'
+      if (isText) owner.members.set(to.name, text(hole(to.name)))
+    }
+  }
+
+  /** The ways that may be taken; whether all of them end here. */
+  #choose(ways: readonly Way[], scope: Scope, frame: Frame): boolean {
+    let isOver = true
+    let isOpen = false
+    let isAny = false
+    const taken: Scope[] = []
+    try {
+      for (const { when, body } of ways) {
+        const holds = when ? this.holds(when, scope) : true
+        if (holds === false) continue
+        const inner = new Scope(scope.module, scope)
+        // What else there is may be passed over, too, if something before it may be taken.
+        const doubt = holds && !isOpen ? 0 : 1
+        isOpen ||= !holds
+        const { contract } = this.tracer
+        const isAsked = when && scope.module.language === 'go' && this.tracer.isCertain
+        const [before, status] = [contract.replies.length, contract.status]
+        this.doubts += doubt
+        this.#ownDoubts += doubt
+        const ends = this.execute(body, inner, frame)
+        this.doubts -= doubt
+        this.#ownDoubts -= doubt
+        if (isAsked && ends) {
+          const isRefused = isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1))
+          if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
+          frame.isSplit ||= !isRefused && !asksForError(when)
+        }
+        if (!ends) taken.push(inner)
+        isOver &&= ends
+        isAny = holds === true
+        if (holds) return isOver
+      }
+      return false
+    } finally {
+      keepNames(scope, taken, isAny)
+    }
+  }
+
+  /** `if order.Name == "" { w.WriteHeader(400); return }` */
+  #need({ of, name }: Extract<Expression, { is: 'member' }>, scope: Scope): void {
+    const owner = oneOf(this.tracer.evaluate(of, scope))
+    const typed = owner.is === 'object' ? owner.type : owner.is === 'instance' ? owner.typed : undefined
+    const meaning = typed && this.tracer.meanings.of(typed)
+    const fields = meaning && fieldsIn(meaning)
+    const { needed } = this.tracer.contract
+    if (fields) needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
+  }
+
+  /** Whether a test holds; undefined when only the running program knows. */
+  holds(test: Expression, scope: Scope): boolean | undefined {
+    if (test.is === 'choice' && test.holds) {
+      const parts = test.of.map((part) => this.holds(part, scope))
+      const enough = test.holds === 'any'
+      return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
+    }
+    const value = this.tracer.evaluate(test, scope)
+    const one = oneOf(value)
+    this.tracer.contract.doubts(one)
+    if (one.is === 'constant' && one.isSure) return Boolean(one.value)
+    if (one.is === 'input' && one.input.isAbsent) {
+      this.tracer.contract.isMissed = true
+      return false
+    }
+    if (scope.module.language === 'javascript' && value.is === 'text' && this.tracer.isSettled(test, scope))
+      return hasHole(value.text) ? undefined : value.text !== ''
+    if (scope.module.language === 'python' && this.tracer.isSettled(test, scope)) {
+      // What nobody has handed over: `def register(name, prefix=None)`
+      if (value.is === 'constant' && value.value === null) return false
+      if (value.is === 'text' && value.text && !hasHole(value.text)) return true
+      if (value.is === 'list' && value.items.length > 0 && !value.open) return true
+    }
+    // `if route.IsPublic`, where a table says that of some routes only
+    if (this.tracer.isEmpty(test, scope)) return false
+    const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
+    return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  #step(one: Statement, scope: Scope, frame: Frame): boolean {
+    switch (one.is) {
+      case 'let': {
+        const value = this.#ownCopy(one, this.declared(one, scope), scope)
+        if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
+        // `const [method, path] = routes[name]` is as sure as what it was taken from.
+        const isGiven =
+          one.fixed &&
+          one.value !== undefined &&
+          (typeof one.to === 'string' || 'items' in one.to) &&
+          this.tracer.isSettled(one.value, scope)
+        this.bind(one.to, value, scope, (name, found) => {
+          if (isGiven) scope.give(name, found)
+          if (one.fixed) scope.fix(name, found)
+          else scope.names.set(name, found)
+        })
+        return false
+      }
+      case 'set':
+        this.assign(one.to, this.tracer.evaluate(one.value, scope), scope)
+        return false
+      case 'do':
+        this.tracer.evaluate(one.value, scope)
+        return false
+      case 'return':
+        frame.returned.push(this.#returned(one.value, scope, frame))
+        return true
+      case 'give':
+        frame.given.push(this.tracer.evaluate(one.value, scope))
+        return false
+      case 'throw':
+        if (one.value) this.tracer.thrown.push(this.tracer.evaluate(one.value, scope))
+        this.tracer.contract.isThrown ||=
+          this.tracer.contract.isAnonymous && this.doubts === 0 && scope.module.language === 'javascript'
+        return true
+      case 'block': {
+        const inner = new Scope(scope.module, scope)
+        const isOver = this.execute(one.body, inner, frame)
+        // Here somebody may catch it.
+        this.tracer.contract.isThrown = false
+        keepNames(scope, [inner])
+        return isOver && !one.maybe
+      }
+      case 'ways':
+        return this.#choose(one.ways, scope, frame)
+      case 'each': {
+        if (this.tracer.isEmpty(one.over, scope)) return false
+        const said = this.tracer.evaluate(one.over, scope)
+        // In scripts, what a loop goes through and is no list is a map.
+        const isMap = said.is === 'object' && said.members.size > 0
+        const { language } = scope.module
+        // In Python it is the names of one.
+        const isNames = isMap && language === 'python' && !said.type
+        const over =
+          isMap && language === 'javascript' ? entriesOf(said) : isNames ? list(keysOf(said)) : said
+        // One of any number may be another than the one that we know.
+        const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
+        // `h = guards[i](h)`: who counts looks at each by its place.
+        const isCounted = isWhole || (over.is === 'list' && one.to === '')
+        const members = one.key === undefined ? [] : [...membersOf(over)]
+        const items =
+          members.length > 0
+            ? members.map(([name, item]) => [text(name), item] as const)
+            : this.tracer
+                .itemsOf(over)
+                .map((item, index) => [isCounted ? constant(index) : unknown, item] as const)
+        const known = new Set(scope.names.keys())
+        for (const [key, item] of items.slice(0, mostRounds)) {
+          // What one round has named says nothing of the next.
+          for (const name of scope.names.keys()) if (!known.has(name)) scope.names.delete(name)
+          const inner = new Scope(scope.module, scope)
+          if (one.key) inner.give(one.key, key)
+          this.bind(one.to, item, inner, (name, found) => {
+            if (isWhole) inner.give(name, found)
+            else inner.names.set(name, found)
+          })
+          this.execute(one.body, inner, frame)
+          keepNames(scope, [inner])
+        }
+        return false
+      }
+      case 'function': {
+        const { code } = one
+        const value: Value = { is: 'function', code, scope }
+        const isNew = scope.parent || !scope.names.has(code.name)
+        if (isNew && !code.receiver) scope.names.set(code.name, value)
+        this.#decorate(code.marks, value, scope)
+        return false
+      }
+      case 'load':
+        for (const name of one.from) {
+          const other = this.tracer.names.moduleAt(name, scope.module)
+          if (other) this.tracer.run(other)
+        }
+        return false
+      case 'type':
+        if (scope.parent) {
+          const { module } = scope
+          const code =
+            module.language === 'javascript' ? this.#marked(one.code, scope) : innerType(one.code, module)
+          const type = { is: 'type' as const, code, module, statics: new Map(), scope }
+          scope.names.set(one.code.name, type)
+          if (!module.types.has(code.name)) module.types.set(code.name, type)
+          if (code.name !== one.code.name) scope.mean(one.code.name, { type: named(code.name), module })
+        }
+        if (scope.module.language === 'python') {
+          const named = scope.names.get(one.code.name) ?? scope.module.types.get(one.code.name)
+          // Another one may take its name further below: what stands above a class means this one.
+          const isOther = named?.is === 'type' && named.code !== one.code
+          const type = isOther ? { ...named, code: one.code, statics: new Map() } : named
+          this.#decorateMethods(one.code, scope)
+          this.#decorate(one.code.marks, type ?? unknown, scope)
+        }
+        return false
+    }
+  }
+
+  #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {
+    const value = given ? this.tracer.evaluate(given, scope) : constant(null)
+    // Who looks at the address that is asked for has answered here, and nowhere before.
+    const isOnly = this.tracer.contract.seen && returned.length === 0 && this.#ownDoubts === 0
+    return isOnly && value.is === 'constant' && typeof value.value === 'boolean'
+      ? { ...value, isSure: true }
+      : value
+  }
+
+  /** A function may make several classes of one: what their decorators say depends on what it was handed. */
+  #marked(code: TypeCode, scope: Scope): TypeCode {
+    const said = <Part extends { marks: Mark[] }>(part: Part): Part => ({
+      ...part,
+      marks: part.marks.map((mark) => ({
+        ...mark,
+        args: mark.args.map((arg) => {
+          const value = textOf(arg.value.is === 'object' ? undefined : this.tracer.evaluate(arg.value, scope))
+          return value === undefined ? arg : { ...arg, value: { is: 'text' as const, value } }
+        }),
+      })),
+    })
+    const isMarked = [code, ...code.methods].some(({ marks }) => marks.length > 0)
+    return isMarked ? { ...said(code), methods: code.methods.map(said) } : code
+  }
+
+  /** `@app.get('/')` is a call with what follows: a function, or in Python a class. */
+  #decorate(marks: readonly Mark[], value: Value, scope: Scope): void {
+    // What answers requests is not called by whom a package puts around it.
+    let answers = false
+    for (const mark of marks) {
+      if (!mark.value) continue
+      const decorator = this.tracer.evaluate(mark.value, scope)
+      const isPart = decorator.is === 'outside' && decorator.data !== undefined
+      answers ||= isPart
+      if (answers && !isPart && decorator.is === 'outside') continue
+      if (decorator.is === 'outside' || decorator.is === 'function') {
+        this.tracer.invoke(decorator, this.tracer.callOf([value], scope.module, mark.line))
+      }
+    }
+  }
+
+  /** `@router.get('/')` may stand above a method, too; what is called with an object of its class is not known here. */
+  #decorateMethods({ name, methods }: TypeCode, scope: Scope): void {
+    const self: Value = { is: 'instance', typed: { type: named(name), module: scope.module } }
+    for (const code of methods) {
+      for (const { value, line } of code.marks) {
+        if (value?.is !== 'call' || value.to.is !== 'member') continue
+        const decorator = this.tracer.evaluate(value, scope)
+        const isRouters = decorator.is === 'outside' && decorator.data !== undefined
+        // `@Route.get('/books')`, where `Route` is a class of the program's own
+        if (!isRouters && decorator.is !== 'function') continue
+        const method: Value = { is: 'function', code, scope, ...(!code.fixed && { self }) }
+        this.tracer.invoke(decorator, this.tracer.callOf([method], scope.module, line))
+      }
+    }
+  }
+
+  /** In Go, `other := route` is another one: what happens to it leaves the first as it was. */
+  #ownCopy({ value: from }: Extract<Statement, { is: 'let' }>, value: Value, { module }: Scope): Value {
+    const isCopy = module.language === 'go' && from?.is === 'name' && value.is === 'object'
+    return isCopy && value.type ? this.members.copyOf(value) : value
+  }
+
+  declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
+    // `let token`, where a request has none to put there.
+    const isEmpty = !one.value && scope.parent && scope.module.language === 'javascript'
+    if (isEmpty && this.tracer.contract.isAnonymous) return { is: 'constant', value: null, isSure: true }
+    const value = one.value && this.tracer.evaluate(one.value, scope)
+    if (!one.type) return value ?? unknown
+    const made = this.tracer.typed(value, typedIn(scope, one.type))
+    // `var server Server` is one, of which others may fill in any field.
+    const isStruct = scope.module.language === 'go' && !one.value && made.is === 'instance' && !made.variant
+    const meaning = isStruct ? this.tracer.meanings.of(made.typed) : undefined
+    return isStruct && meaning?.is === 'defined' && meaning.code.sort === 'class'
+      ? { ...object([]), open: true, type: made.typed }
+      : made
+  }
+
+  bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
+    if (typeof to === 'string') {
+      // In scripts it is a name like any other, mostly of a library.
+      if (to && (to !== '_' || scope.module.language === 'javascript')) set(to, value)
+    } else if ('items' in to) {
+      const lists = allOf(value).flatMap((one) => (one.is === 'list' ? [one.items] : []))
+      const items =
+        lists.length > 1
+          ? to.items.map((_, index) => eitherOf(lists.map((one) => one[index])))
+          : this.tracer.itemsOf(value)
+      const isOpen = oneOf(value).is === 'list' && (oneOf(value) as Located<'list'>).open
+      to.items.forEach((part, index) => {
+        // Where a result and an error come together, the result is what was asked for.
+        const rest = isOpen ? items[0] : undefined
+        const isLast = to.rest && index === to.items.length - 1
+        const found = isLast
+          ? list(this.tracer.itemsOf(value).slice(index), isOpen)
+          : (items[index] ?? rest ?? (index === 0 && items.length === 0 ? value : unknown))
+        if (part !== null) this.bind(part, found, scope, set)
+      })
+    } else {
+      for (const { key, to: inner, value: usual } of to.fields) {
+        let found = this.tracer.member(value, key, scope.module)
+        if (usual) {
+          const other = this.tracer.evaluate(usual, scope)
+          // Its type may name what nobody has handed over: `options: { method?: 'put' }`.
+          if (isLeftOut(value, key) || isNowhere(found)) found = other
+          else if (found.is === 'input') found.input.required ??= false
+          // `const { PREFIX = '/api' } = process.env`
+          else if (found.is === 'outside' && found.data === undefined) found = eitherOf([found, other])
+          else found = isKnown(found) ? found : other
+        }
+        this.bind(inner, found, scope, set)
+      }
+      if (to.rest) set(to.rest, value)
+    }
+  }
+
+  assign(to: Expression, value: Value, scope: Scope): void {
+    if (to.is === 'name') {
+      const isLocal = scope.find(to.name) !== undefined
+      const home = isLocal ? undefined : this.tracer.names.holding(scope.module, to.name)
+      const owner = isLocal || !hasOwnNames(scope.module) ? undefined : scope.object
+      if (home) home.scope.names.set(to.name, value)
+      else if (owner?.is === 'object') owner.members.set(to.name, value)
+      // It may hold what it held before.
+      else scope.set(to.name, this.#ownDoubts > 0 ? eitherOf([value, scope.find(to.name)]) : value)
+    }
+    if (to.is !== 'member' && to.is !== 'item') return
+    const owner = oneOf(this.tracer.evaluate(to.of, scope))
+    const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
+    const name = textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined)
+    if (owner.is === 'object') {
+      if (name !== undefined && textOf(at) === undefined) {
+        owner.keys ??= new Map()
+        owner.keys.set(name, at)
+      }
+      if (this.doubts > 0) this.members.doubt(owner, name)
+      if (name === undefined) owner.open = true
+      else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
+    } else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
+    else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
+    else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
+      if (owner.is === 'outside') {
+        const call = { ...this.tracer.callOf([value], scope.module), self: owner }
+        this.tracer.native(`${owner.path}.${name}=`, call)
+      }
+      this.members.put(owner, name, value)
+    }
+  }
+}
+
+/** What a file surely does not give. */
+const isNowhere = (value: Value): boolean =>
+  value.is === 'constant' && value.value === null && value.isSure === true
+
+const isLeftOut = (value: Value, name: string): boolean =>
+  value.is === 'object' && !value.open && !value.like && !value.each && !value.members.has(name)
+
+/**
+ * In some languages a name that is given in a block means the same after it: one of what its ways gave.
+ * @param isAny whether one of them is surely taken, so that what all of them give is not what it was before
+ */
+function keepNames(scope: Scope, inner: readonly Scope[], isAny = false): void {
+  if (!/^(?:python|php)$/.test(scope.module.language)) return
+  for (const name of new Set(inner.flatMap(({ names }) => [...names.keys()]))) {
+    const before = scope.find(name)
+    const isNothing = before?.is === 'constant' && before.value === null
+    const found = inner.flatMap(({ names }) => names.get(name) ?? [])
+    const isPast = isNothing || (isAny && found.length === inner.length)
+    scope.names.set(name, eitherOf([...(isPast ? [] : [before]), ...found]))
+  }
+}
+
+/** A type within a function of Go or Rust: another function may have one of the same name, which is not this one. */
+function innerType(code: TypeCode, { types, language }: Module): TypeCode {
+  if (language !== 'go' && language !== 'rust') return code
+  const isOther = (name: string) => (types.get(name)?.code.line ?? code.line) !== code.line
+  const name = uniqueName(code.name, isOther, '')
+  return name === code.name ? code : { ...code, name }
+}
+
+/** Errors alone were answered, or given back. */
+const isRefusal = (statuses: readonly string[], returned: Value | undefined): boolean => {
+  if (statuses.length > 0) return statuses.every((status) => status.startsWith('4'))
+  const last = returned?.is === 'list' ? returned.items.at(-1) : returned
+  // `return fiber.NewError(400, "who?")`
+  if (last?.is === 'outside') return /error/i.test(last.path)
+  if (last?.is === 'object') return !last.type && last.members.has('status')
+  return last?.is === 'shaped' && last.schema.type === 'string'
+}
+
+/** `if err != nil` */
+const asksForError = (test: Expression): boolean =>
+  test.is === 'same' && test.not === true && test.left.is === 'name' && /^err/i.test(test.left.name)
+
+/** What a test finds empty: `order.Name == "" || len(order.Items) == 0`. */
+function missedIn(test: Expression): Extract<Expression, { is: 'member' }>[] {
+  if (test.is === 'choice' && test.holds === 'any') return test.of.flatMap(missedIn)
+  if (test.is !== 'same' || test.not) return []
+  const { left, right } = test
+  const isNothing = (right.is === 'text' && !right.value) || (right.is === 'constant' && !right.value)
+  const isAround =
+    left.is === 'call' &&
+    ((left.to.is === 'name' && left.to.name === 'len') ||
+      (left.to.is === 'member' && left.to.name === 'TrimSpace'))
+  const inner = isAround ? left.args[0]?.value : left
+  return isNothing && inner?.is === 'member' ? [inner] : []
+}

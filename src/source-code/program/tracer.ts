@@ -1,0 +1,477 @@
+import { errorText } from '../../base/error-text'
+import { isRecord } from '../../base/record'
+import { type Expression, type FunctionCode, type Mark, named, type Pattern, type Statement } from '../code'
+import { Calls } from './calls'
+import { Contract } from './contract'
+import { Expressions } from './expressions'
+import type { Following, Frame } from './following'
+import { Instances } from './instances'
+import { folderOf } from './links/paths'
+import { Meanings } from './meanings'
+import { Members } from './members'
+import { Names } from './names'
+import type { Call, Derived, Given, Knowledge } from './natives'
+import type { Program } from './program'
+import { Statements } from './statements'
+import {
+  eitherOf,
+  type Located,
+  list,
+  type Module,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  type Scope,
+  shaped,
+  type Typed,
+  text,
+  unknown,
+  type Value,
+} from './values'
+
+type Matters = (module: Module) => boolean
+
+/** Enough to put a text together, or to read a table of some hundred routes. */
+const mostAside = 10_000
+const mostOfFile = 20_000
+/** What nobody calls gets little, and more with each thing that it does with a framework. */
+const mostAlone = 2000
+const earned = 500
+/** What a program writes, asks others, answers and reads of its settings says nothing of how it is put together. */
+const ofRequests =
+  /\.(?:config|settings|unsaid)(?:\.\*)?$|^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)|^hasattr$|^django\.(?:db|objects)\b|\.responses\.|HTTPException$/
+/** A file whose functions all put the program together says it once. */
+const mostOfRest = 1_000_000
+
+/**
+ * Follows what a program does with its values, without running it: all ways through a function at once, each loop for
+ * the things that are known. What it can't know stays unknown.
+ */
+export class Tracer implements Following {
+  readonly names: Names
+  readonly meanings: Meanings
+  /** What the code that is being followed says of a request. */
+  contract = new Contract()
+  /** What it throws. */
+  thrown: Value[] = []
+  readonly found = new Map<string, unknown>()
+  readonly added = new Map<string, Value>()
+  /** Where following the code has failed, as `file:line`, and how. */
+  readonly failures = new Map<string, { file: string; line: number; message: string }>()
+  #steps = 0
+  #spent = 0
+  #touches = 0
+  #parts = 0
+  #matters: Matters | undefined
+  #most = 3_000_000
+  /** What was kept from those who do not matter, of whom we are in one. */
+  #spare = 0
+  readonly #prepared = new Set<Module>()
+  readonly #derived: ReadonlyMap<string, Derived>
+  readonly #given: ReadonlyMap<string, Given>
+  readonly #members: Members
+  readonly #instances = new Instances(this)
+  readonly #statements: Statements
+  readonly #expressions: Expressions
+  readonly #calls: Calls
+
+  constructor(
+    readonly program: Program,
+    packages: readonly Knowledge[],
+    frameworks: readonly Knowledge[],
+  ) {
+    const knowledge = [...packages, ...frameworks.map((one) => this.#counted(one))]
+    const natives = new Map(knowledge.flatMap(({ calls = {} }) => Object.entries(calls)))
+    const properties = new Map(knowledge.flatMap(({ members = {} }) => Object.entries(members)))
+    const familiar = new Set([...natives.keys(), ...properties.keys()].flatMap(withOwners))
+    this.names = new Names(
+      program,
+      (module) => this.run(module),
+      (expression, module) => this.evaluate(expression, module.scope),
+      (path) => familiar.has(path),
+    )
+    this.meanings = new Meanings(this.names)
+    this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
+    this.#given = new Map(knowledge.flatMap(({ given = {} }) => Object.entries(given)))
+    this.#members = new Members(this, natives, properties)
+    this.#statements = new Statements(this, this.#members)
+    this.#expressions = new Expressions(this, this.#members)
+    this.#calls = new Calls(this, this.#members, natives)
+  }
+
+  derived(base: string): Derived | undefined {
+    return this.#derived.get(base)
+  }
+
+  given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined {
+    for (const mark of marks) {
+      const value = this.#given.get(mark.name)?.(mark, this, module, type)
+      if (value) return value
+    }
+    return undefined
+  }
+
+  /**
+   * Follows code with an allowance of its own: what takes too long is left where it stands. While a program starts, only
+   * some files matter; calls into others get little of it.
+   */
+  limited<Result>(steps: number, follow: () => Result, matters?: Matters): Result {
+    const before = [this.#steps, this.#most, this.#spare, this.#matters] as const
+    this.#steps = 0
+    this.#most = steps
+    this.#spare = 0
+    this.#matters = matters
+    try {
+      return follow()
+    } finally {
+      ;[this.#steps, this.#most, this.#spare, this.#matters] = before
+    }
+  }
+
+  get isStarting(): boolean {
+    return this.#matters !== undefined
+  }
+
+  aside<Result>(module: Module, part: number, follow: () => Result): Result {
+    const matters = this.#matters?.(module)
+    // A part of the program that somebody else was handed and calls has what that one may not spend.
+    const spare = matters ? this.#spare : 0
+    // Who calls must be able to go on after that.
+    const left = this.#most - this.#steps + spare
+    const share = matters === undefined ? left * part : matters ? left * 0.8 : Math.min(mostAside, left / 2)
+    const kept = left - spare - share
+    this.#most -= kept
+    this.#spare = matters === false ? this.#spare + kept : 0
+    try {
+      return follow()
+    } finally {
+      this.#most += kept
+      this.#spare = matters === false ? this.#spare - kept : spare
+    }
+  }
+
+  /** Runs a file as its language does when it is loaded: once, so that whoever needs it first does not pay for it. */
+  run(module: Module): void {
+    if (module.state !== 'fresh') return
+    module.state = 'running'
+    const steps = Math.max(mostOfFile, this.#most - this.#steps)
+    this.limited(steps, () => this.#statements.certainly(() => this.#load(module)), this.#matters)
+    module.state = 'done'
+  }
+
+  #load(module: Module): void {
+    const { scope, code } = module
+    if (module.language === 'javascript') {
+      const exports = object([])
+      scope.names.set('exports', exports)
+      scope.names.set('module', object([['exports', exports]]))
+      // The project's folder is the top of all folders here.
+      const [folder, file] = [text(`/${folderOf(module.path)}`), text(`/${module.path}`)]
+      scope.names.set('__dirname', folder)
+      const about = { dirname: folder, filename: file, url: file, glob: outside('import.meta.glob') }
+      scope.names.set('import.meta', object(Object.entries(about)))
+    }
+    if (module.language === 'python') {
+      const dotted = module.path.replace(/(?:\/__init__)?\.py$/, '').replaceAll('/', '.')
+      const folder = folderOf(module.path)
+      const isPackage = module.path.endsWith('__init__.py')
+      scope.names.set('__file__', text(`/${module.path}`))
+      scope.names.set('__name__', text(dotted))
+      scope.names.set('__package__', text(folder.replaceAll('/', '.')))
+      if (isPackage) scope.names.set('__path__', list([text(`/${folder}`)]))
+    }
+    if (module.language === 'php') {
+      scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
+      scope.names.set('__FILE__', text(`/${module.path}`))
+      scope.names.set('DIRECTORY_SEPARATOR', text('/'))
+    }
+    if (/^(?:go|rust|java)$/.test(module.language)) {
+      for (const one of code.body) {
+        if (one.is !== 'let' || typeof one.to !== 'string') continue
+        if (one.fixed) scope.keep(one.to)
+        module.later.set(one.to, () => {
+          const steps = Math.max(mostOfFile, this.#most - this.#steps)
+          return this.limited(steps, () => this.#statements.declared(one, scope), this.#matters)
+        })
+      }
+      // Lists of a package are filled by all of its files.
+      for (const other of this.names.siblings(module)) {
+        const first = this.#first(other)
+        if (first && this.#addsToList(other, first.code)) this.#prepare(other, first)
+      }
+    } else {
+      const frame: Frame = { returned: [], given: [] }
+      this.execute(code.body, scope, frame)
+      module.result = eitherOf(frame.returned)
+    }
+  }
+
+  /** In Go, files may put something in its place before the program begins. */
+  prepare(module: Module): void {
+    const first = this.#first(module)
+    if (!first) return
+    const adds = this.#addsToList(module, first.code) || this.#addsRoutes(module, first.code)
+    if (adds || this.#registers(module, first.code)) this.#prepare(module, first)
+  }
+
+  #first(module: Module): Located<'function'> | undefined {
+    const first = module.language === 'go' ? module.scope.names.get('init') : undefined
+    return first?.is === 'function' && !this.#prepared.has(module) ? first : undefined
+  }
+
+  /** `func init() { routers = append(routers, addUsers) }` */
+  #addsToList({ path }: Module, { line, lastLine }: FunctionCode): boolean {
+    return /\bappend\(/.test(this.program.excerpt(path, line, lastLine))
+  }
+
+  /** `func init() { modules.Register(mail.Module) }` */
+  #registers({ path }: Module, { line, lastLine }: FunctionCode): boolean {
+    return /\.\w*Regist\w*\(/.test(this.program.excerpt(path, line, lastLine))
+  }
+
+  #prepare(module: Module, first: Value): void {
+    this.#prepared.add(module)
+    this.run(module)
+    this.call(first, [], module)
+  }
+
+  /** Runs the functions that start a program of this file. */
+  start(module: Module): void {
+    this.found.set('started', module)
+    this.run(module)
+    const main = module.scope.names.get('main') ?? module.scope.names.get('Main')
+    if (main?.is === 'function') this.call(main, [], module)
+    // Packages of Go may have commands among their variables.
+    for (const name of [...module.later.keys()]) this.names.find(module, name, 'value')
+    for (const type of module.types.values()) {
+      for (const code of type.code.methods) {
+        if (/^(?:main|Main|Configure|ConfigureServices)$/.test(code.name)) {
+          this.call({ is: 'function', code, scope: module.scope, self: type }, [], module)
+        }
+      }
+    }
+  }
+
+  /** Runs what the commands of a program do, together with so many steps. */
+  startCommands(most: number): void {
+    const commands = (this.found.get('commands') ?? []) as (() => Value[])[]
+    let left = most
+    for (const one of commands.flatMap((runs) => runs())) {
+      if (one.is !== 'function') continue
+      const { module } = one.scope
+      if (left <= 0 || this.#calls.followed.has(one.code) || !this.#matters?.(module)) continue
+      const follow = () => {
+        this.call(one, [], module)
+        left -= this.steps
+      }
+      this.limited(left, follow, this.#matters)
+    }
+  }
+
+  /** Runs what nobody in sight has called: some programs are put together by others. Answers how many steps it took. */
+  startRest(module: Module, steps = mostAlone): number {
+    this.found.set('started', module)
+    const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
+    let taken = 0
+    const call = (to: Value) => {
+      const value = this.call(to, [], module)
+      taken += this.steps
+      return value
+    }
+    const follow = (to: Value, most = steps) =>
+      this.limited(taken > mostOfRest ? earned : most, () => call(to), this.#matters)
+    for (const one of [...module.scope.names.values()]) {
+      if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
+    }
+    // `return function (App $app) { … }`: whoever loads the file calls it.
+    const given = oneOf(module.result)
+    if (given.is === 'function' && isNew(given.code)) follow(given)
+    // `export default { fetch(request) { … } }`: what runs a worker hands it each request.
+    const worker = module.language === 'javascript' && this.names.exported(module, 'default', 'value')
+    const answer = worker ? oneOf(membersOf(worker).get('fetch')) : given
+    if (answer.is === 'function' && isNew(answer.code)) follow(answer)
+    for (const [name, code] of module.methods) {
+      if (!isNew(code) || !this.#addsRoutes(module, code)) continue
+      const self = this.instance({ type: named(name.split('.')[0]!), module })
+      follow({ is: 'function', code, scope: module.scope, self })
+    }
+    for (const type of module.types.values()) {
+      if (type.code.sort !== 'class') continue
+      // Whoever looks for such functions by their type calls them with a part of the framework.
+      for (const code of type.code.methods) {
+        if (code.fixed && isNew(code) && takesRoutes(code))
+          follow({ is: 'function', code, scope: module.scope, self: type })
+      }
+      const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed)
+      if (methods.length === 0) continue
+      // Whoever makes the whole server has much to make before.
+      const { line, lastLine } = type.code
+      const isServer = makesServer.test(this.program.excerpt(module.path, line, lastLine))
+      const self = follow(type, isServer ? steps * 5 : steps)
+      for (const code of methods) {
+        if (isNew(code)) follow({ is: 'function', code, scope: module.scope, self })
+      }
+    }
+    return taken
+  }
+
+  /** Of the many methods of a program, those that add routes say where, or make the router that all are added to. */
+  #addsRoutes({ path }: Module, { line, lastLine }: FunctionCode): boolean {
+    return /["`](?:[A-Z]+ )?\/[\w{-]|\bNew(?:Router|Mux|ServeMux)\(\)/.test(
+      this.program.excerpt(path, line, lastLine),
+    )
+  }
+
+  /** What answers requests is followed for each of them, and not before. */
+  leave(codes: Iterable<FunctionCode>): void {
+    for (const code of codes) this.#calls.followed.add(code)
+  }
+
+  fail({ path: file }: Module, error: unknown): void {
+    const line = this.#calls.running?.line ?? 1
+    this.failures.set(`${file}:${line}`, { file, line, message: errorText(error) })
+  }
+
+  /** Functions that nobody had the steps to follow to their end. */
+  get left(): readonly (readonly [FunctionCode, Module])[] {
+    return this.#calls.left
+  }
+
+  goesOn(): boolean {
+    this.#spent++
+    return ++this.#steps <= this.#most
+  }
+
+  get steps(): number {
+    return this.#steps
+  }
+
+  /** All that were ever taken, with those of files that were loaded on the way. */
+  get spent(): number {
+    return this.#spent
+  }
+
+  get touches(): number {
+    return this.#touches
+  }
+
+  get parts(): number {
+    return this.#parts
+  }
+
+  /** Whoever does something with a framework may go on for longer; to look at its settings is nothing. */
+  #counted({ calls = {}, members = {}, ...rest }: Knowledge): Knowledge {
+    const counted = <Args extends unknown[], Result>(
+      table: Record<string, (...args: Args) => Result>,
+      gain: number,
+    ) =>
+      Object.fromEntries(
+        Object.entries(table).map(([name, know]) => [
+          name,
+          (...args: Args) => {
+            this.#touches++
+            if (!ofRequests.test(name)) {
+              this.#parts++
+              if (this.isStarting) this.#most += gain
+            }
+            return know(...args)
+          },
+        ]),
+      )
+    return { ...rest, calls: counted(calls, earned), members: counted(members, 0) }
+  }
+
+  get isSpent(): boolean {
+    return this.#steps > this.#most
+  }
+
+  evaluate(one: Expression, scope: Scope): Value {
+    return this.#expressions.evaluate(one, scope)
+  }
+
+  execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
+    return this.#statements.execute(body, scope, frame)
+  }
+
+  enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
+    return this.#statements.enter(body, scope, frame)
+  }
+
+  holds(test: Expression, scope: Scope): boolean | undefined {
+    return this.#statements.holds(test, scope)
+  }
+
+  get isCertain(): boolean {
+    return this.#statements.doubts === 0
+  }
+
+  isEmpty(one: Expression, scope: Scope): boolean {
+    return this.#expressions.isEmpty(one, scope)
+  }
+
+  isSettled(one: Expression, scope: Scope): boolean {
+    return this.#expressions.isSettled(one, scope)
+  }
+
+  assign(to: Expression, value: Value, scope: Scope): void {
+    this.#statements.assign(to, value, scope)
+  }
+
+  typed(value: Value | undefined, typed: Typed): Value {
+    return this.#instances.typed(value, typed)
+  }
+
+  instance(typed: Typed): Value {
+    return this.#instances.of(typed)
+  }
+
+  member(value: Value, name: string, module: Module): Value {
+    return this.#members.of(value, name, module)
+  }
+
+  native(path: string, call: Call): Value | undefined {
+    return this.#calls.native(path, call)
+  }
+
+  invoke(to: Value, call: Call): Value {
+    return this.#calls.invoke(to, call)
+  }
+
+  bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
+    this.#statements.bind(to, value, scope, set)
+  }
+
+  callOf(args: Value[], module: Module, line = 1): Call {
+    return { tracer: this, module, line, self: undefined, args, named: new Map(), types: [] }
+  }
+
+  call(to: Value, args: Value[], module: Module): Value {
+    return this.invoke(to, this.callOf(args, module))
+  }
+
+  put(owner: Value, name: string, value: Value): void {
+    this.#members.put(owner, name, value)
+  }
+
+  /** What a loop over a value goes through. */
+  itemsOf(value: Value): Value[] {
+    const one = oneOf(value)
+    if (one.is === 'list') return one.items
+    if (one.is === 'input') return [{ is: 'input', input: one.input.any }]
+    if (one.is === 'shaped' && isRecord(one.schema.items)) return [shaped(one.schema.items)]
+    return [one.is === 'object' ? (one.each ?? unknown) : unknown]
+  }
+}
+
+const makesServer = /\bnew (?:Koa|Hono|Elysia)\b|\bexpress\(\)|\b[Ff]astify\(/
+
+/** `static void Map(RouteGroupBuilder group)` */
+const takesRoutes = ({ parameters }: FunctionCode): boolean =>
+  parameters.some(({ type }) => type?.is === 'named' && /Rout(?:e|er|es)\w*Builder$/.test(type.name))
+
+/** `express.Router.get` is known, and so are `express.Router` and `express`. */
+const withOwners = (path: string): string[] => {
+  const parts = path.split('.')
+  return parts.map((_, index) => parts.slice(0, index + 1).join('.'))
+}

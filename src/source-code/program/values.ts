@@ -1,0 +1,424 @@
+import type { JsonObject } from '../../base/record'
+import type { FunctionCode, SourceCode, Type, TypeCode } from '../code'
+import type { LanguageId } from '../languages/languages'
+import { pathOfPattern } from './pattern-path'
+
+/** A source file as a part of its program. */
+export interface Module {
+  path: string
+  language: LanguageId
+  code: SourceCode
+  /** Its own names; those of its neighbours and imports are looked up from here. */
+  scope: Scope
+  /** A type may be called like a value. */
+  types: Map<string, Located<'type'>>
+  /** Types of C# that differ only in what stands in their brackets, as `Endpoint\`2`. */
+  generic: Map<string, Located<'type'>>
+  /** Methods that stand outside of their types, as `Type.method`. */
+  methods: Map<string, FunctionCode>
+  /** Files run once, and some import each other while they do. */
+  state: 'fresh' | 'running' | 'done'
+  /** What it gives to whoever loads it, in languages whose files give something. */
+  result?: Value
+  /** Values that are computed when somebody asks for them. */
+  later: Map<string, () => Value>
+  /** Modules inside of it, of which only Rust has any. */
+  inner: Map<string, Module>
+  parent?: Module
+}
+
+/** A type, and the file in which it is written: its names mean what they mean there. */
+export interface Typed {
+  type: Type
+  module: Module
+  /** What the names of generic parameters stand for. */
+  bound?: ReadonlyMap<string, Typed>
+}
+
+/** What a query, a path and headers bring, unless the code makes something else of it. */
+export const texts: JsonObject = { type: 'string' }
+
+/**
+ * Something that a request brings: its query, a parameter, its body or a part of that. What the code does with it
+ * tells what it is.
+ */
+export class Input {
+  readonly members = new Map<string, Input>()
+  item: Input | undefined
+  /** What the code takes it for. */
+  schema: JsonObject | undefined
+  typed: Typed | undefined
+  required: boolean | undefined
+  /** Its items have names that only the running program knows. */
+  isMap = false
+  /** Handed on as a whole to where we can't follow. */
+  isPassedOn = false
+  /** All of its members are known, wherever it goes. */
+  isWhole = false
+  /** A member of another one. */
+  isPart = false
+  /** Nobody has sent it. */
+  isAbsent = false
+  /** It has no members of these names. */
+  lacks: RegExp | undefined
+
+  /** @param usual what a part of it is unless the code says more: a query has texts, a body anything */
+  constructor(public usual?: JsonObject) {}
+
+  get(name: string): Input {
+    let member = this.members.get(name)
+    if (!member) {
+      member = new Input()
+      member.isPart = true
+      member.isAbsent = this.isAbsent || this.lacks?.test(name) === true
+      if (this.usual) member.schema = this.usual
+      this.members.set(name, member)
+    }
+    return member
+  }
+
+  get any(): Input {
+    this.item ??= new Input()
+    this.item.isAbsent = this.isAbsent
+    return this.item
+  }
+
+  /** The code turns it into something else than the text that it arrives as. */
+  becomes(schema: JsonObject): void {
+    if (!this.schema || this.schema.type === 'string') {
+      const { type: _, ...limits } = this.schema ?? {}
+      this.schema = { ...schema, ...limits }
+    }
+  }
+
+  /** Whether the code has said more of it than where it comes from. */
+  get isSaid(): boolean {
+    return this.isWhole || (this.schema !== undefined && this.schema !== texts)
+  }
+
+  get isUsed(): boolean {
+    return this.members.size > 0 || Boolean(this.schema ?? this.typed ?? this.item) || this.isPassedOn
+  }
+}
+
+/** What we know of a value without running the program. */
+export type Value =
+  /** Parts that only the running program knows stand in it as holes; `holds` is such a part that stands there alone. */
+  | { is: 'text'; text: string; holds?: Value; isSure?: true }
+  | { is: 'constant'; value: number | boolean | null; isSure?: true }
+  /** `each` is what any other member holds; an open one may have members that we don't know. */
+  | {
+      is: 'object'
+      members: Map<string, Value>
+      each?: Value
+      open?: boolean
+      /** There is nothing else in it, and nobody adds anything. */
+      isWhole?: true
+      type?: Typed
+      /** It has the members of these, too. */
+      like?: Value[]
+      /** Things under which others are kept, by the names that we give them: `views[(Shop, 'public')] = view`. */
+      keys?: Map<string, Value>
+    }
+  /** The items of an open list stand for any number of their kind. */
+  | {
+      is: 'list'
+      items: Value[]
+      open?: boolean
+      /** Those after so many may not be there. */
+      sure?: number
+    }
+  /** One without a name of its own is called like the variable that it was put into. */
+  | {
+      is: 'function'
+      code: FunctionCode
+      scope: Scope
+      self?: Value
+      name?: string
+      /** What of a package was put around it. */
+      within?: string
+      /** What the parameters of its type stand for. */
+      bound?: ReadonlyMap<string, Typed>
+    }
+  /** One that a function makes sees the names of that. */
+  | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value>; scope?: Scope }
+  /** Of an enumeration it may be known which, and of a text the `field` that holds it. */
+  | { is: 'instance'; typed: Typed; variant?: string; field?: string }
+  /** All that is known of it is its schema. */
+  | { is: 'shaped'; schema: JsonObject }
+  /** It came with a request. */
+  | { is: 'input'; input: Input }
+  | { is: 'module'; modules: readonly Module[] }
+  | Outside
+  | { is: 'either'; of: Value[] }
+  | { is: 'unknown' }
+
+/** Something of a package that is no part of the project, by its name: `express.Router`. */
+export interface Outside {
+  is: 'outside'
+  path: string
+  /** What it was called on. */
+  self?: Value
+  /** What was handed to the unknown thing that made it. */
+  args?: readonly Value[]
+  /** That thing's name, where it is called by its type. */
+  maker?: string
+  /** What a framework or a library remembers of it. */
+  data?: unknown
+  types?: readonly Typed[]
+}
+
+export type Located<Kind extends Value['is']> = Extract<Value, { is: Kind }>
+
+export const unknown: Value = { is: 'unknown' }
+export const text = (value: string): Value => ({ is: 'text', text: value })
+/** A text that holds for all of what is being followed, such as the method of a request: tests of it are decided. */
+export const sure = (value: string): Value => ({ is: 'text', text: value, isSure: true })
+/** The outcome of a test that does not depend on how the program runs. */
+export const decided = (value: boolean): Value => ({ is: 'constant', value, isSure: true })
+export const constant = (value: number | boolean | null): Value => ({ is: 'constant', value })
+export const shaped = (schema: JsonObject): Value => ({ is: 'shaped', schema })
+export const outside = (path: string, rest: Partial<Outside> = {}): Outside => ({
+  is: 'outside',
+  path,
+  ...rest,
+})
+/** A list that is added to itself in a loop would have no end. */
+const mostItems = 500
+export const list = (items: Value[], open?: boolean): Value => ({
+  is: 'list',
+  items: items.length > mostItems ? items.slice(0, mostItems) : items,
+  ...(open && { open }),
+})
+export const addTo = ({ items }: Located<'list'>, values: readonly Value[]): void => {
+  items.push(...values.slice(0, mostItems - items.length))
+}
+export const object = (members: Iterable<readonly [string, Value]>): Located<'object'> => ({
+  is: 'object',
+  members: new Map(members),
+})
+
+/** Whether it tells more than that there is something. */
+export const isKnown = (value: Value | undefined): value is Value =>
+  value !== undefined &&
+  value.is !== 'unknown' &&
+  !(value.is === 'outside' && !value.data && value.path.includes('()'))
+
+/** Who may be more things than this is nothing in particular: each way through a program could double them. */
+const mostChoices = 24
+
+const isNothing = (value: Value | undefined) => value?.is === 'constant' && value.value === null
+
+/** `return nil, err`, `return "", err`: a function that puts a program together has many of these. */
+const isFailure = ({ items }: Located<'list'>) =>
+  items.length > 1 && (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
+const isEmptyText = (value: Value | undefined) => value?.is === 'text' && value.text === ''
+const isError = (value: Value | undefined) => !isNothing(value) && value?.is !== 'text'
+
+/** How much it holds. */
+export const sizeOf = (value: Value | undefined): number =>
+  value?.is === 'object' ? value.members.size : value?.is === 'list' ? value.items.length : 0
+
+const isEmptyList = (value: Value) => value.is === 'list' && value.items.length === 0
+
+/** One of these values; what is not known says nothing beside others. */
+export function eitherOf(values: readonly (Value | undefined)[]): Value {
+  const [only] = values
+  if (only && only.is !== 'either' && values.every((value) => value === only)) return only
+  const flat = values.flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
+  // `&Server{}` beside a whole one comes with an error.
+  const isWhole = flat.some((value) => value.is === 'object' && value.members.size > 0)
+  const known = flat.filter(
+    (value) =>
+      isKnown(value) && !(isWhole && value.is === 'object' && value.type && value.members.size === 0),
+  )
+  const telling = known.filter((value) => !isNothing(value) && !(value.is === 'list' && isFailure(value)))
+  const best = telling.length > 0 ? telling : known.length > 0 ? known : flat
+  // `if (handlers.length === 0) return []`: what is in a list says more than that there may be none.
+  const inOrder = best.some(isEmptyList)
+    ? best.toSorted((one, other) => +isEmptyList(one) - +isEmptyList(other))
+    : best
+  const [first = unknown, ...rest] = [...new Set(inOrder)].slice(0, mostChoices)
+  return rest.length === 0 ? first : { is: 'either', of: [first, ...rest] }
+}
+
+export const oneOf = (value: Value | undefined): Value =>
+  value?.is === 'either' ? (value.of[0] ?? unknown) : (value ?? unknown)
+
+export const allOf = (value: Value | undefined): Value[] =>
+  value?.is === 'either' ? value.of : value ? [value] : []
+
+const [holeStart, holeEnd] = ['\u0001', '\u0002']
+
+/** Stands in a text for what only the running program knows. */
+export const hole = (name: string): string => `${holeStart}${name}${holeEnd}`
+export const holes = /\u0001([^\u0002]*)\u0002/g
+export const hasHole = (value: string): boolean => value.includes(holeStart)
+export const endsInHole = (value: string): boolean => value.endsWith(holeEnd)
+
+/** The text that a value surely is. */
+export function textOf(value: Value | undefined): string | undefined {
+  // `process.env.BASE ?? '/api'` is '/api' unless somebody sets it.
+  for (const one of allOf(value)) {
+    if (one.is === 'text') return one.text
+    if (one.is === 'constant' && typeof one.value === 'number') return String(one.value)
+    if (one.is === 'shaped' && typeof one.schema.default === 'string') return one.schema.default
+  }
+  return undefined
+}
+
+/** What these do with a text says nothing of what it is: `base_url.rstrip('/')`. */
+export const changesText = /^(?:[lr]?strip|trim\w*|replace\w*|to_?(?:str|lower|upper)\w*|lower|upper)$/i
+
+/** A text that is part of a path: a hole when only the running program knows it. */
+export function pathIn(value: Value | undefined): string {
+  const said = textOf(value)
+  if (said !== undefined || value === undefined) return said ?? ''
+  const one = oneOf(value)
+  const names = one.is === 'outside' ? one.path.replaceAll('()', '').split('.') : []
+  const field = one.is === 'instance' ? one.field : undefined
+  return patternIn(one) ?? hole(names.findLast((name) => !changesText.test(name)) ?? field ?? 'path')
+}
+
+/** The path that a regular expression means, as scripts may write it. */
+const patternIn = (one: Value): string | undefined =>
+  one.is === 'outside' && one.path === 'pattern' ? pathOfPattern(plainTextOf(one.args?.[0]) ?? '') : undefined
+
+/** Whether an argument that may be a path or a handler is a path. */
+export function isPath(value: Value | undefined): boolean {
+  const one = oneOf(value)
+  return (
+    textOf(value) !== undefined || (one.is === 'outside' && /^(?:process\.env\.|pattern$)/.test(one.path))
+  )
+}
+
+/** The text without doubt: one with holes is none. */
+export function plainTextOf(value: Value | undefined): string | undefined {
+  const found = textOf(value)
+  return found !== undefined && !hasHole(found) ? found : undefined
+}
+
+export const membersOf = (value: Value | undefined): ReadonlyMap<string, Value> => {
+  const one = oneOf(value)
+  return one.is === 'object' ? one.members : new Map()
+}
+
+/** The name under which something is kept in an object; what is no text is told apart by what it is. */
+export function keyOf(value: Value): string | undefined {
+  const one = oneOf(value)
+  if (one.is === 'type') return `${one.module.path} ${one.code.name}`
+  if (one.is === 'constant') return String(one.value)
+  if (one.is !== 'list' || one.open) return textOf(value)
+  const parts = one.items.map(keyOf)
+  return parts.includes(undefined) ? undefined : `(${parts.join()})`
+}
+
+/** What the members of an object are kept under. */
+export const keysOf = (value: Value | undefined): Value[] => {
+  const one = oneOf(value)
+  return one.is === 'object' ? [...one.members.keys()].map((name) => one.keys?.get(name) ?? text(name)) : []
+}
+
+export const itemsOf = (value: Value | undefined): Value[] => {
+  const one = oneOf(value)
+  return one.is === 'list' ? one.items : []
+}
+
+export const isTrue = (value: Value | undefined): boolean => {
+  const one = oneOf(value)
+  return one.is === 'constant' && one.value === true
+}
+
+export const isFalse = (value: Value | undefined): boolean => {
+  const one = oneOf(value)
+  return one.is === 'constant' && one.value === false
+}
+
+/** Names and their values, within those around them. */
+export class Scope {
+  readonly names = new Map<string, Value>()
+  /** Names of these that hold what they were given: arguments, and items of a loop. */
+  #given: Set<string> | undefined
+  /** Names that nobody can put anything else into. */
+  #fixed: Set<string> | undefined
+
+  constructor(
+    readonly module: Module,
+    readonly parent?: Scope,
+    /** What `this` is. */
+    readonly self?: Value,
+    private bound?: Typed['bound'],
+  ) {}
+
+  /** What the name of a type stands for from here on. */
+  mean(name: string, typed: Typed): void {
+    this.bound = new Map([...(this.types ?? []), [name, typed]])
+  }
+
+  /** What the names of types stand for here. */
+  get types(): Typed['bound'] {
+    return this.bound ?? this.parent?.types
+  }
+
+  find(name: string): Value | undefined {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
+      const found = scope.names.get(name)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  /** Where it was declared, or here. */
+  set(name: string, value: Value): void {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
+      if (!scope.names.has(name)) continue
+      scope.#given?.delete(name)
+      return void scope.names.set(name, value)
+    }
+    this.names.set(name, value)
+  }
+
+  give(name: string, value: Value): void {
+    this.names.set(name, value)
+    this.keep(name)
+  }
+
+  /** Whatever is put there stays. */
+  keep(name: string): void {
+    this.#given ??= new Set()
+    this.#given.add(name)
+  }
+
+  /** Whether a name surely holds here what we know of it: nobody has put anything else there. */
+  isGiven(name: string): boolean {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
+      if (scope.names.has(name)) return scope.#given?.has(name) === true
+    }
+    return false
+  }
+
+  fix(name: string, value: Value): void {
+    this.names.set(name, value)
+    this.#fixed ??= new Set()
+    this.#fixed.add(name)
+  }
+
+  isFixed(name: string): boolean {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
+      if (scope.names.has(name)) return scope.#fixed?.has(name) === true
+    }
+    return false
+  }
+
+  /** What `this` is here, then what it is around that. */
+  *objects(): Generator<Value> {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) if (scope.self) yield scope.self
+  }
+
+  get object(): Value | undefined {
+    return this.objects().next().value
+  }
+}
+
+/** A type as it is meant here, where names may stand for others. */
+export const typedIn = ({ module, types }: Scope, type: Type): Typed => ({ type, module, bound: types })

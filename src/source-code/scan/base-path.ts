@@ -1,0 +1,170 @@
+import { canonicalJson } from '../../base/canonical-json'
+import type { JsonObject } from '../../base/record'
+import type { ScanOperation } from '../../codescan/model/records'
+import type { Server } from '../../openapi/document'
+import { groupBy } from '../../openapi/import/group-by'
+import { beginnings } from '../callers/beginnings'
+import type { CalledRoute } from '../callers/called-routes'
+import type { Callers } from '../callers/callers'
+import { type FoundRoute, joinPaths } from '../frameworks/routes'
+import type { LanguageId } from '../languages/languages'
+import { hasHole, type Module } from '../program/values'
+
+// Where a program stands may be a setting of whoever runs it: that is a part of the server's address, not of each path.
+
+export type BasedRoute = FoundRoute & {
+  /** The variable that stands before its path. */
+  base?: string
+  /** What that is for whoever changes nothing. */
+  usual?: string
+}
+
+/** An expression may stand for the rest of the address, and begin with a mark of its own; `join(base, path)` may leave two of one name. */
+const leading = /^\/?\^?\u0001([^\u0002]*)\u0002(?:\/?\u0001\1\u0002)*(\/?[^\u0001].*)$/s
+
+/**
+ * `app.mount(BASE or '/api', api)` may stand in the code as two ways: where one of them says the whole address, the
+ * other, whose beginning is open, says nothing new.
+ */
+export function withoutTwins(routes: readonly FoundRoute[]): readonly FoundRoute[] {
+  const placeOf = ({ route }: FoundRoute) => `${route.method} ${route.line} ${route.module.path}`
+  const known = groupBy(
+    routes.filter(({ path }) => !hasHole(path)),
+    placeOf,
+  )
+  return routes.filter((route) => {
+    const rest = leading.exec(route.path)?.[2]
+    return rest === undefined || !known.get(placeOf(route))?.some(({ path }) => path.endsWith(rest))
+  })
+}
+
+/** Says of each program where whoever runs it usually puts it. */
+export function placed(
+  routes: readonly FoundRoute[],
+  placeOf: (module: Module) => string | undefined,
+): readonly BasedRoute[] {
+  const modules = new Set(routes.map(({ route }) => route.module))
+  const places = new Map([...modules].map((module) => [module, placeOf(module)]))
+  // Where some addresses begin with that already, they are whole.
+  const whole = new Set(
+    routes.flatMap(({ path, router }) => (path.startsWith(`${router.root}/`) ? [router] : [])),
+  )
+  return routes.map((route) => {
+    const { router } = route
+    const usual = (whole.has(router) ? '' : router.root) || places.get(route.route.module)
+    return usual ? { ...route, base: 'basePath', usual } : route
+  })
+}
+
+/** Takes away what most addresses begin with, where only the running program knows what it is. */
+export function withoutBase(routes: readonly BasedRoute[]): readonly BasedRoute[] {
+  const starts = routes.map(({ path }) => leading.exec(path))
+  const counts = new Map<string, number>()
+  for (const start of starts) if (start) counts.set(start[1]!, (counts.get(start[1]!) ?? 0) + 1)
+  const [name, count] = [...counts].sort(([, one], [, other]) => other - one)[0] ?? ['', 0]
+  const isShared = count >= 5 && count >= routes.length / 2
+  const base = name.replace(/\W/g, '') || 'basePath'
+  const rest = routes.map((route, index): BasedRoute => {
+    const start = isShared && starts[index]?.[1] === name ? starts[index] : undefined
+    return start ? { ...route, path: start[2]!.replace(/^(?!\/)/, '/'), base } : route
+  })
+  const adrift = rest.filter((one) => !one.base && isAdrift(one))
+  // Nobody says where any of these stands: somebody puts them there who can't be followed.
+  const areAdrift = adrift.length >= 5 && adrift.length > routes.length / 2
+  return areAdrift
+    ? rest.map((one) => (!one.base && isAdrift(one) ? { ...one, base: 'basePath' } : one))
+    : rest
+}
+
+/** Routes whose callers write more before their paths than we know stand where these say. */
+export function whereCalled(
+  routes: readonly BasedRoute[],
+  callers: Callers,
+  language: LanguageId,
+  parts: ReadonlySet<string>,
+): readonly BasedRoute[] {
+  const all = routes.map((route) => {
+    const start = leading.exec(route.path)
+    // `{id}.callback` is no beginning, but a part of the address.
+    const [, name = route.base ?? '', after] = start?.[2]?.startsWith('/') ? start : []
+    const isUnknown = after !== undefined
+    const path = after ?? route.path
+    const called: CalledRoute = {
+      path: route.style.forms(path).at(-1)!.path,
+      file: route.route.module.path,
+      router: isAdrift(route) ? route.router : undefined,
+      lacks: isAdrift(route)
+        ? 'beginning'
+        : isUnknown || (route.base && route.usual === undefined)
+          ? 'setting'
+          : undefined,
+    }
+    // That name is our own, where nobody says one.
+    return {
+      route,
+      path,
+      called,
+      setting: isAdrift(route) || name === 'basePath' ? undefined : callers.setting(name),
+    }
+  })
+  const starts = beginnings(
+    all.map(({ called }) => called),
+    callers.calls(language, parts),
+    callers.takenAway,
+  )
+  // What stands before most of them is one thing for all.
+  const ofBase = new Map(
+    all.flatMap(({ route, called }) => {
+      const found = route.base && starts.get(called)
+      return found ? [[found.start, found]] : []
+    }),
+  )
+  const [shared, ...others] = ofBase.values()
+  return all.map(({ route, path, called, setting }): BasedRoute => {
+    const found = starts.get(called) ?? (route.base && others.length === 0 ? shared : undefined)
+    if (!found && setting !== undefined) {
+      const { base: _, ...rest } = route
+      return { ...rest, path: joinPaths(setting, path) }
+    }
+    // Only its name is known, mostly because a larger setting says it, too.
+    if (!found && route.base && route.base !== 'basePath' && callers.ofApi)
+      return { ...route, usual: callers.ofApi }
+    if (!found) return route
+    // One that says its version stands below no other one.
+    if (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path)) return route
+    const { base = 'basePath', isAdrift: _, ...rest } = route
+    return found.isLikely
+      ? { ...rest, path, base, usual: found.start }
+      : { ...rest, path: joinPaths(found.start, path) }
+  })
+}
+
+/** What stands below a setting may turn out to be an address that another route says as a whole. */
+export function withoutRepeated(routes: readonly BasedRoute[]): readonly BasedRoute[] {
+  const nameOf = (method: string, path: string) => `${method} ${path.replace(/(?<=.)\/+$/, '')}`
+  const whole = new Set(routes.flatMap((one) => (one.base ? [] : [nameOf(one.route.method, one.path)])))
+  return routes.filter(
+    ({ base, usual = '', path, route }) => !base || !whole.has(nameOf(route.method, joinPaths(usual, path))),
+  )
+}
+
+/** Nothing stands before these. */
+const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
+
+/** Whether an address may lack its beginning. */
+export const isAdrift = (route: FoundRoute): boolean => route.isAdrift === true && !isWhole.test(route.path)
+
+/** Nothing stands for the root. */
+export const serversAt = (base: string, usual = ''): Server[] => [
+  { url: `{${base}}`, variables: { [base]: { default: usual } } },
+]
+
+/** Said once for all, where it is the same for all. */
+export function shareServers(operations: readonly ScanOperation[]): JsonObject {
+  const [first] = operations
+  const said = canonicalJson(first?.servers)
+  if (!first?.servers || operations.some(({ servers }) => canonicalJson(servers) !== said)) return {}
+  const { servers } = first
+  for (const operation of operations) delete operation.servers
+  return { servers }
+}

@@ -1,0 +1,251 @@
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import type { GapCode } from '../../codescan/model/gaps'
+import type { Confidence, ScanMedia, ScanOperation, ScanResponse } from '../../codescan/model/records'
+import type { Parameter } from '../../openapi/document'
+import { templateNames } from '../../openapi/path-template'
+import type { PathForm } from '../frameworks/path-styles'
+import type { FoundRoute } from '../frameworks/routes'
+import { codeOf } from '../frameworks/script-handlers'
+import { phraseOf } from '../frameworks/status'
+import type { Contract, Reply } from '../program/contract'
+import type { Input } from '../program/values'
+import { askedIn } from '../types/given'
+import { anyOf, isEmpty, type Schemas } from '../types/schemas'
+
+/** Every request has these; they say nothing of one operation. */
+const usualHeaders =
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|x-forwarded-.*|x-real-ip)$/i
+
+/** What the code says of one operation, and which parts of it the code does not say. */
+export function operationOf(
+  { route, tags }: FoundRoute,
+  { path, types }: PathForm,
+  contract: Contract,
+  schemas: Schemas,
+): ScanOperation {
+  const gaps = new Set<GapCode>(contract.gaps)
+  if (contract.security.size > 0) gaps.delete('auth-unknown')
+  const note = (gap: GapCode, isOpen: boolean) => {
+    if (isOpen) gaps.add(gap)
+  }
+  const handler = codeOf(route)
+  const code = handler?.code
+  // What somebody signs in with is said there.
+  const signIns = [...contract.security.values()].map(({ scheme }) => scheme)
+  const parameters = [
+    ...pathParameters(path, types, contract, schemas, note),
+    ...inputParameters('query', contract.query, schemas, note),
+    ...inputParameters('header', withEnvironment(contract), schemas, note),
+    ...inputParameters('cookie', contract.cookie, schemas, note),
+  ].filter(({ name, in: place }) => !signIns.some((one) => one.name === name && one.in === place))
+  const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
+  const requestBody = bodyOf(contract, schemas, isChange, note)
+  note(
+    'body-unknown',
+    isChange &&
+      !requestBody &&
+      (!contract.isFollowed || contract.isBodyElsewhere || contract.body.isPassedOn),
+  )
+  const responses = responsesOf(contract, schemas, note)
+  const isDynamic = /\{[^}]*\?\}/.test(path)
+  const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
+  const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))
+  const security = [...contract.security].map(([scheme, { scopes }]) => ({ [scheme]: scopes }))
+  return {
+    method: contract.method,
+    path,
+    ...(name && { operationId: name }),
+    ...(summary && { summary }),
+    ...(contract.description && contract.description !== summary && { description: contract.description }),
+    tags: contract.tags.length > 0 ? contract.tags : tags,
+    ...(contract.deprecated && { deprecated: true }),
+    parameters,
+    ...(requestBody && { requestBody }),
+    responses,
+    ...(security.length > 0 && { security }),
+    gaps: [...gaps].sort(),
+    confidence: confidenceOf(gaps, isDynamic || !contract.isFollowed),
+  }
+}
+
+const confidenceOf = (gaps: ReadonlySet<GapCode>, isUnsure: boolean): Confidence => {
+  if (gaps.has('path-dynamic')) return 'low'
+  if (gaps.size === 0) return 'high'
+  return isUnsure ? 'low' : 'medium'
+}
+
+type Note = (gap: GapCode, isOpen: boolean) => void
+
+function withEnvironment({ header, environment }: Contract): Input {
+  for (const [name, input] of environment.members) {
+    const words = /^HTTP_(\w+)$/.exec(name)?.[1]?.toLowerCase().split('_')
+    const own = words?.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join('-')
+    if (own && !header.members.has(own)) header.members.set(own, input)
+  }
+  return header
+}
+
+function pathParameters(
+  path: string,
+  types: PathForm['types'],
+  contract: Contract,
+  schemas: Schemas,
+  note: Note,
+): Parameter[] {
+  const typed = contract.path.typed && schemas.resolved(schemas.ofType(contract.path.typed))
+  return templateNames(path).map((name) => {
+    const input = contract.path.members.get(name)
+    const said = recordOf(typed?.properties)[name]
+    const own = input ? schemas.ofInput(input) : isRecord(said) ? said : {}
+    const schema = isEmpty(own) ? (types[name] ?? own) : own
+    note('path-param-untyped', isEmpty(schema))
+    return { name, in: 'path', required: true, schema }
+  })
+}
+
+function inputParameters(
+  place: 'query' | 'header' | 'cookie',
+  input: Input,
+  schemas: Schemas,
+  note: Note,
+): Parameter[] {
+  const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
+  const said = input.typed && schemas.resolved(schemas.ofType(input.typed))
+  const properties = Object.entries(recordOf(said?.properties))
+  const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
+    // What its type says is more than how it is used.
+    if (properties.some(([other]) => other === name)) return []
+    if (place === 'header' && usualHeaders.test(name)) return []
+    const schema = schemas.ofInput(one)
+    return [withDescription({ name, in: place, required: one.required === true, schema })]
+  })
+  if (said) {
+    const required = new Set(askedIn(said))
+    if (properties.length === 0) note(gap, true)
+    for (const [name, property] of properties) {
+      note(gap, isEmpty(property))
+      parameters.push(
+        withDescription({ name, in: place, required: required.has(name), schema: recordOf(property) }),
+      )
+    }
+  } else note(gap, input.isPassedOn && !input.isWhole && place !== 'cookie')
+  return parameters
+}
+
+/** What is said of a parameter stands beside its schema. */
+function withDescription({ schema, ...parameter }: Parameter): Parameter {
+  const { description, ...rest } = withoutNull(recordOf(schema))
+  return {
+    ...parameter,
+    ...(typeof description === 'string' && { description }),
+    schema: rest,
+  }
+}
+
+/** Nobody can send nothing there; who has nothing to say leaves it out. */
+function withoutNull(schema: JsonObject): JsonObject {
+  const { type, anyOf: any } = schema
+  if (Array.isArray(type)) return { ...schema, type: type.find((one) => one !== 'null') }
+  if (!Array.isArray(any)) return schema
+  const { anyOf: _, ...rest } = schema
+  return { ...anyOf(any.map(recordOf).filter((one) => one.type !== 'null')), ...rest }
+}
+
+function bodyOf(
+  contract: Contract,
+  schemas: Schemas,
+  isUsual: boolean,
+  note: Note,
+): ScanOperation['requestBody'] {
+  if (contract.bodyTypes.size === 0) return undefined
+  const { body, needed } = contract
+  const said = schemas.ofInput(body)
+  const schema = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said
+  // Code that looks at the requests of all methods says nothing of those that have no body.
+  if (!isUsual && isEmpty(schema)) return undefined
+  note('body-schema-unknown', holdsUnknown(schema, schemas) || saysOnlyObject(schemas.resolved(schema)))
+  const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
+  return { required: contract.bodyRequired ?? true, content }
+}
+
+function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResponse[] {
+  const byStatus = new Map<string, Reply[]>()
+  for (const reply of contract.replies)
+    byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
+  // Refusals alone are no answer.
+  note('response-unknown', ![...byStatus.keys()].some((status) => /^[123d]/.test(status)))
+  if (byStatus.size === 0)
+    return [{ statusCode: 'default', description: 'The code does not say what it answers.' }]
+  return [...byStatus]
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .map(([statusCode, replies]) => {
+      const content = contentOf(replies, schemas, note)
+      const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
+      return { statusCode, description, ...(content.length > 0 && { content }) }
+    })
+}
+
+function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): ScanMedia[] {
+  const byType = new Map<string, JsonObject[]>()
+  for (const reply of replies) {
+    if (!reply.mediaType) continue
+    const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
+    const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
+    const schema = isText && (isEmpty(said) || said.format === 'binary') ? { type: 'string' } : said
+    byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
+  }
+  return [...byType].map(([mediaType, all]) => {
+    const schema = anyOf(all)
+    const isStream = mediaType === 'text/event-stream'
+    const isOpen = holdsUnknown(schema, schemas) || all.some((one) => holdsUnknown(one, schemas))
+    note(isStream ? 'sse-events-unknown' : 'response-schema-unknown', isOpen)
+    // Each item of a list is an event of its own.
+    const item = schema.type === 'array' ? recordOf(schema.items) : schema
+    return isStream ? { mediaType, itemSchema: item } : { mediaType, schema }
+  })
+}
+
+/** Whether anything in a schema is left open, also in what it refers to. */
+export function holdsUnknown(schema: unknown, schemas: Schemas, seen = new Set<unknown>()): boolean {
+  if (!isRecord(schema) || seen.has(schema)) return false
+  seen.add(schema)
+  if (typeof schema.$ref === 'string') return holdsUnknown(schemas.resolved(schema), schemas, seen)
+  if (isEmpty(schema) || schema['x-discovery-incomplete']) return true
+  const parts = [
+    ...Object.values(recordOf(schema.properties)),
+    ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),
+    ...(schema.type === 'array' && !schema.prefixItems ? [schema.items ?? {}] : []),
+    ...(isRecord(schema.additionalProperties) ? [schema.additionalProperties] : []),
+  ]
+  return parts.some((part) => holdsUnknown(part, schemas, seen))
+}
+
+/** An object of any kind is what a program takes that looks into it out of sight. */
+const saysOnlyObject = ({ type, properties, additionalProperties, allOf, anyOf, oneOf }: JsonObject) =>
+  type === 'object' &&
+  !(properties ?? allOf ?? anyOf ?? oneOf) &&
+  (additionalProperties === undefined || additionalProperties === true)
+
+/** What a comment says first. */
+export const firstSentence = (doc: string | undefined) =>
+  doc
+    ?.split(/\n\s*\n|(?<=\.)\s/)[0]
+    ?.replace(/\s+/g, ' ')
+    .trim()
+
+/** Names that every handler could have say nothing. */
+const nameIn = (name: string | undefined) =>
+  name &&
+  !/^(?:default|handler|handle|index|constructor|__invoke|invoke|GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)$/.test(
+    name,
+  )
+    ? name
+    : undefined
+
+function sentenceOf(name: string): string {
+  const words = name.match(/[A-Z]+(?![a-z])\d*|[A-Z]?[a-z]+\d*|\d+/g)?.map((word) => word.toLowerCase()) ?? [
+    name,
+  ]
+  const [first = '', ...rest] = words
+  return [first.charAt(0).toUpperCase() + first.slice(1), ...rest].join(' ')
+}

@@ -1,0 +1,21 @@
+import { basename } from 'node:path'
+import { recordOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import type { Program } from '../program/program'
+
+/** What the project calls itself. */
+export function titleOf({ settings }: Program, root: string): string | undefined {
+  const json = (name: string) => recordOf(tryJson(settings.get(name) ?? '')).name
+  const named = json('package.json') ?? json('composer.json')
+  if (typeof named === 'string' && named) return named
+  const toml = settings.get('pyproject.toml') ?? settings.get('Cargo.toml')
+  const [, name] = /^name\s*=\s*"([^"]+)"/m.exec(toml ?? '') ?? []
+  if (name) return name
+  const maven = (settings.get('pom.xml') ?? '').replace(/<(parent|dependencies|build)>[\s\S]*?<\/\1>/g, '')
+  const gradle = settings.get('settings.gradle') ?? settings.get('settings.gradle.kts') ?? ''
+  const java =
+    /<artifactId>\s*([^<\s]+)/.exec(maven)?.[1] ?? /rootProject\.name\s*=\s*['"]([^'"]+)/.exec(gradle)?.[1]
+  if (java) return java
+  const go = /^module\s+"?([^\s"]+)/m.exec(settings.get('go.mod') ?? '')?.[1]
+  return go?.split('/').at(-1) ?? (basename(root) || undefined)
+}

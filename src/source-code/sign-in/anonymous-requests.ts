@@ -1,0 +1,78 @@
+import type { FunctionCode } from '../code'
+import type { Reading } from '../frameworks/routes'
+import { statusOfError } from '../frameworks/status'
+import type { Tracing } from '../program/natives'
+import { Input, type Located, type Scope, unknown, type Value } from '../program/values'
+
+// Who asks for a sign-in sends a request away that shows nothing of who sends it; others only look whether it does.
+
+/** What becomes of such a request where this function gets it, if that is sure. */
+export function anonymousAt(
+  { tracer, route }: Reading,
+  to: Located<'function'>,
+  args: Value[],
+  steps: number,
+): 'passed' | 'refused' | undefined {
+  const { contract, thrown } = tracer
+  const own = contract.anonymous()
+  tracer.contract = own
+  tracer.thrown = []
+  try {
+    const [value, isCut] = tracer.limited(steps, () => [tracer.call(to, args, route.module), tracer.isSpent])
+    own.endStatus()
+    const statuses = [...own.replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
+    const refusals = statuses.filter((one) => /^40[13]$/.test(one ?? '')).length
+    if (!own.isMissed || isCut) return undefined
+    // `async (request) => …` says nothing at all where it lets somebody pass.
+    const isSilent = own.passesInSilence && to.code.parameters.length < 3 && statuses.length === 0
+    if (isSilent && !own.isShown && own.security.size === 0) return 'passed'
+    // A request without a token may be called a bad one, too.
+    if (own.isPassed) return refusals === 0 && !statuses.includes('400') ? 'passed' : undefined
+    const isAnswer = /^(?:object|list|text|input|shaped)$/.test(value.is)
+    const isRefused = refusals > 0 && refusals === statuses.length
+    return isRefused && !isAnswer && !own.isHandedOn ? 'refused' : undefined
+  } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
+}
+
+/** What was found of a guard holds for all routes that it stands before. */
+export function onceFor<Found>(
+  { found }: Tracing,
+  question: string,
+  { code, scope }: Located<'function'>,
+  find: () => Found,
+): Found {
+  const known = (found.get(question) as Map<FunctionCode, Map<Scope, Found>> | undefined) ?? new Map()
+  found.set(question, known)
+  const own: Map<Scope, Found> = known.get(code) ?? new Map()
+  known.set(code, own)
+  if (!own.has(scope)) own.set(scope, find())
+  return own.get(scope)!
+}
+
+/** Somebody who stands before the answer hands the request on. */
+export function notePassed({ contract, isCertain }: Tracing): undefined {
+  const { header, cookie, query, body, isShown, isPassed } = contract
+  const hasLooked = isShown || [header, cookie, query, body].some(({ members }) => members.size > 0)
+  // What is read afterwards keeps nobody away, as that of a log.
+  if (isCertain && !isPassed && !hasLooked) contract.isMissed = true
+  contract.isPassed ||= isCertain
+}
+
+/** What guards have found out of somebody is not there where nobody has signed in. */
+export function foundOut({ contract }: Tracing): Value {
+  if (!contract.isAnonymous) return unknown
+  const found = new Input()
+  found.lacks = /auth|jwt|token|user|uid|session|payload|account|member|identity/i
+  return { is: 'input', input: found }
+}
+
+/** `req.user`, `req.isAuthenticated()`: nobody, where nobody has signed in. */
+export function personAsked({ contract }: Tracing): Value | undefined {
+  if (!contract.isAnonymous) return undefined
+  const person = new Input()
+  person.isAbsent = true
+  return { is: 'input', input: person }
+}

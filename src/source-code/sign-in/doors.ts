@@ -1,0 +1,112 @@
+import type { Expression, Statement } from '../code'
+import type { Reading } from '../frameworks/routes'
+import type { Located, Value } from '../program/values'
+
+// Who stands before all controllers and looks at addresses: whom he lets pass, and whom he asks who they are.
+
+export interface DoorWords {
+  /** Hands a request on, in the form of our code. */
+  handsOn: RegExp
+  sendsAway: RegExp
+  /** Asks for the address. */
+  address: RegExp
+  /** What stands in whatever sends people away, where others, too, may end a request. */
+  refusal?: RegExp
+  /** Tests that speak of who comes; others may mean some requests alone. */
+  who?: RegExp
+  /** What he is called with. */
+  args: Value[]
+}
+
+/** `if (token == null) chain.doFilter(…)` lets people through who show nothing. */
+const looksForNothing =
+  /"value":null\}(?!,"not":true)|"name":"(?:is(?:Not)?(?:Null|Blank|Empty)|has(?:Text|Length))"/
+
+/** So much may be asked of him for one address. */
+const steps = 2000
+
+export type Outcome = 'passed' | 'refused' | 'unknown'
+
+/** What becomes of a request for an address that somebody sends who has not signed in. */
+export function doorAt(
+  { tracer, contract, path, route }: Reading,
+  door: Located<'function'>,
+  { handsOn, sendsAway, address, refusal, who, args }: DoorWords,
+): Outcome {
+  const { code } = door
+  // What stands for anything is nothing that a list of exceptions names.
+  const asked = path.replace(/\{[^}]*\}/g, '1')
+  /** Lines that a test may need, and the names that hold something of the address. */
+  const before: Statement[] = []
+  const names = new Set<string>()
+
+  const run = (last: readonly Statement[]) => {
+    const own = contract.anonymous()
+    own.seen = { whole: asked, below: asked }
+    const { contract: outer, thrown } = tracer
+    tracer.contract = own
+    try {
+      const body = [...before, ...last, leave(false)]
+      const call = () => tracer.call({ ...door, code: { ...code, body } }, args, route.module)
+      const value = tracer.limited(steps, call)
+      return value.is === 'constant' ? value : undefined
+    } finally {
+      tracer.contract = outer
+      tracer.thrown = thrown
+    }
+  }
+  const holds = (when: Expression): boolean | undefined => {
+    const value = run([{ is: 'ways', ways: [{ when, body: [leave(true)] }] }])
+    return value?.isSure ? value.value === true : undefined
+  }
+  const isOfAddress = (said: string) =>
+    address.test(said) || [...names].some((name) => said.includes(`"is":"name","name":"${name}"`))
+
+  const follow = (body: readonly Statement[]): Outcome | undefined => {
+    for (const one of body) {
+      const said = JSON.stringify(one)
+      if (one.is === 'block') {
+        const found = follow(one.body)
+        if (found) return found
+      } else if (one.is === 'throw') return 'refused'
+      else if (one.is === 'return') {
+        if (handsOn.test(said)) return 'passed'
+        return !one.value || sendsAway.test(said) ? 'refused' : 'unknown'
+      } else if (one.is === 'do' && handsOn.test(said)) return 'passed'
+      else if (one.is === 'ways') {
+        for (const { when, body } of one.ways) {
+          const does = when ? holds(when) : true
+          if (does === false) continue
+          const ends = follow(body)
+          const found =
+            ends === 'refused' && refusal && !refusal.test(JSON.stringify(body)) ? undefined : ends
+          if (found && does) return found
+          if (does) break
+          const test = JSON.stringify(when)
+          const isOfOthers = isOfAddress(test) || who?.test(test) === false
+          if (found && (isOfOthers || found === 'unknown')) return 'unknown'
+          if (found === 'refused') return found
+          if (found && looksForNothing.test(test)) return 'unknown'
+        }
+      } else if (one.is === 'each' && handsOn.test(said)) {
+        const value = run([one])
+        if (!value?.isSure) return 'unknown'
+        if (value.value === true) return 'passed'
+      } else {
+        if (isOfAddress(said)) for (const name of namedIn(one)) names.add(name)
+        before.push(one)
+      }
+    }
+    return undefined
+  }
+  // Who hands nothing on has answered.
+  return follow(code.body) ?? 'refused'
+}
+
+const leave = (value: boolean): Statement => ({ is: 'return', value: { is: 'constant', value } })
+
+function namedIn(one: Statement): string[] {
+  if (one.is === 'let') return typeof one.to === 'string' ? [one.to] : []
+  if (one.is === 'set') return one.to.is === 'name' ? [one.to.name] : []
+  return one.is === 'each' ? one.body.flatMap(namedIn) : []
+}

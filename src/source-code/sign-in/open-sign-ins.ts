@@ -1,0 +1,273 @@
+import type { ScanOperation } from '../../codescan/model/records'
+import { groupBy } from '../../openapi/import/group-by'
+import type { FoundRoute } from '../frameworks/routes'
+import { demands, demandsSomebody, prepares } from '../frameworks/script-handlers'
+import type { Contract } from '../program/contract'
+import { allOf, oneOf, outside, type Value } from '../program/values'
+
+// Nothing is called public because we saw nobody ask: where people sign in somewhere, more has to speak for it.
+
+/** Stands in the code of programs that ask who somebody is. */
+export const signsIn =
+  /\b(?:jwt|jsonwebtoken|passport|bearer|basic_?auth|authenticat(?:e|ed|ion|or)|login_required|current_?user|(?:status(?:_?401)?_?)?unauthorized|HttpSecurity|IsAuthenticated)\b/i
+
+/** Words near a route that mean somebody who has signed in. */
+const speaksOfIt =
+  /auth(?!or(?!i[sz]))|\bsecured\b|signed_?in|logged_?in|require_?(?:user|login)|current_?user|\bUser\.(?:Identity|Claims|Find|IsInRole)|(?:session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user(?:_?id)?\b|\b_?admin\w*\s*:|:\s*admin\w*|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
+
+/** `@requires('edit')` and `@login_required` leave no doubt. */
+const requires = new RegExp(
+  `@(?:\\w+\\.)*(?:requires\\b|authorize\\w*\\b|\\w*${demandsSomebody.source})`,
+  'i',
+)
+
+/** Whom nobody sends away. */
+const lenient = /\w*(?:maybe|optional)\w*/gi
+
+/** Whoever comes here has not signed in yet. */
+const comesBefore =
+  /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
+
+const signsInThere = /(?:^|[/_-])(?:log_?-?in|sign_?-?in)\/?$/i
+const asksPassword = /log_?-?in|sign_?-?(?:in|up)|forgot|reset[-_]?password/i
+
+/** A token for a file is handed to somebody who has signed in. */
+const isForThings =
+  /(?:download|upload|action|file|media|device|push|share|event|task|job|machine)[\w/-]*token\/*$/i
+
+/** Who calls back there signs what he sends. */
+const isForWebhooks = /\bweb-?hooks?\//i
+
+/** An order or a domain may be verified, and a counter reset, by somebody who has signed in. */
+const isAboutThings = /(?:verify|confirm|reset)[^/]*\/*$/i
+const isAboutPeople =
+  /auth|account|user|mail|password|sign|regist|log_?in|otp|[2m]fa|^(?:\/(?:api|v\d+))*\/[^/]*\/*$/i
+
+/** Who looks for that, and answers 401 without it, wants somebody who is there already. */
+const readsSession =
+  /\bawait\s+auth\(|\b(?:get_?(?:server|current)?_?session|(?:get_?)?current_?user|require_?(?:auth|user|session|login)\w*)\(|\breq(?:uest)?(?:\.|->)user\b/i
+
+/** `request.getHeader(HttpHeaders.AUTHORIZATION)` */
+const readsAuthorization = /headers?\b[^\n]{0,40}\bauthori[sz]ation\b/i
+
+/** `response.setStatus(SC_UNAUTHORIZED)` */
+const setsRefusal = /\bSC_(?:UNAUTHORIZED|FORBIDDEN)\b/
+
+/** `if (!session) …`, whatever its answer is then */
+const missesSession = /(?:!|\bnot\s+)session\b/i
+
+/**
+ * `if (!User.Identity.IsAuthenticated) return Redirect("/login")`: who is let in at the door is sent away behind it.
+ * So does `if (!hasRole(req.user, 'editor'))`.
+ */
+const sendsStrangersAway =
+  /(?:!|\bnot\s+)\s*(?:(?:\w+\??(?:\.|->))*is_?(?:authenticated|logged_?in|signed_?in)\b|(?:\w+\.)*\w+\(\s*(?:req(?:uest)?|ctx|c)\.(?:state\.)?user\b)/i
+
+/** `if (!await users.MatchesPolicy(policy)) return Forbid()`: a password is no policy, so somebody is known already. */
+const asksPolicy = /\b(?:authorize_?async|(?:match(?:es)?|satisf(?:y|ies)|meets?)_?polic(?:y|ies))\w*\(/i
+
+/** `jwt.verify(idToken, …)`: who comes back from elsewhere may have to bring more than a name says. */
+const checksToken = /\bverify\w*\(\s*\w*token/i
+
+/** What a handler calls that looks for a signature in what it was sent: `checkTelegramAuth(initData)`. */
+const checksSignature =
+  /^[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
+
+/** Whoever reads this is no person. The status of one thing among many is another matter. */
+const isForMachines =
+  /(?:\/(?:healthz?|ready|readyz|livez?|ping|version|metrics|robots\.txt|favicon\.ico)|^(?:\/(?:api|v\d+|system))*\/status|\/\.?well-known\/.*|health[-_]?(?:checks?|status|info))\/?$/i
+
+/** What packages put before operations besides, and asks nobody who they are. */
+const serves = new RegExp(
+  [
+    /compress|gzip|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
+    /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash/,
+    /method|locale|extension|state|url|content_?type|normali[sz]e|wrap_?fn/,
+    // Who writes down what happens
+    /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
+    // Who tidies requests and answers
+    /\bhpp\b|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
+    /user-?agent|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+)
+
+/** `jsonwebtoken`, `platformGuard`: whatever else its name holds. */
+const mayAsk = /^(?!.*[cx]srf).*(?:auth(?!or(?!i[sz]))|(?<!frame)guard|web-?token|jwt)/i
+
+/** Whether somebody stands before an operation whom we could not ask. */
+const isPreceded = ({ guards, route }: FoundRoute, { isWatched }: Contract): boolean =>
+  isWatched || [...guards, ...route.handlers.slice(0, -1)].some((guard) => allOf(guard).some(isStranger))
+
+/** Whether he stands there, or around what answers it. */
+export const isGuarded = (found: FoundRoute, contract: Contract): boolean =>
+  isPreceded(found, contract) || isWrapped(oneOf(found.route.handlers.at(-1)))
+
+/** `keeper(list)`: who puts something unknown around a handler may ask before he calls it. */
+function isWrapped(answer: Value): boolean {
+  if (answer.is === 'function')
+    return (answer.within?.split(' ') ?? []).some((one) => !wraps.test(one) && isStranger(outside(one)))
+  const holds = answer.is === 'outside' && answer.args?.some(({ is }) => is === 'function')
+  return holds === true && !wraps.test(answer.path) && isStranger(answer)
+}
+
+/** Whether somebody may stand there, or answers it, whom we could not ask. */
+export function isHidden(found: FoundRoute, contract: Contract): boolean {
+  const answer = oneOf(found.route.handlers.at(-1))
+  const isForeign = answer.is === 'outside' && !answer.path.endsWith('()')
+  return (
+    Boolean(found.isAdrift) ||
+    contract.isHandedOn ||
+    !(contract.isFollowed || isForeign) ||
+    isPreceded(found, contract)
+  )
+}
+
+/** `asyncHandler(list)`, `http.StripPrefix("/a", files)`: these make a handler of something else. */
+const wraps = /async|wrap|catch|promise|strip_?prefix|handler_?func|adapt|server|transport|endpoint/i
+
+/** What a framework remembers something of was understood by it. */
+function isStranger(guard: Value): boolean {
+  if (guard.is !== 'outside') return guard.is === 'unknown'
+  const type = guard.types?.[0]?.type
+  const name = `${guard.path} ${guard.maker ?? ''} ${type?.is === 'named' ? type.name : ''}`
+  if (guard.data !== undefined || guard.path === 'unless') return false
+  return mayAsk.test(name) || !(prepares.test(name) || serves.test(name))
+}
+
+/** What stands around an operation in the code. */
+export interface Surroundings {
+  /** The statement that adds it: `authRouter.HandleFunc("/ping", …)` wants even machines to sign in. */
+  added: string
+  /** Those of the code that adds it, of the code that answers it, and of what that calls. */
+  words: string
+  /** Somebody may stand before it whom we don't know. */
+  isHidden: boolean
+  /** Somebody surely stands there, or around what answers it. */
+  isGuarded: boolean
+  /** The program says that it is open to all. */
+  isOpen: boolean
+  /** Somebody surely has to sign in, though nobody says how. */
+  isClosed: boolean
+  /** Somebody who asks others was put behind it. */
+  isAhead(): boolean
+}
+
+/** `AllowAnonymous`, `->withoutMiddleware('auth')` */
+const saysOpen =
+  /\b(?:allow_?any(?:one)?|allow_?anonymous|permit_?all|public_?access|(?:skip|no|without)_?(?:auth\w*|login|middleware(?!\([^)]*csrf))|login_not_required)\b/i
+
+/** How somebody signs in, by the name of that. */
+type SignIn = Record<string, string[]>
+
+/** So few operations lie open before us; in a larger program, who asks may stand where we don't look. */
+const mostSeenWhole = 30
+
+/**
+ * That nobody is seen to ask is no proof. An operation is called public where the program says so, where people come
+ * to sign in, and where a small program has nobody on the way whom we don't know.
+ * @param operations those of one program
+ * @param peopleSignIn whether its language speaks of it somewhere in the project
+ * @param session how the program knows who has signed in, where that is all it has for it
+ */
+export function openSignIns(
+  operations: readonly ScanOperation[],
+  around: (operation: ScanOperation) => Surroundings,
+  peopleSignIn: boolean,
+  session?: SignIn,
+): void {
+  shareSignIn(operations, around, session)
+  const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
+  const isUnderstood = operations.some(isSettled)
+  const isSeenWhole = operations.length <= mostSeenWhole
+  // Who has a place to sign in asks for it elsewhere, whatever words there are for that.
+  const hasSignIn =
+    !isSeenWhole && operations.some(({ method, path }) => method === 'POST' && signsInThere.test(path))
+  const asksNobody = !isUnderstood && !peopleSignIn && !hasSignIn
+  // Where few operations are seen to ask, somebody unseen asks, and names tell nothing.
+  const namesTell = isSeenWhole || 3 * operations.filter(isSettled).length >= operations.length
+  const isPublic = (one: ScanOperation) =>
+    (kindOf(one, around(one), namesTell) ?? (isSeenWhole && 'open')) === 'open'
+  for (const operation of operations) {
+    if (isSettled(operation) || (isUnderstood && isPublic(operation))) continue
+    // Where nothing speaks of signing in, only a stranger before it may ask for that.
+    if (asksNobody && !around(operation).isGuarded) continue
+    operation.gaps = [...operation.gaps, 'auth-unknown'].sort()
+    if (operation.confidence === 'high') operation.confidence = 'medium'
+  }
+}
+
+/** Whoever asks without saying how asks as the rest of the program does, where that is known of most. */
+function shareSignIn(
+  operations: readonly ScanOperation[],
+  around: (operation: ScanOperation) => Surroundings,
+  session: SignIn | undefined,
+): void {
+  const known = operations.flatMap(({ security }) => (security ? [security] : []))
+  const closed = operations.filter((one) => !one.security && around(one).isClosed)
+  const usual = groupBy(known, (one) => JSON.stringify(one))
+  const [most] = [...usual.values()].sort((one, other) => other.length - one.length)
+  const isUsual = most && most.length >= 0.8 * known.length && most.length >= closed.length
+  const shared = isUsual ? most[0] : session && known.length < 0.1 * closed.length ? [session] : undefined
+  if (!shared) return
+  for (const operation of closed) {
+    operation.security = shared
+    operation.gaps = operation.gaps.filter((gap) => gap !== 'auth-unknown')
+  }
+}
+
+/** Who sends these shows who they are. */
+const showsWho = /authori[sz]ation|signature|api-?key|secret|(?<!csrf.*)token/i
+
+/** What an operation seems to be by itself, if it is nothing that somebody has to choose. */
+function kindOf(
+  { method, path, responses, parameters }: ScanOperation,
+  { added, words, isHidden, isOpen, isAhead }: Surroundings,
+  namesTell: boolean,
+): 'open' | 'closed' | undefined {
+  if (requires.test(words) || demands.test(added)) return 'closed'
+  const own = path.replace(/\{[^}]*\}/g, '')
+  const isElsewhere =
+    isForThings.test(own) || isForWebhooks.test(own) || (isAboutThings.test(own) && !isAboutPeople.test(own))
+  // Who removes a token, or looks at one of many, has one already.
+  const isOfSomebody =
+    method === 'DELETE' || (/tokens?\/*$/i.test(own) && (method !== 'POST' || own !== path))
+  const wantsSession =
+    (responses.some(({ statusCode }) => statusCode === '401') || missesSession.test(words)) &&
+    readsSession.test(words)
+  const refuses = responses.some(({ statusCode }) => /^40[13]$/.test(statusCode)) || setsRefusal.test(words)
+  // A wrong password is refused; whoever refuses others, or hides behind somebody, may know more than a name says.
+  const isStrict = sendsStrangersAway.test(words)
+  const isGuess =
+    !asksPassword.test(own) && (refuses || isStrict || isHidden || readsAuthorization.test(words))
+  if (
+    namesTell &&
+    comesBefore.test(own) &&
+    !isElsewhere &&
+    !isOfSomebody &&
+    !wantsSession &&
+    !isGuess &&
+    !(refuses && asksPolicy.test(words)) &&
+    !(/callback\/*$/i.test(own) && checksToken.test(words)) &&
+    !/\badmins?\b/i.test(own)
+  )
+    return 'open'
+  // What its code calls may have refused somebody.
+  if (refuses || isStrict || checksSignature.test(words)) return 'closed'
+  if (parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))) return 'closed'
+  if (isHidden) return 'closed'
+  // The version of one thing among many is another matter, too.
+  if (
+    namesTell &&
+    method === 'GET' &&
+    isForMachines.test(own) &&
+    (own === path || own.includes('well-known')) &&
+    !speaksOfIt.test(added.replace(lenient, ''))
+  )
+    return 'open'
+  if (isOpen || saysOpen.test(words)) return 'open'
+  if (speaksOfIt.test(words.replace(lenient, ''))) return 'closed'
+  return isAhead() ? 'open' : undefined
+}

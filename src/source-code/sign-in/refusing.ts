@@ -1,0 +1,70 @@
+import type { Mark } from '../code'
+import { allMethods } from '../frameworks/marks'
+import type { Tracing } from '../program/natives'
+import { type Located, type Module, oneOf, type Value } from '../program/values'
+
+// What stands above a handler, or above its class, may send people away: then no name of an address makes it public.
+
+/** Stands in code that sends people away. */
+export const sendsAway =
+  /\b40[13]\b|forbid|unauthori[sz]ed|not_?allowed|(?:access|permission)_?denied|(?:auth\w*|permission|authorization)_?(?:failed|error|exception)|not_?authenticated|(?:log_?in|auth\w*|token)_required\(/i
+/** Of what no code is here, its name says it. */
+const asksByName =
+  /auth(?!or(?!i[sz]))|log_?in|signed|jwt|token|permission|guard|protect|secur|restrict|role|admin|scope|verif|access|grant|only\b/i
+const asksNobody = /csrf|not_?required|exempt|optional|anonymous|public|allow_?any|schema|swagger|docs?\b/i
+
+/** Whether this is code that may refuse somebody, or something of a package that is called like it. */
+export function mayRefuse(tracer: Tracing, value: Value): boolean {
+  const one = oneOf(value)
+  if (one.is === 'function') {
+    const { code, scope } = one
+    return sendsAway.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine))
+  }
+  if (one.is === 'type')
+    return allMethods(tracer, one).some((method) => mayRefuse(tracer, method)) || soundsStrict(one.code.name)
+  return one.is === 'outside' && soundsStrict(one.path)
+}
+
+const soundsStrict = (name: string) => {
+  const own = name.split('.').slice(-2).join('.')
+  return asksByName.test(own) && !asksNobody.test(own)
+}
+
+/** `@auth.route('/login')` says where a handler stands, and `@auth.expect(form)` what it takes. */
+const describes =
+  /(?:^|\.)(?:route|get|post|put|patch|delete|head|options|expect|response|arguments|input|output|doc|marshal_with|errorhandler)$/
+
+/** `@device_only`, `#[DeviceOnly]` */
+export function marksRefuse(tracer: Tracing, marks: readonly Mark[], module: Module): boolean {
+  return marks.some(({ name }) => {
+    if (describes.test(name)) return false
+    const [first = '', ...rest] = name.split('.')
+    const start = tracer.names.find(module, first, 'value')
+    const value = start && rest.reduce((of, part) => tracer.member(of, part, module), start)
+    const isKnown = value && /^(?:function|type)$/.test(oneOf(value).is)
+    return isKnown ? mayRefuse(tracer, value) : soundsStrict(name)
+  })
+}
+
+/** Whether a class looks at who asks before any of its handlers, in methods that its framework calls by these names. */
+export function classRefuses(tracer: Tracing, type: Located<'type'>, before: RegExp): boolean {
+  const methods = allMethods(tracer, type)
+  const first = methods.filter(({ code }) => before.test(code.name))
+  const called = first.flatMap(({ code, scope }) => {
+    const text = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+    return methods.filter(({ code }) => text.includes(`.${code.name}(`))
+  })
+  return [...first, ...called].some((method) => mayRefuse(tracer, method)) || buildsOnStrict(tracer, type)
+}
+
+/** `class Orders(ProtectedResource)`, where that is of a package */
+const buildsOnStrict = (
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+): boolean =>
+  code.bases.some((type) => {
+    const meaning = tracer.meanings.of({ type, module })
+    return meaning.is === 'foreign'
+      ? /guarded|protected|secured|restricted|required|authenticated/i.test(meaning.name)
+      : meaning.is === 'defined' && meaning.code !== code && buildsOnStrict(tracer, meaning)
+  })

@@ -1,0 +1,60 @@
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { buildDocument } from '../../codescan/model/build-document'
+import type { ScanProject } from '../../codescan/model/records'
+import type { Parameter } from '../../openapi/document'
+
+const marks: Record<string, string> = { path: '', query: '?', header: '#', cookie: '@' }
+
+/**
+ * What a scan has found, one line for each operation: what it asks for, its body, its answers, and what is open.
+ * `PUT /books/{id} id:integer ?dry:boolean bearerAuth {title:string, pages?:integer} 200:{id:integer} 404`
+ */
+export function brief(project: ScanProject): string[] {
+  const { components } = buildDocument(project)
+  const schemas = recordOf(components?.schemas)
+  const write = (schema: unknown): string => schemaText(schema, schemas)
+  const parameter = ({ name, in: place, required, schema }: Parameter) => {
+    const type = write(schema)
+    const mark = place === 'path' || required ? '' : '?'
+    return place === 'path' && type === 'string' ? [] : [`${marks[place!]}${name}${mark}:${type}`]
+  }
+  return project.operations
+    .map(({ method, path, parameters, requestBody, responses, security, gaps }) =>
+      [
+        `${method} ${path}`,
+        ...parameters.flatMap(parameter).sort(),
+        ...listOf(security).flatMap((one) => Object.keys(recordOf(one))),
+        ...(requestBody?.content.slice(0, 1).map(({ schema }) => write(schema)) ?? []),
+        ...responses.map(({ statusCode, content }) =>
+          content?.[0] ? `${statusCode}:${write(content[0].schema ?? content[0].itemSchema)}` : statusCode,
+        ),
+        ...(gaps.length > 0 ? [`(${gaps.join(', ')})`] : []),
+      ].join(' '),
+    )
+    .sort()
+}
+
+function schemaText(schema: unknown, all: JsonObject, within: readonly string[] = []): string {
+  if (!isRecord(schema)) return 'any'
+  const part = (one: unknown) => schemaText(one, all, within)
+  if (typeof schema.$ref === 'string') {
+    const name = schema.$ref.split('/').at(-1)!
+    return within.includes(name) ? name : schemaText(all[name], all, [...within, name])
+  }
+  if (schema.enum) return listOf(schema.enum).join('|')
+  if (schema.const !== undefined) return String(schema.const)
+  const choices = listOf(schema.anyOf ?? schema.oneOf)
+  if (choices.length > 0) return choices.map(part).join('|')
+  if (Array.isArray(schema.type)) {
+    const [type] = schema.type.filter((one) => one !== 'null')
+    return `${part({ ...schema, type })}|null`
+  }
+  if (schema.type === 'array') return `[${part(schema.items)}]`
+  if (schema.type !== 'object') return String(schema.type ?? 'any')
+  const required = listOf(schema.required)
+  const fields = Object.entries(recordOf(schema.properties)).map(
+    ([name, one]) => `${name}${required.includes(name) ? '' : '?'}:${part(one)}`,
+  )
+  const rest = schema.additionalProperties ? [`*:${part(schema.additionalProperties)}`] : []
+  return `{${[...fields, ...rest].join(', ')}}`
+}

@@ -1,0 +1,103 @@
+import type { JsonObject } from '../../base/record'
+import type { Field, TypeCode } from '../code'
+import {
+  anyObject,
+  binary,
+  boolean,
+  described,
+  double,
+  each,
+  float,
+  format,
+  int32,
+  int64,
+  integer,
+  markOf,
+  string,
+  textArgument,
+} from './basics'
+import type { TypeRules } from './rules'
+
+/** What a field is called in JSON, in a query or a form; undefined for one that is left out. */
+export function goName(field: Field, tag: string): { name: string; rest: string[] } | undefined {
+  const said = textArgument(markOf(field, tag))
+  const [name = '', ...rest] = (said ?? '').split(',')
+  return name === '-' && rest.length === 0 ? undefined : { name: name || field.name, rest }
+}
+
+const checksOf = (field: Field): string[] =>
+  (textArgument(markOf(field, 'binding')) ?? textArgument(markOf(field, 'validate')) ?? '').split(',')
+
+const isText = (field: Field) => {
+  const type = field.type?.is === 'nullable' ? field.type.of : field.type
+  return type?.is === 'named' && type.name === 'string'
+}
+
+export function goLimits(field: Field): JsonObject {
+  const found: JsonObject = {}
+  const isList = field.type?.is === 'list'
+  for (const check of checksOf(field)) {
+    const [name, value = ''] = check.split('=')
+    // What follows is said of the items.
+    if (name === 'dive') break
+    const limit = Number(value)
+    const [least, most] = isText(field)
+      ? ['minLength', 'maxLength']
+      : isList
+        ? ['minItems', 'maxItems']
+        : ['minimum', 'maximum']
+    if (name === 'email' || name === 'uuid') found.format = name
+    else if (name === 'url' || name === 'uri') found.format = 'uri'
+    else if (name === 'oneof') found.enum = isText(field) ? value.split(' ') : value.split(' ').map(Number)
+    else if (Number.isNaN(limit) || !value) continue
+    else if (name === 'min' || name === 'gte') found[least!] = limit
+    else if (name === 'max' || name === 'lte') found[most!] = limit
+    else if (name === 'gt') found.exclusiveMinimum = limit
+    else if (name === 'lt') found.exclusiveMaximum = limit
+    else if (name === 'len') Object.assign(found, { [least!]: limit, [most!]: limit })
+  }
+  return found
+}
+
+/** Where a type says which of its fields it needs, the others are not needed. */
+const isAlwaysWritten = (field: Field, owner: Pick<TypeCode, 'fields'>, rest: readonly string[]): boolean =>
+  !owner.fields.some((one) => markOf(one, 'binding', 'validate')) &&
+  !rest.some((one) => one === 'omitempty' || one === 'omitzero') &&
+  field.type?.is !== 'nullable'
+
+export const goTypes: TypeRules = {
+  basics: {
+    ...each('string error', string),
+    bool: boolean,
+    ...each('int uint uintptr', integer),
+    ...each('int8 int16 int32 uint8 uint16 uint32 rune', int32),
+    ...each('int64 uint64', int64),
+    float32: float,
+    float64: double,
+    ...each('[]byte', format('byte')),
+    byte: int32,
+    'time.Time': format('date-time'),
+    'time.Duration': int64,
+    ...each('uuid.UUID', format('uuid')),
+    ...each('primitive.ObjectID bson.ObjectID decimal.Decimal', string),
+    ...each('gin.H echo.Map fiber.Map', anyObject),
+    'multipart.FileHeader': binary,
+    'sql.NullString': { type: ['string', 'null'] },
+    'gorm.DeletedAt': { type: ['string', 'null'], format: 'date-time' },
+  },
+  holds: {},
+  property(field, owner) {
+    // What comes with the address says so.
+    const isApart = markOf(field, 'param', 'params', 'uri', 'query', 'header') && !markOf(field, 'json')
+    const called = field.hidden || isApart ? undefined : goName(field, 'json')
+    if (!called) return undefined
+    const isGiven = isAlwaysWritten(field, owner, called.rest)
+    return {
+      name: called.name,
+      required: isGiven || checksOf(field).includes('required'),
+      isGiven,
+      schema: { ...(called.rest.includes('string') && string), ...described(field.doc), ...goLimits(field) },
+    }
+  },
+  choice: ({ value }) => (value?.is === 'text' ? value.value : undefined),
+}

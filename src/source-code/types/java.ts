@@ -1,0 +1,133 @@
+import type { JsonObject } from '../../base/record'
+import type { Field, Mark } from '../code'
+import {
+  anyObject,
+  argumentOf,
+  binary,
+  boolean,
+  described,
+  double,
+  each,
+  float,
+  format,
+  int32,
+  int64,
+  integer,
+  limits,
+  markOf,
+  namedArgument,
+  number,
+  plain,
+  string,
+  textArgument,
+} from './basics'
+import type { TypeRules } from './rules'
+
+const isText = (field: Field) =>
+  field.type?.is === 'named' && /^(?:String|CharSequence)$/.test(field.type.name)
+
+const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
+  Email: () => ({ format: 'email' }),
+  URL: () => ({ format: 'uri' }),
+  Min: (mark) => ({ minimum: plain(argumentOf(mark, 'value')) }),
+  Max: (mark) => ({ maximum: plain(argumentOf(mark, 'value')) }),
+  Positive: () => ({ exclusiveMinimum: 0 }),
+  PositiveOrZero: () => ({ minimum: 0 }),
+  Pattern: (mark) => ({ pattern: textArgument(mark, 'regexp') }),
+  Schema: (mark) => ({
+    description: plain(namedArgument(mark.args, 'description')),
+    example: plain(namedArgument(mark.args, 'example')),
+  }),
+}
+
+export function javaLimits(field: Field): JsonObject {
+  const size = markOf(field, 'Size', 'Length')
+  const [least, most] = isText(field) ? ['minLength', 'maxLength'] : ['minItems', 'maxItems']
+  const said = {
+    [least!]: plain(size && namedArgument(size.args, 'min')),
+    [most!]: plain(size && namedArgument(size.args, 'max')),
+  }
+  return {
+    ...Object.fromEntries(Object.entries(said).filter(([, value]) => value !== undefined)),
+    ...(markOf(field, 'NotBlank', 'NotEmpty') &&
+      isText(field) &&
+      said[least!] === undefined && { minLength: 1 }),
+    ...limits(field, known),
+  }
+}
+
+export const javaTypes: TypeRules = {
+  basics: {
+    ...each('String CharSequence char Character Currency Locale ZoneId', string),
+    ...each('boolean Boolean', boolean),
+    ...each('int Integer short Short byte Byte', int32),
+    ...each('long Long', int64),
+    BigInteger: integer,
+    ...each('float Float', float),
+    ...each('double Double', double),
+    ...each('BigDecimal Number', number),
+    ...each('byte[]', format('byte')),
+    ...each(
+      'MultipartFile Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload',
+      binary,
+    ),
+    LocalDate: format('date'),
+    LocalTime: format('time'),
+    ...each('Date LocalDateTime Instant ZonedDateTime OffsetDateTime Timestamp', format('date-time')),
+    Duration: format('duration'),
+    UUID: format('uuid'),
+    ...each('URI URL', format('uri')),
+    ...each('JsonNode ObjectNode', anyObject),
+  },
+  wraps: each('Page Slice', (of: JsonObject) => ({
+    type: 'object',
+    properties: {
+      content: { type: 'array', items: of },
+      number: integer,
+      size: integer,
+      numberOfElements: integer,
+      totalElements: int64,
+      totalPages: integer,
+      first: boolean,
+      last: boolean,
+      empty: boolean,
+    },
+  })),
+  holds: {
+    ...each(
+      'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse EntityModel Optional',
+      'itself',
+    ),
+    ...each(
+      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList CollectionModel',
+      'list',
+    ),
+    ...each('Map HashMap TreeMap LinkedHashMap', 'map'),
+  },
+  property(field, owner) {
+    if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined
+    if (markOf(owner, 'JsonIgnoreProperties')) {
+      const ignored = argumentOf(markOf(owner, 'JsonIgnoreProperties'), 'value')
+      const names = ignored?.is === 'list' ? ignored.items.map(plain) : [plain(ignored)]
+      if (names.includes(field.name)) return undefined
+    }
+    const access = markOf(field, 'JsonProperty')?.args.find(({ name }) => name === 'access')?.value
+    const isWriteOnly = access?.is === 'member' && access.name === 'WRITE_ONLY'
+    const style = argumentOf(markOf(owner, 'JsonNaming'))
+    const isSnake = /SnakeCase/.test(JSON.stringify(style ?? ''))
+    const own = markOf(field, 'JsonProperty')
+    const name = textArgument(
+      own?.args.some((one) => !one.name || one.name === 'value') ? own : undefined,
+      'value',
+    )
+    return {
+      name: name ?? (isSnake ? field.name.replace(/[A-Z]/g, (one) => `_${one.toLowerCase()}`) : field.name),
+      required: Boolean(markOf(field, 'NotNull', 'NotBlank', 'NotEmpty', 'NonNull')),
+      isFlat: Boolean(markOf(field, 'JsonUnwrapped')),
+      schema: { ...described(field.doc), ...javaLimits(field), ...(isWriteOnly && { writeOnly: true }) },
+    }
+  },
+  choice: (field) =>
+    textArgument(markOf(field, 'JsonProperty'), 'value') ??
+    (field.fixed && field.value?.is === 'list' ? field.name : undefined),
+}

@@ -1,0 +1,114 @@
+import type { JsonObject } from '../../base/record'
+import type { Expression, Mark } from '../code'
+import {
+  anyObject,
+  argumentOf,
+  binary,
+  boolean,
+  described,
+  each,
+  format,
+  integer,
+  limits,
+  markOf,
+  number,
+  plain,
+  string,
+} from './basics'
+import type { TypeRules } from './rules'
+
+const first = (mark: Mark) => plain(mark.args[0]?.value)
+const second = (mark: Mark) => plain(mark.args[1]?.value)
+const many = (schema: JsonObject) => (mark: Mark) =>
+  mark.args.some(({ value }) => value.is === 'object' && /"each"/.test(JSON.stringify(value)))
+    ? undefined
+    : schema
+
+/** Marks that check or describe a field of a class. */
+const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
+  IsEmail: many(format('email')),
+  IsUUID: many(format('uuid')),
+  IsUrl: many(format('uri')),
+  IsDateString: many(format('date-time')),
+  IsISO8601: many(format('date-time')),
+  IsInt: many(integer),
+  Min: (mark) => ({ minimum: first(mark) }),
+  Max: (mark) => ({ maximum: first(mark) }),
+  IsPositive: () => ({ exclusiveMinimum: 0 }),
+  MinLength: (mark) => ({ minLength: first(mark) }),
+  MaxLength: (mark) => ({ maxLength: first(mark) }),
+  Length: (mark) => ({ minLength: first(mark), maxLength: second(mark) }),
+  IsNotEmpty: () => undefined,
+  ArrayMinSize: (mark) => ({ minItems: first(mark) }),
+  ArrayMaxSize: (mark) => ({ maxItems: first(mark) }),
+  ApiProperty: about,
+  ApiPropertyOptional: about,
+}
+
+function about(mark: Mark): JsonObject {
+  const said = mark.args[0]?.value
+  if (said?.is !== 'object') return {}
+  const entries = said.entries.flatMap(({ key, value }) => {
+    const name = plain(key)
+    const found = plain(value)
+    return typeof name === 'string' &&
+      found !== undefined &&
+      /^(?:description|example|default|format|min|max)/.test(name)
+      ? [[name, found] as const]
+      : []
+  })
+  return Object.fromEntries(entries)
+}
+
+const saysTrue = ({ entries }: Extract<Expression, { is: 'object' }>, name: string) =>
+  entries.some(({ key, value }) => plain(key) === name && plain(value) === true)
+
+export const javascriptTypes: TypeRules = {
+  basics: {
+    ...each('string String', string),
+    ...each('number Number', number),
+    ...each('boolean Boolean', boolean),
+    bigint: integer,
+    ...each('object Object', anyObject),
+    Date: format('date-time'),
+    ...each(
+      'Buffer Blob File ReadableStream Uint8Array ArrayBuffer Express.Multer.File StreamableFile',
+      binary,
+    ),
+    ...each('ObjectId Types.ObjectId mongoose.Types.ObjectId', string),
+    null: { type: 'null' },
+  },
+  holds: {
+    ...each(
+      'Promise Observable Awaited Readonly Required NonNullable HydratedDocument WithId infer input output TypeOf Static InferType InferOutput InferInput Infer',
+      'itself',
+    ),
+    ...each('Array ReadonlyArray Set Iterable AsyncIterable AsyncGenerator Generator', 'list'),
+    ...each('Record Map', 'map'),
+  },
+  property(field, owner) {
+    if (field.fixed || field.hidden || markOf(field, 'Exclude')) return undefined
+    // A method that is written as a field is no data.
+    if (!field.type && field.value?.is === 'function') return undefined
+    const optional = markOf(field, 'IsOptional', 'ApiPropertyOptional')
+    const said = argumentOf(markOf(field, 'ApiProperty'))
+    const saysNot =
+      said?.is === 'object' &&
+      said.entries.some(({ key, value }) => plain(key) === 'required' && plain(value) === false)
+    // A store gives what belongs to others only when it is asked to.
+    const isApart = markOf(field, 'OneToMany', 'ManyToOne', 'OneToOne', 'ManyToMany')
+    const column = markOf(field, 'Column')?.args.find(({ value }) => value.is === 'object')?.value
+    const isNullable = column?.is === 'object' && saysTrue(column, 'nullable')
+    const isOptional = field.optional && !isNullable
+    return {
+      name: field.name,
+      isNullable,
+      required: !(isOptional || optional || isApart || saysNot || (field.value && owner.sort === 'class')),
+      schema: { ...described(field.doc), ...limits(field, known) },
+    }
+  },
+  choice: ({ value }) => {
+    const found = plain(value)
+    return typeof found === 'string' || typeof found === 'number' ? found : undefined
+  },
+}

@@ -1,0 +1,67 @@
+import type { JsonObject } from '../../base/record'
+import type { Mark } from '../code'
+import {
+  anyObject,
+  binary,
+  boolean,
+  described,
+  each,
+  format,
+  integer,
+  limits,
+  markOf,
+  namedArgument,
+  number,
+  plain,
+  string,
+  textArgument,
+} from './basics'
+import type { TypeRules } from './rules'
+
+const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
+  Email: () => ({ format: 'email' }),
+  Url: () => ({ format: 'uri' }),
+  Uuid: () => ({ format: 'uuid' }),
+  Positive: () => ({ exclusiveMinimum: 0 }),
+  PositiveOrZero: () => ({ minimum: 0 }),
+  Length: (mark) => ({
+    minLength: plain(namedArgument(mark.args, 'min')),
+    maxLength: plain(namedArgument(mark.args, 'max')),
+  }),
+  Range: (mark) => ({
+    minimum: plain(namedArgument(mark.args, 'min')),
+    maximum: plain(namedArgument(mark.args, 'max')),
+  }),
+  Regex: (mark) => ({ pattern: textArgument(mark, 'pattern')?.replace(/^\/|\/\w*$/g, '') }),
+}
+
+export const phpTypes: TypeRules = {
+  basics: {
+    string,
+    int: integer,
+    float: number,
+    ...each('bool true false', boolean),
+    ...each('object stdClass', anyObject),
+    ...each('DateTime DateTimeImmutable DateTimeInterface Carbon CarbonImmutable', format('date-time')),
+    ...each('Uuid UuidInterface', format('uuid')),
+    ...each('UploadedFile UploadedFileInterface BinaryFileResponse StreamedResponse', binary),
+  },
+  holds: { ...each('Collection ArrayCollection iterable', 'list') },
+  property(field, owner) {
+    if (field.fixed || markOf(field, 'Ignore')) return undefined
+    // Serializers see a private property through its getter.
+    const getter = new RegExp(`^(?:get|is|has)?${field.name}$`, 'i')
+    if (field.hidden && !owner.methods.some(({ name }) => getter.test(name))) return undefined
+    const isNullable = field.type?.is === 'nullable'
+    const isChecked = markOf(field, 'NotBlank', 'NotNull')
+    return {
+      name: textArgument(markOf(field, 'SerializedName')) ?? field.name,
+      required: Boolean(isChecked) || !(field.optional || field.value || isNullable || field.hidden),
+      schema: { ...described(field.doc?.replace(/^@.*$/gm, '').trim()), ...limits(field, known) },
+    }
+  },
+  choice: ({ name, value }) => {
+    const found = plain(value)
+    return typeof found === 'string' || typeof found === 'number' ? found : name
+  },
+}

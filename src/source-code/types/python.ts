@@ -1,0 +1,128 @@
+import type { JsonObject } from '../../base/record'
+import type { Argument, Expression, Type } from '../code'
+import {
+  anyObject,
+  binary,
+  boolean,
+  described,
+  each,
+  format,
+  integer,
+  namedArgument,
+  number,
+  plain,
+  string,
+} from './basics'
+import type { TypeRules } from './rules'
+
+const limitNames: Record<string, string> = {
+  ge: 'minimum',
+  gt: 'exclusiveMinimum',
+  le: 'maximum',
+  lt: 'exclusiveMaximum',
+  min_length: 'minLength',
+  max_length: 'maxLength',
+  pattern: 'pattern',
+  regex: 'pattern',
+  multiple_of: 'multipleOf',
+  description: 'description',
+  title: 'title',
+  example: 'example',
+  default: 'default',
+}
+
+/** What `Field(…)`, `Query(…)` and their like say of a value. */
+export function pythonLimits(args: readonly Argument[]): JsonObject {
+  const found: JsonObject = {}
+  for (const { name, value } of args) {
+    const said = plain(value)
+    if (name && said !== undefined && said !== null && Object.hasOwn(limitNames, name))
+      found[limitNames[name]!] = said
+  }
+  const usual = plain(args[0]?.name === undefined ? args[0]?.value : undefined)
+  if (usual !== undefined && usual !== null) found.default = usual
+  return found
+}
+
+/** `...` says that there is no default. */
+export const hasDefault = (value: Expression | undefined): boolean => {
+  if (!value) return false
+  if (value.is !== 'call') return !(value.is === 'other' && value.parts.length === 0)
+  const [first] = value.args
+  const usual = namedArgument(value.args, 'default') ?? (first && !first.name ? first.value : undefined)
+  return usual
+    ? !(usual.is === 'other' && usual.parts.length === 0)
+    : value.args.some(({ name }) => name === 'default_factory')
+}
+
+const calledIn = (type: Type | undefined): Extract<Expression, { is: 'call' }> | undefined => {
+  const rest = type?.is === 'named' && type.name === 'Annotated' ? type.of.slice(1) : []
+  for (const one of rest) if (one.is === 'of-value' && one.value.is === 'call') return one.value
+  return undefined
+}
+
+export const pythonTypes: TypeRules = {
+  basics: {
+    ...each('str SecretStr constr', string),
+    ...each('int conint PositiveInt NonNegativeInt', integer),
+    ...each('float Decimal decimal.Decimal confloat', number),
+    bool: boolean,
+    ...each('dict Dict typing.Dict', anyObject),
+    ...each('bytes fastapi.UploadFile', binary),
+    ...each('datetime datetime.datetime', format('date-time')),
+    ...each('date datetime.date', format('date')),
+    ...each('time datetime.time', format('time')),
+    ...each('timedelta datetime.timedelta', format('duration')),
+    ...each('UUID uuid.UUID pydantic.UUID4', format('uuid')),
+    ...each('EmailStr pydantic.EmailStr', format('email')),
+    ...each('HttpUrl AnyUrl pydantic.HttpUrl pydantic.AnyUrl pydantic.AnyHttpUrl', format('uri')),
+    None: { type: 'null' },
+  },
+  holds: {
+    ...each(
+      'Annotated Awaitable Coroutine Final ClassVar sqlalchemy.orm.Mapped Mapped typing.Annotated typing_extensions.Annotated',
+      'itself',
+    ),
+    ...each(
+      'list List set Set tuple Tuple Sequence Iterable typing.List typing.Set typing.Sequence typing.Iterable collections.abc.Sequence frozenset',
+      'list',
+    ),
+    ...each('dict Dict Mapping typing.Dict typing.Mapping', 'map'),
+    ...each('Optional typing.Optional', 'nullable'),
+  },
+  property(field) {
+    if (field.hidden) return undefined
+    // Stores and serializers describe their fields by calls.
+    if (!field.type) return field.value?.is === 'call' ? { name: field.name, required: false } : undefined
+    if (field.type.is === 'named' && /ClassVar$/.test(field.type.name)) return undefined
+    if (/^(?:model_config|__\w+__)$/.test(field.name)) return undefined
+    const said = field.value?.is === 'call' ? field.value : calledIn(field.type)
+    // What a store joins to it is no part of the data.
+    if (said?.to.is === 'name' && /^[Rr]elationship$/.test(said.to.name)) return undefined
+    const args = said?.args ?? []
+    const alias = plain(namedArgument(args, 'alias') ?? namedArgument(args, 'serialization_alias'))
+    const usual = field.value?.is === 'call' ? undefined : plain(field.value)
+    return {
+      name: typeof alias === 'string' ? alias : field.name,
+      required: !hasDefault(field.value),
+      schema: {
+        ...described(field.doc),
+        ...(usual !== undefined && usual !== null && { default: usual }),
+        ...pythonLimits(args),
+      },
+    }
+  },
+  // `model_config = ConfigDict(alias_generator=to_camel)`, or the same in a class within.
+  spelling: ({ fields, inner }) => {
+    const config = inner.find(({ name }) => name === 'Config')?.fields ?? []
+    const said = JSON.stringify([...fields.filter(({ name }) => name === 'model_config'), ...config])
+    const how = /"alias_generator".*?"(?:to_?)?(?:lower_?)?(camel|pascal)/i.exec(said)?.[1]?.toLowerCase()
+    return how && `${how}Case`.replace(/^p/, 'P')
+  },
+  choice: ({ name, value }) => {
+    const found = plain(value)
+    if (typeof found === 'string' || typeof found === 'number') return found
+    // `auto()` numbers them, or names them in an enumeration of texts.
+    return value ? name.toLowerCase() : undefined
+  },
+}

@@ -1,0 +1,33 @@
+import type { JsonObject } from '../../base/record'
+import type { Field, TypeCode } from '../code'
+
+/** How a language writes its values as JSON. */
+export interface TypeRules {
+  /** Its own types and those of well-known packages, by their names. */
+  basics: Record<string, JsonObject>
+  /** Generic types that hold others: a promise of a user is a user to whoever waits for it. */
+  holds: Record<string, Holding>
+  /** Generic types of packages that add something of their own: a page of users and how many there are. */
+  wraps?: Record<string, (held: JsonObject) => JsonObject>
+  /** A field as a property of an object; undefined for one that stays inside. */
+  property(field: Field, owner: TypeCode): Property | undefined
+  /** How the names of all fields are spelled in JSON, where their type says it. */
+  spelling?(owner: TypeCode): string | undefined
+  /** What stands for a choice of an enumeration. */
+  choice(field: Field, owner: TypeCode): string | number | undefined
+}
+
+export type Holding = 'itself' | 'list' | 'map' | 'nullable'
+
+export interface Property {
+  name: string
+  required: boolean
+  /** It is always written, and nobody looks whether it was sent. */
+  isGiven?: boolean
+  /** What else is said of it: limits, a description, its format. */
+  schema?: JsonObject
+  /** It may be null, though its type does not say so. */
+  isNullable?: boolean
+  /** Its members belong to the object around it. */
+  isFlat?: boolean
+}

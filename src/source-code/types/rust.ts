@@ -1,0 +1,111 @@
+import type { JsonObject } from '../../base/record'
+import type { Field, Mark } from '../code'
+import {
+  anyObject,
+  binary,
+  boolean,
+  described,
+  double,
+  each,
+  float,
+  format,
+  int32,
+  int64,
+  integer,
+  namedArgument,
+  plain,
+  respelled,
+  string,
+} from './basics'
+import type { TypeRules } from './rules'
+
+/** What `#[serde(…)]`, or a mark that says the same of forms, says under this name. */
+function serde(of: { marks: readonly Mark[] }, name: string, by = 'serde'): string | true | undefined {
+  for (const mark of of.marks) {
+    if (mark.name !== by) continue
+    const value = plain(namedArgument(mark.args, name))
+    if (typeof value === 'string') return value
+    if (mark.args.some((one) => !one.name && one.value.is === 'name' && one.value.name === name)) return true
+  }
+  return undefined
+}
+
+/** `#[validate(length(min = 1), email)]` */
+function validated(field: Field): JsonObject {
+  const found: JsonObject = {}
+  for (const { args } of field.marks.filter(({ name }) => name === 'validate')) {
+    for (const { value } of args) {
+      const name =
+        value.is === 'name' ? value.name : value.is === 'call' && value.to.is === 'name' ? value.to.name : ''
+      const limit = (of: string) => (value.is === 'call' ? plain(namedArgument(value.args, of)) : undefined)
+      const said: JsonObject =
+        name === 'length'
+          ? { minLength: limit('min'), maxLength: limit('max') }
+          : name === 'range'
+            ? { minimum: limit('min'), maximum: limit('max') }
+            : name === 'email'
+              ? { format: 'email' }
+              : name === 'url'
+                ? { format: 'uri' }
+                : {}
+      for (const [key, one] of Object.entries(said)) if (one !== undefined) found[key] = one
+    }
+  }
+  return found
+}
+
+const nameOf = (field: Field, style: string | true | undefined) => {
+  const own =
+    serde(field, 'rename') ??
+    serde(field, 'rename', 'multipart') ??
+    serde(field, 'value', 'field') ??
+    serde(field, 'name', 'field')
+  if (typeof own === 'string') return own
+  return typeof style === 'string' ? respelled(field.name, style) : field.name.replace(/^r#/, '')
+}
+
+export const rustTypes: TypeRules = {
+  basics: {
+    ...each('String str char Cow PathBuf', string),
+    ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
+    bool: boolean,
+    ...each('i8 i16 i32 u8 u16 u32', int32),
+    ...each('i64 u64 i128 u128', int64),
+    ...each('isize usize', integer),
+    f32: float,
+    f64: double,
+    ...each('Uuid uuid.Uuid', format('uuid')),
+    ...each('NaiveDate chrono.NaiveDate', format('date')),
+    ...each(
+      'NaiveDateTime DateTime OffsetDateTime chrono.NaiveDateTime chrono.DateTime time.OffsetDateTime',
+      format('date-time'),
+    ),
+    ...each('Value serde_json.Value', anyObject),
+    ...each('Decimal rust_decimal.Decimal Thing ObjectId', string),
+  },
+  holds: {
+    ...each(
+      'Box Arc Rc Cow Mutex RwLock RefCell OnceLock OnceCell Json Result Form Path Query State Extension Created Valid web.Json web.Path web.Query web.Form web.Data actix_web.Result axum.Json axum.extract.Json axum.extract.Path axum.extract.Query axum.extract.State axum.Form axum.extract.Form axum.Extension axum.response.Result rocket.serde.json.Json Text actix_multipart.form.text.Text rocket.form.Form rocket.State rocket.response.status.Created io.Result anyhow.Result',
+      'itself',
+    ),
+    ...each('Vec HashSet BTreeSet VecDeque std.collections.HashSet std.collections.BTreeSet', 'list'),
+    ...each('HashMap BTreeMap std.collections.HashMap std.collections.BTreeMap', 'map'),
+    Option: 'nullable',
+  },
+  property(field, owner) {
+    if (serde(field, 'skip')) return undefined
+    const isOption = field.type?.is === 'named' && field.type.name === 'Option'
+    return {
+      name: nameOf(field, serde(owner, 'rename_all')),
+      required: !isOption && !serde(field, 'default') && !serde(owner, 'default'),
+      isFlat: Boolean(serde(field, 'flatten')),
+      schema: {
+        ...described(field.doc),
+        ...validated(field),
+        ...(serde(field, 'skip_serializing') && { writeOnly: true }),
+        ...(serde(field, 'skip_deserializing') && { readOnly: true }),
+      },
+    }
+  },
+  choice: (field, owner) => (field.type ? undefined : nameOf(field, serde(owner, 'rename_all'))),
+}

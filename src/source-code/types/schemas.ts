@@ -1,0 +1,551 @@
+import { canonicalJson } from '../../base/canonical-json'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { uniqueName } from '../../base/unique-name'
+import type { Field, Type, TypeCode } from '../code'
+import type { Contract } from '../program/contract'
+import { basicSchema, heldBy, wrappedBy } from '../program/holding'
+import { fieldsIn, type Meaning } from '../program/meanings'
+import type { Derived, Tracing } from '../program/natives'
+import { Shape } from '../program/shape'
+import type { Input } from '../program/values'
+import { allOf, type Typed, type Value } from '../program/values'
+import { respelled } from './basics'
+import { askedIn, givenIn, withGiven } from './given'
+import { typeRules } from './type-rules'
+
+const componentPrefix = '#/components/schemas/'
+/** Types that hold each other without end, and no person wrote. */
+const deepest = 40
+/** So many types stand above another one. */
+const mostAbove = 12
+/** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
+const mostParts = 1500
+
+/** Writes JSON Schemas of types and values. Types with a name become components, each once. */
+export class Schemas {
+  readonly components = new Map<string, JsonObject>()
+  readonly #names = new Map<string, string>()
+  /** Those of the values that are being written: one may hold itself, in many ways at once. */
+  readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
+  /** Of the value that is being written. */
+  #parts = 0
+  /** Of the type that is being written, without those that have a component of their own. */
+  #words = 0
+
+  constructor(private readonly tracer: Tracing) {}
+
+  ofType(typed: Typed, depth = 0): JsonObject {
+    if (depth === 0) this.#words = 0
+    if (depth > deepest || ++this.#words > mostParts) return {}
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'defined') return this.#component(meaning, depth)
+    if (meaning.is === 'foreign') return this.#foreign(meaning, typed, depth)
+    const { type } = meaning
+    const part = (of: Type) => this.ofType({ ...meaning.typed, type: of }, depth + 1)
+    switch (type.is) {
+      case 'list':
+        return { type: 'array', items: part(type.of) }
+      case 'map':
+        return mapOf(part(type.of))
+      case 'object':
+        return this.#object(
+          { ...emptyOwner, fields: type.fields },
+          (one) => ({ ...meaning.typed, type: one }),
+          meaning.typed.module.language,
+          depth,
+        )
+      case 'nullable':
+        return orNull(part(type.of))
+      case 'either':
+        return choiceOf(type.of, part)
+      case 'all':
+        return joined(type.of.map((one) => this.resolved(part(one))))
+      case 'tuple':
+        return { type: 'array', prefixItems: type.of.map(part) }
+      case 'exactly':
+        return { const: type.value }
+      case 'of-value':
+        return this.ofValue(this.tracer.evaluate(type.value, meaning.typed.module.scope), depth + 1)
+      case 'function':
+      case 'unknown':
+        return {}
+    }
+  }
+
+  #foreign(meaning: Extract<Meaning, { is: 'foreign' }>, typed: Typed, depth: number): JsonObject {
+    const { language } = typed.module
+    const held = heldBy(meaning, language)
+    const name = meaning.name.slice(meaning.name.lastIndexOf('.') + 1)
+    if (/^(?:Omit|Pick|Partial|Exclude|Extract)$/.test(name) && meaning.of[0]) {
+      return this.#cut(name, meaning.of[0], meaning.of[1], depth)
+    }
+    const wrap = wrappedBy(meaning.name, language)
+    if (wrap && meaning.of[0]) {
+      const inner = this.ofType(meaning.of[0], depth + 1)
+      return this.named(name + nameOfSchema(inner), wrap(inner))
+    }
+    if (!held) {
+      const basic = basicSchema(meaning.name, language)
+      return basic ? { ...basic } : {}
+    }
+    const inner = this.ofType(held.of, depth + 1)
+    if (held.as === 'list') return { type: 'array', items: inner }
+    if (held.as === 'map') return mapOf(inner)
+    return held.as === 'nullable' ? orNull(inner) : inner
+  }
+
+  /** `Omit<User, 'id'>` and its like. */
+  #cut(how: string, of: Typed, names: Typed | undefined, depth: number): JsonObject {
+    const schema = this.resolved(this.ofType(of, depth + 1))
+    if (how === 'Partial') return this.partial(schema)
+    if (!isRecord(schema.properties) || !names) return schema
+    const said = this.ofType(names, depth + 1)
+    const listed = new Set([...listOf(said.enum), said.const])
+    const isKept = (name: string) => listed.has(name) === (how === 'Pick')
+    return withProperties(
+      schema,
+      Object.entries(schema.properties).filter(([name]) => isKept(name)),
+      listOf(schema.required).filter((name) => isKept(String(name))),
+    )
+  }
+
+  /** A component of this name; one that says something else keeps the name, and this gets another. */
+  named(name: string, schema: JsonObject): JsonObject {
+    const isFree = (one: string) =>
+      canonicalJson(this.components.get(one) ?? schema) === canonicalJson(schema)
+    const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
+    this.components.set(key, schema)
+    return { $ref: componentPrefix + key }
+  }
+
+  /** The same for a request, where people are sent away who leave out some fields of a type. */
+  asking(schema: JsonObject, typed: Typed, needed: Contract['needed']): JsonObject {
+    const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
+    const rules = typeRules[typed.module.language]
+    const names = fields.flatMap((field) => {
+      const isNeeded = needed.get(fields)?.has(field.name)
+      return (isNeeded && rules.property(field, { ...emptyOwner, fields: [...fields] })?.name) || []
+    })
+    const whole = this.resolved(schema)
+    if (!isRecord(whole.properties) || names.length === 0) return schema
+    const required = new Set([...askedIn(whole), ...names])
+    const { properties, description } = whole
+    const own = {
+      type: 'object',
+      ...(description !== undefined && { description }),
+      properties,
+      required: Object.keys(properties).filter((name) => required.has(name)),
+    }
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Input`, own) : own
+  }
+
+  /** The schema itself where there is a reference to a component. */
+  resolved(schema: JsonObject): JsonObject {
+    const { $ref } = schema
+    return typeof $ref === 'string' ? (this.components.get($ref.slice(componentPrefix.length)) ?? {}) : schema
+  }
+
+  /** The same, of which any part may be sent alone. */
+  partial(schema: JsonObject): JsonObject {
+    const { required, ...rest } = this.resolved(schema)
+    if (!required) return schema
+    return typeof schema.$ref === 'string' ? this.named(`Partial${nameOfSchema(schema)}`, rest) : rest
+  }
+
+  #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { code, module, bound } = meaning
+    const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
+    const key = `${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)}`
+    const known = this.#names.get(key)
+    if (known) return { $ref: componentPrefix + known }
+    // `Page<User>` is PageUser.
+    const wanted = code.name + parts.map(nameOfSchema).join('')
+    const name = uniqueName(wanted.replace(/[^\w.-]/g, '_'), (one) => this.components.has(one), '')
+    this.#names.set(key, name)
+    // There before its own fields are read: one of them may be of this type.
+    this.components.set(name, {})
+    const words = this.#words
+    this.#words = 0
+    const schema = code.sort === 'enum' ? this.#enum(meaning, depth) : this.#defined(meaning, depth)
+    this.#words = words
+    if (code.doc && !schema.description) schema.description = code.doc
+    if (Object.keys(schema).length === 0) {
+      this.components.delete(name)
+      this.#names.delete(key)
+      return {}
+    }
+    this.components.set(name, schema)
+    return { $ref: componentPrefix + name }
+  }
+
+  #enum({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { choice } = typeRules[module.language]
+    const plain = code.fields.map((field) => choice(field, code)).filter((one) => one !== undefined)
+    const held = code.fields.filter((field) => field.type && module.language === 'rust')
+    if (held.length === 0) {
+      const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
+      return plain.length > 0 ? { type, enum: plain } : {}
+    }
+    return {
+      oneOf: [
+        ...(plain.length > 0 ? [{ type: 'string', enum: plain }] : []),
+        ...held.map(({ name, type }) => ({
+          type: 'object',
+          properties: { [name]: this.ofType({ type: type!, module, bound }, depth + 1) },
+          required: [name],
+        })),
+      ],
+    }
+  }
+
+  #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { code, module, bound } = meaning
+    const derive = this.#derivedBy(meaning)
+    if (derive) {
+      const fields = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
+      const above = this.tracer.meanings.bases(meaning).flatMap((base) => {
+        const schema = this.tracer.meanings.of(base).is === 'defined' ? this.ofType(base, depth + 1) : {}
+        const resolved = this.resolved(schema)
+        return isRecord(resolved.properties) ? [resolved] : []
+      })
+      const all = above.length > 0 ? joined([...above, fields]) : fields
+      return derive({ is: 'type', code, module, statics: new Map() }, all, this.tracer)
+    }
+    const inherited = this.tracer.meanings.bases(meaning).map((base) => {
+      const of = this.tracer.meanings.of(base)
+      // What a package's type adds is its own affair, unless we know it.
+      return this.resolved(
+        of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
+      )
+    })
+    const own = this.#object(
+      code,
+      (type) => ({ type, module, bound }),
+      module.language,
+      depth,
+      this.#spelling(meaning),
+    )
+    const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
+    const parents = inherited.filter((one) => isRecord(one.properties))
+    if (parents.length > 0) return joined([...parents, own])
+    return hasFields || code.sort === 'class' ? own : {}
+  }
+
+  /** A package may say what its types are by more than their fields, also of those that build on them in between. */
+  #derivedBy(meaning: Meaning & { is: 'defined' }, depth = 0): Derived | undefined {
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      const found =
+        of.is === 'foreign'
+          ? this.tracer.derived(of.name)
+          : of.is === 'defined' && depth < mostAbove
+            ? this.#derivedBy(of, depth + 1)
+            : undefined
+      if (found) return found
+    }
+    return undefined
+  }
+
+  /** What a type says of the names of its fields holds for those that build on it. */
+  #spelling(meaning: Meaning & { is: 'defined' }): string | undefined {
+    const own = typeRules[meaning.module.language].spelling?.(meaning.code)
+    if (own) return own
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      const said = of.is === 'defined' && of.code !== meaning.code ? this.#spelling(of) : undefined
+      if (said) return said
+    }
+    return undefined
+  }
+
+  #object(
+    owner: TypeCode,
+    at: (type: Type) => Typed,
+    language: keyof typeof typeRules,
+    depth: number,
+    spelling?: string,
+  ): JsonObject {
+    const properties: JsonObject = {}
+    const required: string[] = []
+    const given: string[] = []
+    const flat: JsonObject[] = []
+    for (const field of owner.fields) {
+      const property = typeRules[language].property(field, owner)
+      if (!property) continue
+      // `name: str = fields.Email()` is checked by what it is set to.
+      const checking =
+        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at) : undefined
+      const isField = checking?.is === 'outside' && checking.path === 'field'
+      const isChecked = isField && !isVagueField(checking)
+      const typed = isChecked ? undefined : field.type && at(field.type)
+      const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
+      const shape = Shape.in(value ?? (isField ? checking : undefined))
+      // A field of Python without a type is data only if it says so itself.
+      if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
+      // What a field of its own kind takes is written in its code alone.
+      const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
+      const said = typed ? this.ofType(typed, depth + 1) : isOpen ? {} : this.ofValue(value, depth + 1)
+      if (property.isFlat) {
+        flat.push(this.resolved(said))
+        continue
+      }
+      const whole = limited(said, property.schema)
+      const isPlain = spelling !== undefined && property.name === field.name
+      const name = isPlain ? respelled(field.name, spelling) : property.name
+      properties[name] = property.isNullable ? orNull(whole) : whole
+      if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
+        required.push(name)
+      // A part that has to have something has to be there itself.
+      if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
+    }
+    const own = { type: 'object', properties, ...(required.length > 0 && { required }), ...withGiven(given) }
+    return flat.length > 0 ? joined([own, ...flat]) : own
+  }
+
+  #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
+    const { module } = at({ is: 'unknown' })
+    return field.value && this.tracer.evaluate(field.value, module.scope)
+  }
+
+  ofValue(value: Value | undefined, depth = 0): JsonObject {
+    if (depth === 0) this.#parts = this.#words = 0
+    if (!value || depth > deepest || ++this.#parts > mostParts) return {}
+    switch (value.is) {
+      case 'text':
+        return { type: 'string' }
+      case 'constant':
+        if (value.value === null) return { type: 'null' }
+        if (typeof value.value === 'boolean') return { type: 'boolean' }
+        return { type: Number.isInteger(value.value) ? 'integer' : 'number' }
+      case 'shaped':
+        return { ...value.schema }
+      case 'instance':
+        return this.ofType(value.typed, depth + 1)
+      case 'type':
+        return this.#component(
+          { is: 'defined', code: value.code, module: value.module, bound: new Map() },
+          depth,
+        )
+      case 'list':
+        return this.#once(value, () => ({
+          type: 'array',
+          items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
+        }))
+      case 'input':
+        return this.ofInput(value.input, depth + 1)
+      case 'outside':
+        return this.#outside(value, depth)
+      case 'either':
+        return anyOf(allOf(value).map((one) => this.ofValue(one, depth + 1)))
+      case 'object':
+        return this.#once(value, () => this.#made(value, depth))
+      default:
+        return {}
+    }
+  }
+
+  #once(value: Value, write: () => JsonObject): JsonObject {
+    const known = this.#values.get(value)
+    this.#parts += known?.parts ?? 0
+    if (known) return known.schema
+    const isFirst = this.#values.size === 0
+    const before = this.#parts
+    this.#values.set(value, { schema: {}, parts: 0 })
+    const schema = write()
+    this.#values.set(value, { schema, parts: this.#parts - before })
+    if (isFirst) this.#values.clear()
+    return schema
+  }
+
+  #outside(value: Extract<Value, { is: 'outside' }>, depth: number): JsonObject {
+    if (value.data instanceof Shape) return { ...value.data.schema }
+    if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
+    if (value.path.includes('()')) return {}
+    const basics = Object.keys(typeRules) as (keyof typeof typeRules)[]
+    for (const language of basics) {
+      const found = value.path.includes('.') ? typeRules[language].basics[value.path] : undefined
+      if (found) return { ...found }
+    }
+    return {}
+  }
+
+  #made(value: Extract<Value, { is: 'object' }>, depth: number): JsonObject {
+    const typed = value.type && this.ofType(value.type, depth + 1)
+    const said = typed && this.resolved(typed)
+    if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
+      // `Response{Data: user}`: what the type leaves open, this value fills.
+      const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isEmpty(one))
+      const filled = open.flatMap(([name]) => {
+        const member = [...value.members].find(
+          ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
+        )
+        const schema = member && this.ofValue(member[1], depth + 1)
+        return schema && !isEmpty(schema) ? [[name, schema] as const] : []
+      })
+      if (filled.length === 0) return typed
+      return { ...said, properties: { ...recordOf(said.properties), ...Object.fromEntries(filled) } }
+    }
+    if (value.members.size === 0 && value.each) {
+      return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }
+    }
+    const like = (value.like ?? []).map((one) => this.resolved(this.ofValue(one, depth + 1)))
+    const isOpen = value.open || like.some((one) => !isRecord(one.properties))
+    const properties = Object.fromEntries(
+      [...value.members].flatMap(([name, member]) =>
+        member.is === 'function' ? [] : [[name, this.ofValue(member, depth + 1)]],
+      ),
+    )
+    const required = Object.keys(properties)
+    const own = {
+      type: 'object',
+      ...(required.length > 0 && { properties, required }),
+    }
+    const all = like.filter((one) => isRecord(one.properties))
+    return {
+      ...(all.length > 0 ? joined([...all, { properties: {}, ...own }]) : own),
+      ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
+    }
+  }
+
+  ofInput(input: Input, depth = 0): JsonObject {
+    if (depth === 0) this.#parts = this.#words = 0
+    if (depth > deepest) return {}
+    // A file has a name and a size, but that is not what is sent.
+    if (input.schema?.format === 'binary') return { ...input.schema }
+    // What a schema says of it is more than which parts of it are used.
+    if (
+      input.schema &&
+      /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
+    ) {
+      return { ...input.schema }
+    }
+    if (input.typed) return limited(this.ofType(input.typed, depth + 1), input.schema)
+    if (input.members.size > 0) {
+      const members = [...input.members]
+      const required = members.flatMap(([name, one]) => (one.required ? [name] : []))
+      const properties = Object.fromEntries(
+        members.map(([name, one]) => [name, this.ofInput(one, depth + 1)]),
+      )
+      return {
+        type: 'object',
+        properties,
+        ...(required.length > 0 && { required }),
+        ...(input.isPassedOn && { 'x-discovery-incomplete': ['properties'] }),
+      }
+    }
+    if (input.schema) return { ...input.schema }
+    if (!input.item) return input.isMap ? mapOf({}) : {}
+    const item = this.ofInput(input.item, depth + 1)
+    return input.isMap ? mapOf(item) : { type: 'array', items: item }
+  }
+}
+
+/** `names: list[str] = fields.List(Name())`: here its type says more. */
+const isVagueField = (value: Value): boolean => {
+  const schema = Shape.in(value)?.schema ?? {}
+  return isEmpty(schema) || (schema.type === 'array' && isEmpty(schema.items))
+}
+
+/** `amount = MoneyField()`, `owner = OwnerSerializer()`: data of a kind that the program or a package has made. */
+const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$/.test(makerOf(field))
+const isSerializer = (field: Field): boolean => makerOf(field).endsWith('Serializer')
+const makerOf = ({ value }: Field): string =>
+  value?.is === 'call' && (value.to.is === 'name' || value.to.is === 'member') ? value.to.name : ''
+
+const emptyOwner: TypeCode = {
+  sort: 'interface',
+  name: '',
+  parameters: [],
+  bases: [],
+  fields: [],
+  methods: [],
+  inner: [],
+  marks: [],
+  line: 0,
+  lastLine: 0,
+}
+
+export const isEmpty = (schema: unknown): boolean =>
+  isRecord(schema) &&
+  Object.keys(schema).every((name) => /^(?:description|title|examples?|default)$/.test(name))
+
+const nameOfSchema = (schema: JsonObject): string => {
+  if (typeof schema.$ref === 'string') return schema.$ref.slice(componentPrefix.length)
+  if (schema.type === 'array') return `${nameOfSchema(recordOf(schema.items))}List`
+  const type = typeof schema.type === 'string' ? schema.type : 'Value'
+  return type.charAt(0).toUpperCase() + type.slice(1)
+}
+
+/** Limits that hold for texts say nothing of a reference; words always do. */
+function limited(schema: JsonObject, more: JsonObject | undefined): JsonObject {
+  if (!more || Object.keys(more).length === 0) return schema
+  if (typeof schema.$ref === 'string') {
+    const words = Object.entries(more).filter(([name]) =>
+      /^(?:description|title|readOnly|writeOnly|default)$/.test(name),
+    )
+    return { ...schema, ...Object.fromEntries(words) }
+  }
+  const isNullable = Array.isArray(schema.type)
+  const { type, ...limits } = more
+  return { ...schema, ...(type !== undefined && !isNullable ? { type } : {}), ...limits }
+}
+
+export function orNull(schema: JsonObject): JsonObject {
+  if (isEmpty(schema) || (Array.isArray(schema.type) && schema.type.includes('null'))) return schema
+  if (typeof schema.type === 'string' && !schema.enum) return { ...schema, type: [schema.type, 'null'] }
+  return { anyOf: [schema, { type: 'null' }] }
+}
+
+function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): JsonObject {
+  const exact = types.flatMap((type) => (type.is === 'exactly' ? [type.value] : []))
+  const rest = types.filter((type) => type.is !== 'exactly').map(part)
+  const kinds = [...new Set(exact.map((one) => typeof one))]
+  const choice: JsonObject[] =
+    exact.length > 0
+      ? [{ ...(kinds.length === 1 && { type: kinds[0] === 'string' ? 'string' : kinds[0] }), enum: exact }]
+      : []
+  return anyOf([...choice, ...rest])
+}
+
+/** One of several; the same schema counts once, and what is not known says nothing beside others. */
+export function anyOf(schemas: readonly JsonObject[]): JsonObject {
+  const different = new Map(schemas.filter((one) => !isEmpty(one)).map((one) => [canonicalJson(one), one]))
+  const all = [...different.values()]
+  if (all.length <= 1) return all[0] ?? {}
+  const rest = all.filter((one) => one.type !== 'null')
+  if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
+  return { anyOf: all }
+}
+
+function withProperties(
+  schema: JsonObject,
+  properties: [string, unknown][],
+  required: unknown[],
+): JsonObject {
+  const { properties: _, required: __, ...rest } = schema
+  return { ...rest, properties: Object.fromEntries(properties), ...(required.length > 0 && { required }) }
+}
+
+/** Whose values may be of any type says so itself. */
+const mapOf = (schema: JsonObject): JsonObject => ({
+  type: 'object',
+  additionalProperties: isEmpty(schema) ? true : schema,
+})
+
+/** One object with the properties of all; what comes later wins. */
+function joined(schemas: readonly JsonObject[]): JsonObject {
+  const objects = schemas.filter((one) => isRecord(one.properties))
+  if (objects.length < schemas.filter((one) => !isEmpty(one)).length) return { allOf: [...schemas] }
+  const properties = objects.flatMap((one) => Object.entries(recordOf(one.properties)))
+  const from = new Map(
+    objects.flatMap((one) => Object.keys(recordOf(one.properties)).map((name) => [name, one] as const)),
+  )
+  const namesIn = (list: (schema: JsonObject) => readonly unknown[]) =>
+    [...from].flatMap(([name, one]) => (list(one).includes(name) ? [name] : []))
+  const required = namesIn((one) => listOf(one.required))
+  return withProperties(
+    { type: 'object', ...withGiven(namesIn(givenIn)) },
+    [...new Map(properties)],
+    required,
+  )
+}
