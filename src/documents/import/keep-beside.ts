@@ -78,7 +78,12 @@ function keptOperation(
   const documented = { summary: textOf(operation.summary), method, body, bodyType, parameters }
   const requests = group.map(({ label, source }): NamedRequest => {
     const brought = fromSource(source)
-    const { auth, requestMethod, ...fields } = withPasted({ parameters, values: {}, url }, brought, path)
+    const { auth, requestMethod, ...fields } = withPasted(
+      { parameters, values: {}, url },
+      brought,
+      path,
+      main?.url,
+    )
     // Elsewhere it is the request's own, which no environment moves.
     const isElsewhere = isAbsoluteUrl(brought.url) && !(main && serverOf(brought.url, [main]))
     const request: Partial<SavedDebugRequest> = {
