@@ -8,8 +8,8 @@ import {
   mentionedRefs,
   parseOperationRef,
 } from '../../openapi/operation-ref'
-import { findOperation } from '../../openapi/operations-of'
 import { readSpecTree } from '../../openapi/parse-spec'
+import { findOperation } from '../../openapi/reading/operations'
 import type { PatchOp } from './cards'
 import type { WorkingTask } from './chat-session'
 import { isOwnRequest } from './own-requests'
