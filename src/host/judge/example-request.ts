@@ -1,6 +1,6 @@
 import { mediaTypeOf } from '../../base/media-type'
 import type { OpenApiDocument } from '../../openapi/document'
-import { operationParameters, type PlacedOperation } from '../../openapi/operations-of'
+import { operationParameters, type PlacedOperation } from '../../openapi/reading/operations'
 import { currentPart } from '../../openapi/upgrade/current-part'
 import { normalize } from '../../snippets/normalize'
 import type { SnippetBody, SnippetRequest } from '../../snippets/request'

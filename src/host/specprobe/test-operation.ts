@@ -1,7 +1,7 @@
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { verdictOf } from '../../openapi/judge/verdict'
-import { operationServers, type PlacedOperation } from '../../openapi/operations-of'
+import { operationServers, type PlacedOperation } from '../../openapi/reading/operations'
 import { isAbsoluteUrl } from '../../request/model/request-url'
 import { bodyValue } from '../../scenario/model/run/answer'
 import { asAssertion } from '../../scenario/model/run/judge-answer'

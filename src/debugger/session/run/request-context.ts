@@ -21,6 +21,8 @@ export interface RequestSource {
   store: DebugSessionStore
   protocol: Protocol
   parsed: () => ParsedOperation
+  /** The path of the operation; empty for a quick request. */
+  template: () => string
   baseUrl: () => string
   variableHome: () => string
 }
@@ -37,6 +39,7 @@ export function requestContext({
   store,
   protocol,
   parsed,
+  template,
   baseUrl,
   variableHome,
 }: RequestSource): RequestContext {
@@ -48,6 +51,7 @@ export function requestContext({
     request: { ...state, body },
     protocol,
     document: parsed().doc,
+    template: template(),
     auth: filledAuth(state.auth, parsed()),
     variables: variablesForServer(variables, variableHome(), homeOfDocument(documentId)),
     variableHome: variableHome(),
