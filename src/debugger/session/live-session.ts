@@ -64,8 +64,9 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const operationOf = (state: RequestState) =>
     buildEditedOperation(found.getState().op, protocol, state, documented)
   const build = () => operationOf(store.getState())
+  const template = () => ('path' in target ? target.path : '')
   const { replace, ...pasting } = createPasting(store, protocol, {
-    template: () => ('path' in target ? target.path : ''),
+    template,
     servers: () => servers(),
     environments: () => environments(),
   })
@@ -83,7 +84,15 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   }
 
   const documentHome = () => homeOfDocument(target.documentId)
-  const source = { store, protocol, parsed: found.getState, baseUrl, variableHome: home, documentHome }
+  const source = {
+    store,
+    protocol,
+    parsed: found.getState,
+    template,
+    baseUrl,
+    variableHome: home,
+    documentHome,
+  }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
@@ -162,7 +171,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     choose: (named) => replace(fieldsOfNamed(target, found.getState(), named, store.getState())),
     settleAddress() {
       const { url, values, parameters } = store.getState()
-      const real = 'path' in target ? realAddress(url, target.path) : undefined
+      const real = realAddress(url, template(), baseUrl())
       if (!real) return
       const typed = Object.entries(real.values).map(([name, value]) => [
         parameterKey('path', name),

@@ -7,7 +7,7 @@ import {
   operationParameters,
   type PlacedOperation,
   operationsOf as placedOperations,
-} from '../../openapi/operations-of'
+} from '../../openapi/reading/operations'
 
 /** An operation by the name that agents call it. */
 export interface LocatedOperation extends PlacedOperation {

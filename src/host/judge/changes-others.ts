@@ -1,6 +1,6 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
-import type { PlacedOperation } from '../../openapi/operations-of'
+import type { PlacedOperation } from '../../openapi/reading/operations'
 import type { Records } from './records'
 import { isCollection, readers } from './turns'
 

@@ -1,7 +1,7 @@
 import { mediaTypeOf } from '../../base/media-type'
 import type { OpenApiDocument } from '../../openapi/document'
 import { exampleMaker } from '../../openapi/example-value/example-maker'
-import { operationParameters, type PlacedOperation } from '../../openapi/operations-of'
+import { operationParameters, type PlacedOperation } from '../../openapi/reading/operations'
 import { currentPart } from '../../openapi/upgrade/current-part'
 import { pathPlaceholders } from '../../request/model/sending/url-parameters'
 import { normalize } from '../../snippets/normalize'

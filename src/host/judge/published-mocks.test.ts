@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { operationsOf } from '../../openapi/operations-of'
+import { operationsOf } from '../../openapi/reading/operations'
 import { startMock } from '../mock/start-mock'
 import { testDocument } from '../specprobe/test-document'
 import { publishedDocuments, someOf } from '../test/published-documents'

@@ -4,7 +4,7 @@ import type { ProtocolResponse } from '../../bridge/services/protocol'
 import { ownMember } from '../../openapi/document'
 import { identifierIn } from '../../openapi/identifier-in'
 import { percentDecoded, valueAt } from '../../openapi/json-pointer'
-import type { PlacedOperation } from '../../openapi/operations-of'
+import type { PlacedOperation } from '../../openapi/reading/operations'
 import { headerOf } from '../../scenario/model/run/answer'
 import type { SnippetRequest } from '../../snippets/request'
 

@@ -1,4 +1,4 @@
-import type { PlacedOperation } from '../../openapi/operations-of'
+import type { PlacedOperation } from '../../openapi/reading/operations'
 
 export const readers = ['get', 'head', 'options', 'query']
 const changers = ['put', 'patch']

@@ -20,6 +20,8 @@ export interface RequestSource {
   store: DebugSessionStore
   protocol: Protocol
   parsed: () => ParsedOperation
+  /** The path of the operation; empty for a quick request. */
+  template: () => string
   baseUrl: () => string
   variableHome: () => string
   documentHome: () => string
@@ -36,6 +38,7 @@ export function requestContext({
   store,
   protocol,
   parsed,
+  template,
   baseUrl,
   variableHome,
   documentHome,
@@ -48,6 +51,7 @@ export function requestContext({
     request: { ...state, body },
     protocol,
     document: parsed().doc,
+    template: template(),
     auth: filledAuth(state.auth, parsed()),
     variables: variablesForServer(variables, variableHome(), documentHome()),
     variableHome: variableHome(),

@@ -13,6 +13,8 @@ export interface RequestContext {
   protocol: Protocol
   /** The root of references. */
   document?: OpenApiDocument
+  /** The path of its operation. */
+  template?: string
   /** As it applies now: a token may have been refreshed. */
   auth: AuthConfig
   /** Those of the selected server. */
