@@ -1,5 +1,5 @@
 import type { Parameter } from '../../openapi/document'
-import { parameterKey } from '../../openapi/operations-of'
+import { parameterKey } from '../../openapi/reading/operations'
 import { sameValue } from '../../openapi/text/same-value'
 import type { MessageGroup } from './message-group'
 
