@@ -9,6 +9,14 @@ export interface Exchange {
   inserted: string
 }
 
+/** What was done beside the text, such as deleting a request that is kept there. */
+export interface Beside {
+  /** What it was done to. */
+  name: string
+  undo(): void
+  redo(): void
+}
+
 export interface Step {
   /** In the order of the text and apart from each other, with their places in the text that came out. */
   exchanges: readonly Exchange[]
@@ -16,6 +24,7 @@ export interface Step {
   selections?: readonly [before: unknown, after: unknown]
   /** One undo takes it back together with the step before. */
   isContinued?: boolean
+  beside?: Beside
   /** Called when nothing more is typed into it. */
   close?(): void
 }
@@ -119,14 +128,15 @@ export class DocumentHistory {
     if (step) step.exchanges = [exchangeBetween(afterStep(before, inverse(step)), after)]
   }
 
-  /** Takes back what was done last, or does it again. Answers where that was, unless there was nothing. */
-  go(direction: Direction): number | undefined {
+  /** Takes back what was done last, or does it again. Answers the steps that did it. */
+  go(direction: Direction): readonly Step[] {
     const steps = this.#turn(direction)
     for (const step of steps) {
-      if (this.editor) this.editor.carryOut(step)
+      if (step.exchanges.length === 0) step.beside?.[direction]()
+      else if (this.editor) this.editor.carryOut(step)
       else this.text = afterStep(this.text ?? '', step)
     }
-    return steps.at(-1)?.exchanges[0]?.start
+    return steps
   }
 
   #turn(direction: Direction): Step[] {
@@ -137,7 +147,7 @@ export class DocumentHistory {
     const steps: Step[] = []
     for (let step = from.pop(); step; step = from.pop()) {
       // Typed and deleted in one go: to take that back would show nothing.
-      if (step.exchanges.every(({ removed, inserted }) => removed === inserted)) continue
+      if (!step.beside && step.exchanges.every(({ removed, inserted }) => removed === inserted)) continue
       to.push(step)
       steps.push(isUndo ? inverse(step) : step)
       if (!(isUndo ? step : from.at(-1))?.isContinued) break
@@ -176,9 +186,10 @@ const changeOf = ({ start, removed, inserted }: Exchange): TextChange => ({
   inserted,
 })
 
-function inverse({ exchanges, selections }: Step): Step {
+function inverse({ exchanges, selections, beside }: Step): Step {
   const edits = editsOf(exchanges)
   return {
+    ...(beside && { beside }),
     exchanges: exchanges.map(({ removed, inserted }, at) => ({
       start: edits[at]!.offset,
       removed: inserted,
