@@ -4,6 +4,7 @@ import { i18n } from '../locales/i18n'
 import type { Protocol } from '../openapi/operation-protocol'
 import { useAppSettingsStore } from '../platform/settings/settings-store'
 import { keepQuickRequests } from './keep-quick-requests'
+import { placeLateRequests } from './late-requests'
 import type { MessageGroup } from './model/message-group'
 import { runnerSettingsFrom } from './model/runner-settings'
 import type { SavedDebugRequest } from './model/saved-debug-request'
@@ -120,3 +121,4 @@ export const useScratchRequestStore = create<ScratchRequestStore>()((set, get) =
 })
 
 keepQuickRequests(useScratchRequestStore)
+placeLateRequests(useScratchRequestStore)

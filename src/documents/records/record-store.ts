@@ -15,7 +15,7 @@ export interface RecordStore {
   forget(documentId: string): Promise<void>
 }
 
-/** "aside" is what came too late for its place. */
+/** "aside" is what came too late for its place, as a `LateRecord`. */
 export type RecordKind =
   | 'list'
   | 'draft'
@@ -32,6 +32,12 @@ export type RecordKind =
   | 'named'
   | 'form'
   | 'aside'
+
+/** Somebody has gone on with what stands under this key. */
+export interface LateRecord {
+  key: string
+  value: unknown
+}
 
 /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */
 export const recordKey = (documentId: string, kind: RecordKind, which?: string): string =>
