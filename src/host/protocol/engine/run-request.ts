@@ -2,7 +2,6 @@ import { errorText } from '../../../base/error-text'
 import { fillBraces } from '../../../base/names-in-braces'
 import {
   answerPart,
-  type ProtocolResponse,
   type ProtocolSendAnswer,
   type ProtocolSendOptions,
 } from '../../../bridge/services/protocol'
@@ -10,7 +9,6 @@ import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
-import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 import { largestResponse } from '../../../request/model/runner-settings'
 import type { SentRequest } from '../../../request/model/sent-request'
 import type { Routed } from '../../../request/model/transport-options'
@@ -22,12 +20,12 @@ import { transportFrom } from '../../network/transport'
 import { SessionLog } from '../../sessions/session-log'
 import { Cookies, cookiesAfter, cookiesOf } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
-import { decodeText } from './decode-text'
-import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
+import { type Draft, draftOf, fillsVariables, headerRecord, operationOf } from './draft'
 import { EventStream, HeardEnough } from './event-stream'
 import { fillDraft } from './fill-draft'
 import { GrowingAnswer } from './growing-answer'
 import { bodyText, type Outgoing, outgoingOf } from './outgoing'
+import { responseOf } from './response-of'
 import { scopesOf } from './scopes'
 import type { ScriptContext, Scripts } from './scripts'
 import { type Received, type SendRules, send } from './send'
@@ -177,26 +175,6 @@ function rulesOf({ network, runner, maxResponseSize }: RequestOrder, cookies: Co
     followRedirects: followRedirects !== false,
     maxRedirects: maxRedirects ?? 10,
     ...(!disableCookies && { cookies }),
-  }
-}
-
-function responseOf(
-  { status, statusText, header, body, url, redirectedFrom }: Received,
-  durationMs: number,
-): ProtocolResponse {
-  const contentType = headerOf(header, 'content-type')?.value
-  const mediaType = body.length > 0 ? viewedMediaType(contentType) : undefined
-  const isText = !mediaType || isWrittenMedia(mediaType)
-  return {
-    status,
-    statusText,
-    headers: headerRecord(header),
-    body: isText ? decodeText(body, contentType) : '',
-    ...(mediaType && { media: `data:${mediaType};base64,${body.toString('base64')}` }),
-    size: body.length,
-    url,
-    ...(redirectedFrom && { redirectedFrom }),
-    durationMs,
   }
 }
 
