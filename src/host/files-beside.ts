@@ -2,8 +2,8 @@ import { basename, dirname, join } from 'node:path'
 import { type JsonObject, recordOf } from '../base/record'
 import type { OpenApiDocument } from '../openapi/document'
 import { parseSpec } from '../openapi/parse-spec'
-import { filesKey, withOtherFiles } from '../openapi/references/other-files'
-import type { ReferredFiles } from '../openapi/references/referred-files'
+import { filesKey, withOtherFiles } from '../openapi/reading/other-files'
+import type { ReferredFiles } from '../openapi/reading/referred-files'
 import { readIfThere } from './read-if-there'
 
 /** A document with the files in its folder, and below, that it refers to. What is no JSON or YAML counts as missing. */

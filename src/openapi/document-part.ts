@@ -1,8 +1,8 @@
 import { isRecord } from '../base/record'
 import { type OpenApiDocument, ownMember } from './document'
 import { valueAt } from './json-pointer'
+import { filesKey } from './reading/other-files'
 import { localKeys } from './references/local-reference'
-import { filesKey } from './references/other-files'
 
 /**
  * The document with these paths alone and, of what it defines once for many, only what they lead to: small enough to be

@@ -4,8 +4,8 @@ import { ownMember } from '../openapi/document'
 import { documentedResponse, isStreamedMedia } from '../openapi/documented-response'
 import { sampleFile } from '../openapi/example-value/draft-value'
 import { type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
-import { findOperation, operationParameters, operationServers } from '../openapi/operations-of'
 import { isMethodToken } from '../openapi/path-item'
+import { findOperation, operationParameters, operationServers } from '../openapi/reading/operations'
 import {
   dereference,
   type ReadReference,

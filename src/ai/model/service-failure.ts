@@ -7,6 +7,19 @@ export class NativeToolsUnsupportedError extends Error {
   override name = 'NativeToolsUnsupportedError'
 }
 
+/** The request is longer than this model can read. A shorter one may do. */
+export class TooLongForModelError extends Error {
+  override name = 'TooLongForModelError'
+  readonly code: RequestErrorKind = 'model_connection'
+}
+
+const tooLong =
+  /context[ _-]?(?:length|size|window)|maximum context|(?:prompt|input) is too long|too many (?:input )?tokens/i
+
+/** Whether a service complains about the length of a request, in whatever words: some name the tools as well. */
+export const exceedsContext = (status: number, text: string): boolean =>
+  [400, 413, 422, 500].includes(status) && tooLong.test(text)
+
 /** What our own side of "/api/ai" says of a refusal, where the status alone would mislead. */
 export interface Explanation {
   code: RequestErrorKind
@@ -56,6 +69,7 @@ function failureOf(
   offeredTools: boolean,
 ): Error {
   const words = explanation?.detail ?? body
+  if (exceedsContext(status, words)) return new TooLongForModelError(explanation?.message ?? words)
   if (offeredTools && (status === 400 || status === 422) && refusalOfTools.test(words)) {
     return new NativeToolsUnsupportedError(words || `HTTP ${status}`)
   }

@@ -1,13 +1,18 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { exceedsContext } from './service-failure'
 import { renamed, withPlainNames } from './tool-names'
 
 // Services that speak chat completions differ. What one of them has refused, it is not sent again.
 
 const refusals = [
   { habit: 'other name of the limit', words: /max_completion_tokens/i, member: 'max_tokens' },
-  // Either name is unknown, or the limit is higher than the service allows.
-  { habit: 'no limit', words: /max_(?:completion_)?tokens/i, member: 'max_tokens' },
+  // Either name is unknown, or the limit is higher than the service allows: some count it as a part of the request.
+  {
+    habit: 'no limit',
+    words: /max_(?:completion_)?tokens|context[ _-]?(?:length|size|window)/i,
+    member: 'max_tokens',
+  },
   {
     habit: 'no JSON mode',
     words: /response_format|json[ _-]?(?:mode|object|schema)/i,
@@ -38,7 +43,10 @@ export const habitBehind = (
 
 /** Whether it was the function tools: then the same is asked in words. Local servers say so in many ways. */
 export const refusesTools = (status: number, text: string, { tools }: JsonObject): boolean =>
-  tools !== undefined && [400, 422, 500, 501].includes(status) && /\btools?\b|\bfunctions?\b/i.test(text)
+  tools !== undefined &&
+  [400, 422, 500, 501].includes(status) &&
+  !exceedsContext(status, text) &&
+  /\btools?\b|\bfunctions?\b/i.test(text)
 
 /** A request as a service with these habits takes it; `names` leads back from its tool names to ours. */
 export function fittedRequest(request: JsonObject, habits: ReadonlySet<Habit>) {

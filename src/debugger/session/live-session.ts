@@ -19,7 +19,7 @@ import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
-import { homeOfDocument, variableHome } from '../../request/model/variables'
+import { variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
@@ -64,8 +64,9 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const operationOf = (state: RequestState) =>
     buildEditedOperation(found.getState().op, protocol, state, documented)
   const build = () => operationOf(store.getState())
+  const template = () => ('path' in target ? target.path : '')
   const { replace, ...pasting } = createPasting(store, protocol, {
-    template: () => ('path' in target ? target.path : ''),
+    template,
     servers: () => servers(),
     environments: () => environments(),
   })
@@ -82,8 +83,16 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     return variableHome(target.documentId, [store.getState().serverOverrideId, activeServerId], servers)
   }
 
-  const documentHome = () => homeOfDocument(target.documentId)
-  const source = { store, protocol, parsed: found.getState, baseUrl, variableHome: home, documentHome }
+  const { documentId } = target
+  const source = {
+    documentId,
+    store,
+    protocol,
+    parsed: found.getState,
+    template,
+    baseUrl,
+    variableHome: home,
+  }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
@@ -140,7 +149,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   return {
     ...runner,
     ...discovery,
-    documentId: target.documentId,
+    documentId,
     store,
     protocol,
     variableHome: home,
@@ -162,7 +171,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     choose: (named) => replace(fieldsOfNamed(target, found.getState(), named, store.getState())),
     settleAddress() {
       const { url, values, parameters } = store.getState()
-      const real = 'path' in target ? realAddress(url, target.path) : undefined
+      const real = realAddress(url, template(), baseUrl())
       if (!real) return
       const typed = Object.entries(real.values).map(([name, value]) => [
         parameterKey('path', name),

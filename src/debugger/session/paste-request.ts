@@ -47,7 +47,7 @@ export function createPasting(
       const chosen = chooseServer({ ...choice, serverOverrideId: before.serverOverrideId })
       const liesOn = (server?: ServerRow) => server !== undefined && serverOf(pasted.url, [server]) === server
       replace({
-        ...withPasted(before, pasted, template()),
+        ...withPasted(before, pasted, template(), serverOf(pasted.url, servers())?.url),
         // Elsewhere it is the request's own, which no environment moves.
         serverOverrideId: liesOn(chosen) ? before.serverOverrideId : liesOn(usual) ? null : '',
       })

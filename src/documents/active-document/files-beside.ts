@@ -1,9 +1,5 @@
 import type { OpenApiDocument } from '../../openapi/document'
-import {
-  outerReferences,
-  type ReferredFiles,
-  withReferredFiles,
-} from '../../openapi/references/referred-files'
+import { outerReferences, type ReferredFiles, withReferredFiles } from '../../openapi/reading/referred-files'
 import { answered, workspaceHost } from '../workspace-host'
 
 interface Reading {

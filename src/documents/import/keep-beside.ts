@@ -7,7 +7,7 @@ import type { KeptBeside } from '../../openapi/import/convert-source'
 import { groupBy } from '../../openapi/import/group-by'
 import type { KeptRequest } from '../../openapi/import/kept-request'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { findOperation } from '../../openapi/operations-of'
+import { findOperation } from '../../openapi/reading/operations'
 import { sameValue } from '../../openapi/text/same-value'
 import { documentedAuth } from '../../request/model/auth/documented-auth'
 import { operationRequest } from '../../request/model/operation-request'
@@ -78,7 +78,12 @@ function keptOperation(
   const documented = { summary: textOf(operation.summary), method, body, bodyType, parameters }
   const requests = group.map(({ label, source }): NamedRequest => {
     const brought = fromSource(source)
-    const { auth, requestMethod, ...fields } = withPasted({ parameters, values: {}, url }, brought, path)
+    const { auth, requestMethod, ...fields } = withPasted(
+      { parameters, values: {}, url },
+      brought,
+      path,
+      main?.url,
+    )
     // Elsewhere it is the request's own, which no environment moves.
     const isElsewhere = isAbsoluteUrl(brought.url) && !(main && serverOf(brought.url, [main]))
     const request: Partial<SavedDebugRequest> = {

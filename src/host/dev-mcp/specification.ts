@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
+import { errorText } from '../../base/error-text'
 import { type KnownSecrets, knownSecrets } from '../../base/known-secrets'
 import { isRecord } from '../../base/record'
 import { inSteps } from '../../base/steps'
@@ -43,7 +44,14 @@ export class Specification {
     const version = `${mtimeMs} ${size}`
     if (this.#reading?.version === version) return this.#reading
     const text = await readFile(this.path, 'utf8')
-    const document = parse(text).then((parsed) => withFilesBeside(parsed, this.path))
+    const document = parse(text)
+      .then((parsed) => withFilesBeside(parsed, this.path))
+      .catch((error) => {
+        throw new Error(
+          `The document itself can't be read, whatever is asked of it. ${this.path}: ${errorText(error)} Mend the file; validate_spec tells what is wrong in it.`,
+          { cause: error },
+        )
+      })
     // Whoever asks for the text alone still gets it.
     document.catch(() => {})
     this.#reading = { version, text, document }

@@ -4,13 +4,9 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { DiskChange } from '../../bridge/services/workspace'
 import type { OpenApiDocument } from '../../openapi/document'
-import { operationsOf } from '../../openapi/operations-of'
 import { parseYaml } from '../../openapi/parse-spec'
-import {
-  outerReferences,
-  type ReferredFiles,
-  withReferredFiles,
-} from '../../openapi/references/referred-files'
+import { operationsOf } from '../../openapi/reading/operations'
+import { outerReferences, type ReferredFiles, withReferredFiles } from '../../openapi/reading/referred-files'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { serveRecords } from '../records/serve-records'
 import { hostForTests } from '../test/host-for-tests'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { recordOf } from '../../base/record'
 import { type OpenApiDocument, ownMember, type Schema } from '../../openapi/document'
-import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
+import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import { pruneSchemaForDirection } from '../../request/model/schemas/operation-schemas'

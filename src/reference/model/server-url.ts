@@ -1,6 +1,6 @@
 import { isRecord, listOf, recordOf, textOf } from '../../base/record'
 import { type OpenApiDocument, ownMember } from '../../openapi/document'
-import { findOperation, ownServers } from '../../openapi/operations-of'
+import { findOperation, ownServers } from '../../openapi/reading/operations'
 import type { ReferenceOperation } from './operations'
 
 /** The URL with its variables at their defaults; one without a default stays in braces. */

@@ -1,7 +1,7 @@
 import { isRecord, recordOf, textOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { findOperation } from '../../openapi/operations-of'
+import { findOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { bodyExample } from './body-example'
 import { operationBody, requestParameters } from './operation-parameters'

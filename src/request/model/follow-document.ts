@@ -1,5 +1,5 @@
 import type { Parameter } from '../../openapi/document'
-import { parameterKey } from '../../openapi/operations-of'
+import { parameterKey } from '../../openapi/reading/operations'
 import { sameValue } from '../../openapi/text/same-value'
 
 /** What a document says of a request, as far as the request follows it: the rest is the user's own. */

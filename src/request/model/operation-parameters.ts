@@ -1,7 +1,7 @@
 import { listOf, recordOf } from '../../base/record'
 import type { OpenApiDocument, Parameter, RequestBody } from '../../openapi/document'
 import { fitOperation } from '../../openapi/edit/fit-operation'
-import { type DescribedOperation, operationParameters, parameterKey } from '../../openapi/operations-of'
+import { type DescribedOperation, operationParameters, parameterKey } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { sameValue } from '../../openapi/text/same-value'
 import {

@@ -156,9 +156,10 @@ export function withPasted(
   { parameters, values, url: urlBefore }: Pick<RequestState, 'parameters' | 'values' | 'url'>,
   pasted: PastedRequest,
   template = '',
+  server?: string,
 ): Partial<RequestState> {
   const { more } = pasted
-  const real = realAddress(pasted.url, template)
+  const real = realAddress(pasted.url, template, server)
   const url = real?.url ?? pasted.url
   const query = [...queryOf(url)].flatMap(([name, value]) =>
     [value].flat().map((each) => ({ name, value: each })),

@@ -7,9 +7,9 @@ import {
   setMember,
 } from '../../../openapi/document'
 import { isParameterSegment } from '../../../openapi/inventory/endpoint-path'
-import { findOperation, operationParameters } from '../../../openapi/operations-of'
 import { listOperations, withOperation } from '../../../openapi/path-item'
 import { templateNames } from '../../../openapi/path-template'
+import { findOperation, operationParameters } from '../../../openapi/reading/operations'
 import { dereference } from '../../../openapi/references/resolve-reference'
 import { serverBasePath } from '../../../openapi/server-url'
 

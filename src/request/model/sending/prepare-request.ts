@@ -6,7 +6,7 @@ import { withoutOpenPairs } from './open-query'
 import { applyA2a } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
 import { isSameQueryValue, queryOf } from './query-rows'
-import { requestAddress, withQuery } from './request-address'
+import { placedParameters, requestAddress, withQuery } from './request-address'
 import {
   filledInHere,
   isLocalProcess,
@@ -79,7 +79,7 @@ export function prepareRequest(context: RequestContext): PreparedRequest {
 function requestValues(context: RequestContext): RequestValues {
   if (isLocalProcess(context)) return {}
   const { request, document, t, isAsItIs } = context
-  const { path, ...others } = collectValues(request.parameters, request.values, t, document, isAsItIs)
+  const { path, ...others } = collectValues(placedParameters(context), request.values, t, document, isAsItIs)
   const fill = (value: unknown) => fillTexts(value, (name) => filledInHere(inBraces(name), context))
   const filled = Object.entries(others).map(([location, values]) => [
     location,

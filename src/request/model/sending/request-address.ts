@@ -1,26 +1,27 @@
 import { fillBraces, hasBraces } from '../../../base/names-in-braces'
+import type { Parameter } from '../../../openapi/document'
 import { fillTemplate } from '../../../openapi/path-template'
 import { splitUrl } from '../../../openapi/server-url'
 import type { SnippetParameter } from '../../../snippets/request'
 import { serializeParameter } from '../../../snippets/serialize-parameter'
 import { encodeComponent } from '../../../snippets/text'
-import { requestError } from '../request-error'
+import { coversPlaces } from '../real-address'
+import { heldBack, requestError } from '../request-error'
 import { withScheme } from '../request-url'
 import { filledIn, isLocalProcess, isPathFilledLater, type RequestContext } from './request-context'
 import { pathPlaceholders } from './url-parameters'
 
 /** The URL with its variables and {placeholders} filled in. */
 export function requestAddress(context: RequestContext, pathValues: Record<string, unknown>): string {
-  const { request, protocol, baseUrl, t } = context
+  const { request, protocol, isAsItIs, t } = context
   if (isLocalProcess(context)) return ''
   const fail = (message: string) => requestError('invalid_request', message)
-  const filled = fillBraces(filledIn(withOpenPath(context), context), (name) =>
-    name === 'baseUrl' ? baseUrl : undefined,
-  )
+  const filled = onServer(filledIn(withOpenPath(context), context), context)
   const url = withScheme(filled, protocol)
   const placeholders = pathPlaceholders(url)
-  for (const name of Object.keys(pathValues)) {
-    if (!placeholders.includes(name)) throw fail(t('debug.pathPlaceholderMissing', { name }))
+  const lost = Object.keys(pathValues).find((name) => !placeholders.includes(name))
+  if (lost !== undefined && !isAsItIs) {
+    throw heldBack('invalid_request', t('debug.pathPlaceholderMissing', { name: lost }))
   }
   if (hasBraces(url)) throw fail(t('debug.errors.resolveUrlVars'))
   // Braces after the path are what they are: "?where={"a":1}".
@@ -39,6 +40,19 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
       .join(',')
   })
   return filledPath + rest
+}
+
+const onServer = (url: string, { baseUrl }: RequestContext): string =>
+  fillBraces(url, (name) => (name === 'baseUrl' ? baseUrl : undefined))
+
+/** The parameters of a request, but for those of its path over which somebody has typed an address. */
+export function placedParameters(context: RequestContext): Parameter[] {
+  const { request, template, baseUrl } = context
+  const { parameters, url } = request
+  if (!template || !parameters.some((parameter) => parameter.in === 'path')) return parameters
+  const address = onServer(filledIn(url, context), context)
+  if (!coversPlaces(address, template, baseUrl)) return parameters
+  return parameters.filter((parameter) => parameter.in !== 'path')
 }
 
 /** The address with the names in its path encoded, where the host fills them in after a script has run. */

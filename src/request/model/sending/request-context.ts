@@ -13,13 +13,16 @@ export interface RequestContext {
   protocol: Protocol
   /** The root of references. */
   document?: OpenApiDocument
+  /** The path of its operation. */
+  template?: string
   /** As it applies now: a token may have been refreshed. */
   auth: AuthConfig
   /** Those of the selected server. */
   variables: readonly Variable[]
-  /** To whom those belong that a script adds to the environment, and to the narrower scopes. */
+  /** To whom those belong that a script adds to the environment. */
   variableHome?: string
-  documentHome?: string
+  /** Whose request it is. */
+  documentId?: string
   environmentName?: string | undefined
   /** Every brace means itself: whoever made the request knows no variables. */
   isLiteral?: boolean

@@ -11,7 +11,7 @@ import {
 import { exampleMaker } from '../../../openapi/example-value/example-maker'
 import { identifierIn } from '../../../openapi/identifier-in'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/operations-of'
+import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/reading/operations'
 import { dereference } from '../../../openapi/references/resolve-reference'
 import { partsOf } from '../../../openapi/schemas/parts-of'
 import { preferredType } from '../../../request/model/body-example'

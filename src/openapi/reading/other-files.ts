@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { OpenApiDocument } from '../document'
 import { fragmentTo, percentDecoded } from '../json-pointer'
-import { allowsReference, type ReferenceContext, referenceContext } from './context'
+import { allowsReference, type ReferenceContext, referenceContext } from '../references/context'
 
 /** Where a document holds the files that it refers to, by their names. */
 export const filesKey = 'x-files'
