@@ -20,7 +20,8 @@ const impatient = ['--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=50
 /** Whether the registry is there at all: npm would ask it for each package, and be silent for a quarter of an hour. */
 const greeting = ['ping', '--fetch-retries=0', '--fetch-timeout=15000', '--loglevel=error']
 
-const silenceIn = (said) => /\b(ECONN\w+|ENOTFOUND|EAI_AGAIN|\w*TIMEDOUT|\w*TIMEOUT|E407|E50\d|network timeout)\b/.exec(said)?.[0]
+const silenceIn = (said) =>
+  /\b(ECONN\w+|ENOTFOUND|EAI_AGAIN|\w*TIMEDOUT|\w*TIMEOUT|E407|E50\d|network timeout)\b/.exec(said)?.[0]
 
 /** Asks npm for the packages of the lock file, or ends with the sentence that helps. */
 export async function installPackages(root, { isFresh, isSmall }) {
