@@ -10,6 +10,7 @@ import { protocolsWithoutCredentials } from '../../request/model/without-credent
 import type { DebugSession } from '../session/debug-session'
 import { isDraftDirty } from '../session/session-registry'
 import type { UpdateSpecDialogProps } from './update-spec-dialog'
+import { writtenOperation } from './written-operation'
 
 interface SessionDocumentationProps extends Omit<UpdateSpecDialogProps, 'session'> {
   session: DebugSession
@@ -28,8 +29,9 @@ export default function SessionDocumentation(props: SessionDocumentationProps) {
     }
     // What was not touched here stays as the document has it, whatever was tried in the request.
     const changed = Object.entries(edited).filter(([name, value]) => !sameValue(value, operation[name]))
-    const described = { ...session.parsed.op, ...Object.fromEntries(changed) }
-    const stored = documentOperation(session.parsed.doc, source, protocolsWithoutCredentials(described))
+    const { doc, op } = writtenOperation(source, session.parsed)
+    const described = { ...op, ...Object.fromEntries(changed) }
+    const stored = documentOperation(doc, source, protocolsWithoutCredentials(described))
     if (!(await onSave(stored))) return false
     // A request without edits follows its document by itself.
     if (!isDraftDirty(session.key)) return true
