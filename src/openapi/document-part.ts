@@ -1,5 +1,6 @@
 import { isRecord } from '../base/record'
 import { type OpenApiDocument, ownMember } from './document'
+import { namedSchemas } from './example-value/kinds'
 import { valueAt } from './json-pointer'
 import { filesKey } from './reading/other-files'
 import { localKeys } from './references/local-reference'
@@ -52,6 +53,8 @@ function reachedFrom(start: unknown, document: OpenApiDocument): Set<unknown> {
     if (typeof value !== 'object' || value === null || reached.has(value)) continue
     reached.add(value)
     left.push(...Object.values(value))
+    // A base schema may stand for any of those that build on it.
+    if (ownMember(value, 'discriminator') !== undefined) left.push(...namedSchemas(document).heirsOf(value))
     const reference = ownMember(value, '$ref')
     const keys = typeof reference === 'string' ? localKeys(document, reference) : undefined
     const depth = depths[keys?.[0] ?? '']

@@ -19,6 +19,7 @@ paths:
 components: { schemas: { Pet: { type: object } } }
 `
 const replace = (...path: string[]) => ({ op: 'replace', path, value: 'New' })
+const add = (path: string[], value: object) => ({ op: 'add', path, value })
 const patch = (...ops: object[]) => ({ type: 'patch', summary: 'A change', ops })
 const reply = (members: object) => JSON.stringify(members)
 const summaryOf = (method: string) => ({ ...replace('paths', '/pets', method, 'summary'), op: 'add' })
@@ -89,20 +90,18 @@ test('the model reads who it is, the document, the conversation and the question
   )
 })
 
-test('a proposal carries the document and the task that it was made for', async () => {
+test('an operation that the user has chosen holds the model, with all that it refers to', async () => {
   const { answer, state } = await turn(
-    { selectedPath: 'GET /pets', specVersion: 7 },
+    { chosen: 'GET /pets' },
     reply({ message: 'Done.', cards: [patch(summaryOf('get'))] }),
   )
   expect(answer).toMatchObject({
     message: 'Done.',
-    cards: [{ baseSpecVersion: 7, baseSpecFingerprint: expect.stringMatching(/^[\da-f]{8}$/) }],
-    workingTask: { mode: 'focused', target: 'GET /pets', focus: ['#/components/schemas/Pet'] },
+    cards: [{ type: 'patch' }],
+    workingTask: { isHeld: true, target: 'GET /pets', focus: ['#/components/schemas/Pet'] },
   })
-  expect(state).toContain('"focus"')
+  expect(state).toContain('The user has locked the task')
   expect(state).not.toContain('COMPLETE TARGET CONTEXT')
-  const { cards, workingTask } = answer as { cards: { taskId: string }[]; workingTask: WorkingTask }
-  expect(cards[0]!.taskId).toBe(workingTask.id)
 })
 
 test.each([
@@ -165,7 +164,7 @@ test('a schema may come with another proposal of the same reply', async () => {
 
 test('a model that stays out of its task is told apart from one that fails', async () => {
   const outside = reply({ message: 'A', cards: [patch(summaryOf('post'))] })
-  const { answer } = await turn({ selectedPath: 'GET /pets', language: 'en' }, outside, outside)
+  const { answer } = await turn({ chosen: 'GET /pets', language: 'en' }, outside, outside)
   expect(answer).toEqual({
     message: 'The change exceeds GET /pets. Choose “Work on whole API” to edit other endpoints.',
     cards: [],
@@ -177,12 +176,17 @@ test('a model that stays out of its task is told apart from one that fails', asy
   expect((await turn({}, 'No.', '{}')).answer).toMatchObject({ name: 'RepairFailedError' })
 })
 
-test('who names an operation may ask for more than that', async () => {
-  const more = { message: 'A', scope: 'api', cards: [patch(summaryOf('post'))] }
+test.each([
+  [['post'], { type: 'api-edit', target: 'POST /pets' }],
+  [['get', 'post'], { target: 'GET /pets' }],
+  [['post', 'put'], { type: 'api-design', mode: 'guided' }],
+])('who names GET /pets may ask for %j: the task goes there', async (methods, workingTask) => {
+  const change = (method: string) =>
+    add(['paths', '/pets', method], { responses: { 200: { description: '' } } })
+  const more = { message: 'A', cards: [patch(...methods.map(change))] }
   const { answer, asked } = await turn({ userMessage: 'Describe the others like @GET /pets' }, reply(more))
   expect(asked).toHaveLength(1)
-  expect(answer).toMatchObject({ cards: [{}], workingTask: { type: 'api-design', mode: 'guided' } })
-  expect(answer).not.toHaveProperty('workingTask.target')
+  expect(answer).toMatchObject({ cards: [{}], workingTask })
 })
 
 test('a failed step of a scenario comes as evidence, apart from its task', async () => {

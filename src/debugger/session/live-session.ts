@@ -19,7 +19,7 @@ import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
-import { homeOfDocument, variableHome } from '../../request/model/variables'
+import { variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
@@ -83,15 +83,15 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     return variableHome(target.documentId, [store.getState().serverOverrideId, activeServerId], servers)
   }
 
-  const documentHome = () => homeOfDocument(target.documentId)
+  const { documentId } = target
   const source = {
+    documentId,
     store,
     protocol,
     parsed: found.getState,
     template,
     baseUrl,
     variableHome: home,
-    documentHome,
   }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
@@ -149,7 +149,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   return {
     ...runner,
     ...discovery,
-    documentId: target.documentId,
+    documentId,
     store,
     protocol,
     variableHome: home,

@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
+import { errorText } from '../../base/error-text'
 import { type KnownSecrets, knownSecrets } from '../../base/known-secrets'
 import { isRecord } from '../../base/record'
 import { inSteps } from '../../base/steps'
@@ -50,9 +51,14 @@ export class Specification {
     if (this.#reading && (await isCurrent(this.#reading))) return this.#reading
     const versions: Reading['versions'] = new Map([[this.path, versionOf(this.path)]])
     const text = await readFile(this.path, 'utf8')
-    const written = parse(text).then((parsed) =>
-      withFilesBeside(parsed, this.path, (file) => versions.set(file, versionOf(file))),
-    )
+    const written = parse(text)
+      .then((parsed) => withFilesBeside(parsed, this.path, (file) => versions.set(file, versionOf(file))))
+      .catch((error) => {
+        throw new Error(
+          `The document itself can't be read, whatever is asked of it. ${this.path}: ${errorText(error)} Mend the file; validate_spec tells what is wrong in it.`,
+          { cause: error },
+        )
+      })
     // Whoever asks for the text alone still gets it.
     written.catch(() => {})
     this.#reading = { versions, text, written }

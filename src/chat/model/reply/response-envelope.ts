@@ -19,8 +19,6 @@ export interface ResponseEnvelope {
   cards: ModelCard[]
   /** The endpoints that are to be designed. */
   plan: EndpointLocation[]
-  /** The user asked for more than the operation to which the task is held. */
-  scope?: 'api'
   toolCalls?: ToolCall[]
   /** What the model wants to do once the user has confirmed an action. */
   next?: string
@@ -55,7 +53,6 @@ export function parseResponseEnvelope(text: string, refOf?: ReadRef): ResponseEn
     message,
     cards,
     plan: mergeEndpointPlans(readPlan(reply.plan)),
-    ...(reply.scope === 'api' && { scope: reply.scope }),
     ...(toolCalls.length > 0 && { toolCalls }),
     ...(isFilled(reply.next) && { next: clipped(reply.next.trim(), 500) }),
     ...(dropped.length > 0 && { dropped }),

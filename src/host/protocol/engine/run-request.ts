@@ -20,7 +20,7 @@ import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
 import { transportFrom } from '../../network/transport'
 import { SessionLog } from '../../sessions/session-log'
-import { Cookies, cookiesAfter, sharedCookies } from './cookies'
+import { Cookies, cookiesAfter, cookiesOf } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
 import { decodeText } from './decode-text'
 import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
@@ -87,7 +87,8 @@ export async function runRequest(
   const growing = new GrowingAnswer((data) =>
     onEvent({ sessionId, seq: -1, at: Date.now(), direction: 'in', kind: answerPart, data }),
   )
-  const cookies = order.keptCookies ? new Cookies(order.keptCookies) : sharedCookies
+  const { keptCookies, documentId } = order
+  const cookies = keptCookies || !documentId ? new Cookies(keptCookies) : cookiesOf(documentId)
   const rules = rulesOf(order, cookies)
   const { before = '', after = '' } = order.scripts ?? {}
   let scripts: Scripts | undefined
