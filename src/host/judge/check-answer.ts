@@ -131,6 +131,6 @@ function checkHeader(
 /** Whether one of the ways to read a value fits the schema. */
 function fits(name: string, schema: Schema, readings: unknown[], missing: string[]): Finding {
   const found = readings.filter((value) => value !== undefined).map((value) => schemaProblems(schema, value))
-  const best = found.find(({ problems }) => problems?.length === 0) ?? found[0]!
-  return finding(name, best.problems, [...missing, ...(best.unchecked ? [best.unchecked] : [])])
+  const best = found.find(({ problems }) => problems.length === 0) ?? found[0]!
+  return finding(name, best.problems, [...missing, ...best.unchecked])
 }

@@ -6,6 +6,7 @@ import { usualMedia } from '../../../openapi/reading/body-types'
 import { findOperation } from '../../../openapi/reading/operations'
 import { follow } from '../../../openapi/references/resolve-reference'
 import { withoutSecretVariables } from '../../../openapi/secrets/document'
+import { unlessWord } from '../../../openapi/secrets/stand-in'
 import { publicMarkup } from '../../../openapi/secrets/text'
 import { publicValue } from '../../../openapi/secrets/value'
 import { sendable } from '../../../snippets/client-code'
@@ -113,10 +114,10 @@ function exampleBlocks(document: OpenApiDocument, response: Response): string[] 
     return examples.flatMap(({ label, body }) => [
       // Upgraded documents call an only example "default".
       ...(label && !(examples.length === 1 && label === 'default') ? [label] : []),
-      fenced(publicMarkup(body.trim()), isXmlMedia(type) ? 'xml' : 'text'),
+      fenced(publicMarkup(body.trim(), unlessWord), isXmlMedia(type) ? 'xml' : 'text'),
     ])
   }
-  const block = (value: unknown) => fencedJson(publicValue(value))
+  const block = (value: unknown) => fencedJson(publicValue(value, '', unlessWord))
   if (media.example !== undefined) return [block(media.example)]
   const named = namedExamples(document, media)
   if (named.length === 1 && named[0]!.label === 'default') return [block(named[0]!.value)]
