@@ -8,6 +8,7 @@ import { BrokenText } from '../../documents/active-document/broken-text'
 import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { useProtocolDocsEditor } from '../../reference/docs-tool/use-protocol-docs-editor'
 import { documentOperation } from '../../request/model/operation-request'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
@@ -22,7 +23,6 @@ import { protocolViews } from './protocol-views'
 import { useIsUnsaved } from './unsaved'
 
 const UpdateSpecDialog = lazy(() => import('../update-spec/update-spec-dialog'))
-const SessionDocumentation = lazy(() => import('../update-spec/session-documentation'))
 
 export interface DebugOperationViewProps {
   target: SessionTarget
@@ -45,7 +45,8 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
   useEffect(() => {
     if (isUnsaved) onEdit()
   }, [isUnsaved])
-  const [dialog, setDialog] = useState<'update' | 'documentation'>()
+  const [isUpdating, setIsUpdating] = useState(false)
+  const documentation = useProtocolDocsEditor()
   if (!session) return <NoOperation />
 
   const View = protocolViews[session.protocol]
@@ -65,7 +66,7 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
       showErrorToast(t('debug.saveFailed'), errorText(error), 'debug-save')
     }
   }
-  const dialogProps = place && { session, source: place, onSave, onClose: () => setDialog(undefined) }
+  const dialogProps = place && { session, source: place, onSave, onClose: () => setIsUpdating(false) }
   return (
     <SessionSchemas session={session}>
       {/* Once the text is corrected, the session follows, and with it what is shown. */}
@@ -76,19 +77,17 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
             shell={{
               target,
               onAddToSpec: () =>
-                'scratchId' in target ? onPromoteScratch(target.scratchId) : setDialog('update'),
+                'scratchId' in target ? onPromoteScratch(target.scratchId) : setIsUpdating(true),
               onSaveAgentCard: place && ((card) => void saveAgentCard(place, card)),
               onEditDocumentation:
-                place && session.protocol !== 'http' ? () => setDialog('documentation') : undefined,
+                place && session.protocol !== 'http' ? () => documentation.edit(place) : undefined,
             }}
           />
         </RefusedTexts>
         <BeginWithAddress session={session} target={target} />
       </ChunkErrorBoundary>
-      <Suspense>
-        {dialogProps && dialog === 'update' && <UpdateSpecDialog {...dialogProps} />}
-        {dialogProps && dialog === 'documentation' && <SessionDocumentation {...dialogProps} />}
-      </Suspense>
+      <Suspense>{dialogProps && isUpdating && <UpdateSpecDialog {...dialogProps} />}</Suspense>
+      {documentation.editor}
     </SessionSchemas>
   )
 }

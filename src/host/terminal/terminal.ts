@@ -55,9 +55,9 @@ export class Terminal {
     const shell = this.#shell
     if (!shell) return
     // What a shell starts by itself, or ran just now, is soon over.
-    const patience = Date.now() + longestStart
+    const patience = performance.now() + longestStart
     let busyWith = await programInFront(shell.pid)
-    while (busyWith && Date.now() < patience) {
+    while (busyWith && performance.now() < patience) {
       await pause(100)
       busyWith = await programInFront(shell.pid)
     }
