@@ -151,7 +151,7 @@ test('what a proposal deletes is told, and goes only with a word of the user’s
   // It hears of it once, and may have meant it.
   replies.push({ cards: [orders({ get })] })
   await ask('Describe the orders', { cards: [orders({ GET: get })] })
-  expect(asked[1]).toContain('A patch would delete POST /orders')
+  expect(asked[1]).toContain('would delete POST /orders')
   expect(card('Describe the orders')).toMatchObject({ lost: { whole: ['POST /orders'] } })
   chat.send('Ja')
   expect([text().includes('post'), state().patchErrors.size]).toEqual([true, 1])

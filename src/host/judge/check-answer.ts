@@ -8,7 +8,6 @@ import type { EndpointLocation } from '../../openapi/move-operation'
 import { findOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { partsOf } from '../../openapi/schemas/parts-of'
-import { currentPart } from '../../openapi/upgrade/current-part'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import type { ServerSentEvent } from '../../request/model/sse-parser'
 import { eventsIn, readingsOf } from './events-in'
@@ -28,8 +27,7 @@ export function checkAnswer(
   place: EndpointLocation,
   { status, headers, body, media, unreadable }: HttpAnswer,
 ): AnswerCheck {
-  const part = currentPart(document, [place.path])
-  const responses = recordOf(findOperation(part, place)?.operation.responses)
+  const responses = recordOf(findOperation(document, place)?.operation.responses)
   const codes = Object.keys(responses)
   const code = [String(status), `${String(status)[0]}XX`, 'default'].find((each) => codes.includes(each))
   if (code === undefined) {
@@ -38,7 +36,7 @@ export function checkAnswer(
     const problem = `${status} is none of: ${codes.join(', ') || 'no documented answer'}`
     return { findings: [finding(statusFinding, isFree ? [] : [problem])] }
   }
-  const response = recordOf(dereference(responses[code], part))
+  const response = recordOf(dereference(responses[code], document))
   const sent = new Map(
     Object.entries(headers).map(([name, value]) => [name.toLowerCase(), [value].flat()[0]!]),
   )
@@ -46,11 +44,11 @@ export function checkAnswer(
     // Nobody knows what stands behind a reference that leads nowhere.
     finding(statusFinding, [], typeof response.$ref === 'string' ? [response.$ref] : []),
   ]
-  const documented = dereference(response.headers, part)
-  if (isRecord(documented)) findings.push(checkHeaders(documented, sent, part))
+  const documented = dereference(response.headers, document)
+  if (isRecord(documented)) findings.push(checkHeaders(documented, sent, document))
 
   if (unreadable) return { findings: [...findings, finding('body can be read', [unreadable])], code }
-  const contents = Object.entries(recordOf(dereference(response.content, part)))
+  const contents = Object.entries(recordOf(dereference(response.content, document)))
   if (contents.length === 0 || place.method.toLowerCase() === 'head') return { findings, code }
   const isEmpty = body === '' && !media
   const type = mediaTypeOf(sent.get('content-type') ?? '')
@@ -62,11 +60,11 @@ export function checkAnswer(
     const documented = contents.map(([name]) => name).join(', ')
     return { findings: [...findings, finding(kind, [`${found} is none of: ${documented}`])], code }
   }
-  const { schema, itemSchema } = recordOf(dereference(content[1], part)) as MediaType
+  const { schema, itemSchema } = recordOf(dereference(content[1], document)) as MediaType
   const events = eventsIn({ headers, body })
   const checked = events
-    ? checkEvents(events, body, itemSchema ?? schema, part)
-    : checkBody(type, body, schema, part)
+    ? checkEvents(events, body, itemSchema ?? schema, document)
+    : checkBody(type, body, schema, document)
   return { findings: [...findings, finding(kind), ...checked], code }
 }
 

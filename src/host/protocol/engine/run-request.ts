@@ -17,6 +17,7 @@ import { unlessAborted } from '../../abort-signals'
 import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
 import { transportFrom } from '../../network/transport'
+import { withUnusedProxy } from '../../network/unused-proxy'
 import { SessionLog } from '../../sessions/session-log'
 import { Cookies, cookiesAfter, cookiesOf } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
@@ -97,8 +98,10 @@ export async function runRequest(
       const loaded = await import('./scripts')
       scripts = new loaded.Scripts(order, signal, cookies, async (draft, auth) => {
         const watched = { ...rules, mayGo: checkHost }
-        const received = await send(await outgoingOf(draft), credentialsFromScript(auth), watched, signal)
-        return answerForScripts(received, rules)
+        const outgoing = await outgoingOf(draft)
+        const started = performance.now()
+        const received = await send(outgoing, credentialsFromScript(auth), watched, signal)
+        return answerForScripts(received, rules, Math.round(performance.now() - started))
       })
     }
     const typed = draftOf(order)
@@ -149,7 +152,8 @@ export async function runRequest(
     const isLate = late.signal.aborted && !stopped.aborted
     const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
     const code = reason instanceof RequestFailure ? reason.code : undefined
-    const message = code ? errorText(reason) : failureText(reason)
+    const said = code ? errorText(reason) : failureText(reason)
+    const message = request ? await withUnusedProxy(said, request.url, rules.transport) : said
     const result = { error: { code, message }, request, scripts: scripts?.report }
     return { success: false, error: message, ...(code && { code }), result }
   } finally {
@@ -181,7 +185,7 @@ function rulesOf({ network, runner, maxResponseSize }: RequestOrder, cookies: Co
 async function answerForScripts(
   received: Received,
   { cookies }: SendRules,
-  responseTime = 0,
+  responseTime: number,
 ): Promise<ScriptContext> {
   const { status, statusText, header, body, url } = received
   const response = {

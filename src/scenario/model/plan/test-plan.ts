@@ -13,12 +13,11 @@ import { exampleMaker } from '../../../openapi/example-value/example-maker'
 import { isSampleFile } from '../../../openapi/example-value/sample-files'
 import { identifierIn } from '../../../openapi/identifier-in'
 import { formatOperationRef } from '../../../openapi/operation-ref'
+import { bodyTypes } from '../../../openapi/reading/body-types'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/reading/operations'
 import { dereference } from '../../../openapi/references/resolve-reference'
 import { partsOf } from '../../../openapi/schemas/parts-of'
-import { preferredType } from '../../../request/model/body-example'
 import { isFormType } from '../../../request/model/form-rows'
-import { operationBody } from '../../../request/model/operation-parameters'
 import { responseSchemaFor } from '../../../request/model/schemas/operation-schemas'
 import type { Translate } from '../../../request/model/translate'
 import type { ScenarioDefinition, ScenarioRequest, ScenarioStep, ScenarioValues } from './scenario-plan'
@@ -152,9 +151,9 @@ function neededBody(
   document: OpenApiDocument,
   open: (name: string) => string,
 ): ScenarioValues {
-  const written = recordOf(dereference(operationBody(document, place), document)) as RequestBody
+  const written = recordOf(dereference(place.operation.requestBody, document)) as RequestBody
   const content = recordOf(dereference(written.content, document)) as RequestBody['content']
-  const type = preferredType(content)
+  const [type] = bodyTypes(content)
   if (type === undefined) return {}
   const media = recordOf(dereference(ownMember(content, type), document))
   const example = exampleMaker(document).bodyOf(media, type, 'request')
