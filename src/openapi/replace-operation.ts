@@ -2,9 +2,9 @@ import { isRecord } from '../base/record'
 import { checkStandsHere } from './check-stands-here'
 import type { OpenApiDocument, Operation } from './document'
 import type { EndpointLocation } from './move-operation'
-import { findOperation, withChangedOperation } from './operations-of'
 import { readSpec } from './parse-spec'
 import { plainCopy } from './plain-copy'
+import { findOperation, withChangedOperation } from './reading/operations'
 import { updateSpec } from './update-spec'
 
 /** The document with one operation replaced where it stands; everything else is shared. */

@@ -1,6 +1,6 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseOperationRef } from '../../openapi/operation-ref'
-import { findOperation } from '../../openapi/operations-of'
+import { findOperation } from '../../openapi/reading/operations'
 import { publicProse } from '../../openapi/secrets/text'
 import { callDetails } from '../../reference/model/markdown/call-details'
 import { createSchemaWriter } from '../../reference/model/markdown/schema-writer'

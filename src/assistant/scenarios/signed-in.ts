@@ -2,7 +2,7 @@ import { readStoredAuth, signInKeyOf } from '../../documents/requests/auth-stora
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseOperationRef } from '../../openapi/operation-ref'
-import { findOperation } from '../../openapi/operations-of'
+import { findOperation } from '../../openapi/reading/operations'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { documentedAuth, lacksCredentials } from '../../request/model/auth/documented-auth'

@@ -1,7 +1,7 @@
 import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
 import { parseOperationRef } from '../../openapi/operation-ref'
-import { findOperation } from '../../openapi/operations-of'
+import { findOperation } from '../../openapi/reading/operations'
 import { clientCodeGroups, generateClientCode } from '../../snippets/client-code'
 import { type AssistantTool, parametersOf, toolFailure, toolText, trimmedArgument } from './assistant-tool'
 import { noSuchOperation, operationRefOf } from './document-tools'

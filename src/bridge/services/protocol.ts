@@ -14,6 +14,8 @@ export interface RunnerOptions {
 }
 
 export interface ProtocolSendOptions {
+  /** Whose request it is: cookies go back only with requests of the document that received them. */
+  documentId?: string
   /** An OpenAPI 3.2 document that holds only the one operation. */
   spec: Opaque
   /** The path as it goes out, percent-encoded; or a template that `values.path` fills. */

@@ -1,5 +1,5 @@
 import type { TextChange } from '../../base/text-change'
-import type { ReferredFiles } from '../../openapi/references/referred-files'
+import type { ReferredFiles } from '../../openapi/reading/referred-files'
 import type { Answer } from '../answers'
 import { type Ask, field, operationsOver, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'

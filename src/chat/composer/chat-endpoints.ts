@@ -1,5 +1,5 @@
 import type { OpenApiDocument } from '../../openapi/document'
-import { operationsOf } from '../../openapi/operations-of'
+import { operationsOf } from '../../openapi/reading/operations'
 
 /** An operation that a message can be about. */
 export interface ChatEndpoint {

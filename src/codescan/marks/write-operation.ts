@@ -6,8 +6,8 @@ import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { findOperation } from '../../openapi/operations-of'
 import { readSpecTree } from '../../openapi/parse-spec'
+import { findOperation } from '../../openapi/reading/operations'
 import { codeScan, validDocument } from '../code-scan-service'
 
 export interface OperationPlace extends EndpointLocation {

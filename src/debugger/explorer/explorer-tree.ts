@@ -3,7 +3,7 @@ import { navigationTreeOf } from '../../documents/active-document/active-spec'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import type { NavigationMetadata } from '../../openapi/navigation/node'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
-import { findOperation } from '../../openapi/operations-of'
+import { findOperation } from '../../openapi/reading/operations'
 import type { ScratchRequest } from '../../request/model/scratch-request'
 import type { Translate } from '../../request/model/translate'
 

@@ -9,7 +9,7 @@ import { documentPart } from '../../openapi/document-part'
 import { sameValue } from '../../openapi/text/same-value'
 import { clearJournal, readJournal } from '../../request/draft-journal'
 import { documentedRequests } from '../../request/model/documented-requests'
-import { followDocument } from '../../request/model/follow-document'
+import { followDocument, followMembers, followMessages } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
 import { realAddress } from '../../request/model/real-address'
 import { requestServers } from '../../request/model/request-servers'
@@ -19,7 +19,7 @@ import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
-import { homeOfDocument, variableHome } from '../../request/model/variables'
+import { variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
@@ -29,7 +29,7 @@ import { keepAuth } from './keep-auth'
 import { keepDraft } from './keep-draft'
 import { buildEditedOperation } from './model/build-operation'
 import type { RunState } from './model/session-state'
-import { documentedRequest, type Found, fieldsOfNamed, openRequest } from './open-request'
+import { describedRequest, documentedRequest, type Found, fieldsOfNamed, openRequest } from './open-request'
 import { createPasting } from './paste-request'
 import { createRunner } from './run/runner'
 import { journalKeyOf, type SessionTarget } from './session-target'
@@ -83,15 +83,15 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     return variableHome(target.documentId, [store.getState().serverOverrideId, activeServerId], servers)
   }
 
-  const documentHome = () => homeOfDocument(target.documentId)
+  const { documentId } = target
   const source = {
+    documentId,
     store,
     protocol,
     parsed: found.getState,
     template,
     baseUrl,
     variableHome: home,
-    documentHome,
   }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
@@ -118,16 +118,19 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     const next = found.getState()
     if ('scratchId' in target || next === followed || isBusy(store.getState())) return
     const hasChanged = !saysTheSame(followed.doc, next.doc, target.path)
-    const [before, now] = [documented, documentedRequest(target, next)]
+    const [last, before, now] = [followed, documented, documentedRequest(target, next)]
     followed = next
     documented = now
     if (!hasChanged || !now) return
     // Credentials are not the document's.
     if (!tracker.check()) return openAnew()
+    const [was, is] = [describedRequest(target, last), describedRequest(target, next)]
     const follow = ({ requestMethod, ...edited }: DraftFields) => {
       const { method, ...fields } = followDocument({ ...edited, method: requestMethod }, before, now)
       return {
         ...fields,
+        protocolConfig: followMembers(edited.protocolConfig, was.protocolConfig, is.protocolConfig),
+        messageGroups: followMessages(edited.messageGroups, was.messageGroups, is.messageGroups),
         requestMethod: method,
         parameters: withUrlParameters(fields.parameters, edited.url),
       }
@@ -149,7 +152,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   return {
     ...runner,
     ...discovery,
-    documentId: target.documentId,
+    documentId,
     store,
     protocol,
     variableHome: home,

@@ -6,7 +6,7 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
-import { type DescribedOperation, findOperation } from '../../openapi/operations-of'
+import { type DescribedOperation, findOperation } from '../../openapi/reading/operations'
 import { settingsService } from '../../platform/settings/settings-service'
 import { readJournal } from '../../request/draft-journal'
 import type { DebugDraft } from '../../request/model/debug-draft'
@@ -106,6 +106,10 @@ export function fieldsOfNamed(
   const { body, bodyType, values: given } = request
   return { ...(body !== undefined && { body, bodyType: bodyType! }), values: { ...values, ...given } }
 }
+
+/** As somebody finds it who has never edited it. */
+export const describedRequest = (target: SessionTarget, found: Found): RequestState =>
+  requestReader(target, found)(null)
 
 /** What a document says of a request; nothing for a quick one, which stands in none. */
 export function documentedRequest(target: SessionTarget, { doc, op }: Found): DocumentedRequest | undefined {

@@ -1,7 +1,7 @@
 import type { TreeMetadata, TreeNode } from '../../base/tree'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { NavigationMetadata } from '../../openapi/navigation/node'
-import { findOperation } from '../../openapi/operations-of'
+import { findOperation } from '../../openapi/reading/operations'
 
 export type TabMode = 'spec' | 'test'
 

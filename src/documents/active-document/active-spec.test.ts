@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test, vi } from 'vitest'
-import { operationsOf } from '../../openapi/operations-of'
+import { operationsOf } from '../../openapi/reading/operations'
 import { useDocumentStore } from '../use-document-store'
 import type { WorkspaceDocument } from '../workspace-document'
 import { getActiveSpec } from './active-spec'

@@ -5,7 +5,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { type Refusal, refusalOf } from '../../openapi/judge/refusal'
 import { type Finding, finding, type Judgement } from '../../openapi/judge/verdict'
 import { operationProtocol } from '../../openapi/operation-protocol'
-import type { PlacedOperation } from '../../openapi/operations-of'
+import type { PlacedOperation } from '../../openapi/reading/operations'
 import { headerOf } from '../../scenario/model/run/answer'
 import { checkAnswer } from './check-answer'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { MediaType, OpenApiDocument } from '../../openapi/document'
 import { documentedResponse } from '../../openapi/documented-response'
-import { findOperation } from '../../openapi/operations-of'
+import { findOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import { createSchemaValidator } from '../../request/model/schemas/schema-validator'

@@ -157,7 +157,7 @@ test('redirects are followed as far as wished, and credentials stay with their s
   expect(stay.result.response).toMatchObject({ status: 302, headers: { Location: `${end}/b` } })
 })
 
-test('cookies come back to their server with later requests, unless a request does without', async () => {
+test('cookies come back to their server with later requests of their document, unless one does without', async () => {
   const { send } = openProtocol(engine)
   const url = await serve(({ url, headers }, response) => {
     if (url === '/login') {
@@ -171,13 +171,17 @@ test('cookies come back to their server with later requests, unless a request do
     response.end(headers.cookie ?? 'none')
   })
   const bodyOf = async (path: string, options?: Partial<ProtocolSendOptions>) =>
-    (await send(url + path, options)).result.response?.body
+    (await send(url + path, { documentId: 'bank', ...options })).result.response?.body
   const without = { runner: { requester: { disableCookies: true } } }
   expect(await bodyOf('/login', without)).toBe('none')
   expect(await bodyOf('/home')).toBe('none')
   expect(await bodyOf('/login')).toBe('session=1; theme=dark')
   expect(await bodyOf('/home', { values: { cookie: { theme: 'light' } } })).toBe('theme=light; session=1')
   expect(await bodyOf('/home', without)).toBe('none')
+  expect(await bodyOf('/home', { documentId: 'game' })).toBe('none')
+  const asks = `pm.sendRequest("${url}/home", (error, response) => console.log(response.text(), pm.cookies.toObject()))`
+  const script = await send(`${url}/home`, { documentId: 'game', scripts: { after: asks } })
+  expect(script.result.scripts?.console[0]?.messages).toEqual(['none', {}])
 })
 
 test('forms are encoded as their type says, files with them', async () => {

@@ -1,7 +1,7 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { operationsOf, type PlacedOperation } from '../../openapi/operations-of'
+import { operationsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenario-report'
 import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
 import { Records } from '../judge/records'

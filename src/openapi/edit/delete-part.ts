@@ -2,8 +2,8 @@ import { isRecord } from '../../base/record'
 import { checkStandsHere } from '../check-stands-here'
 import type { OpenApiDocument } from '../document'
 import { pointerTo, valueAt } from '../json-pointer'
-import { findOperation, operationsOf, type PlacedOperation } from '../operations-of'
 import { applyOperation } from '../patch-text'
+import { findOperation, operationsOf, type PlacedOperation } from '../reading/operations'
 
 /**
  * The document without an operation or schema, and without a path that held nothing else. Fails for an operation that

@@ -5,8 +5,8 @@ import { valueAt } from '../json-pointer'
 import type { EndpointLocation } from '../move-operation'
 import { readText } from '../navigation/read-members'
 import { isSameOperation } from '../operation-ref'
-import { findOperation, operationsOf, withChangedOperation } from '../operations-of'
 import { getOperation, listOperations, withOperation } from '../path-item'
+import { findOperation, operationsOf, withChangedOperation } from '../reading/operations'
 import { parentOf, withParent } from '../tag-parent'
 
 // A document's tags are its folders: an operation lies in those that it names, a tag's "parent" nests it, and

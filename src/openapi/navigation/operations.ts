@@ -1,8 +1,8 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { valueAt } from '../json-pointer'
-import { operationsOf } from '../operations-of'
 import { operationKeyPath } from '../path-item'
+import { operationsOf } from '../reading/operations'
 import type { NavigationNode, NavigationSource } from './node'
 import { encodePointer, isHidden, readOrder, readRecords, readText, readTexts } from './read-members'
 

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { findOperation } from '../../openapi/operations-of'
+import { findOperation } from '../../openapi/reading/operations'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { DocumentPlaceholder } from '../../ui-kit/placeholders'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'

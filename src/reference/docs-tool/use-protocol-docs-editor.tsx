@@ -6,7 +6,7 @@ import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { fitOperation } from '../../openapi/edit/fit-operation'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { findOperation, withChangedOperation } from '../../openapi/operations-of'
+import { findOperation, withChangedOperation } from '../../openapi/reading/operations'
 
 const ProtocolDocumentationEditor = lazy(() => import('./protocol-documentation-editor'))
 

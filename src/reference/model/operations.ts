@@ -2,8 +2,8 @@ import { isRecord, recordOf, textOf } from '../../base/record'
 import { atOnce, mapInSteps, type Steps } from '../../base/steps'
 import type { OpenApiDocument, Operation, Parameter, RequestBody, Response } from '../../openapi/document'
 import { fragmentKeys } from '../../openapi/json-pointer'
-import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
 import { listOperations } from '../../openapi/path-item'
+import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import { dereference, dereferencePath, follow, isReference } from '../../openapi/references/resolve-reference'
 
 /** One operation as a reader meets it. Its objects are the document's own: read them, never change them. */

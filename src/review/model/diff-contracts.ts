@@ -1,7 +1,7 @@
 import { recordOf, textOf } from '../../base/record'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { groupBy } from '../../openapi/import/group-by'
-import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
+import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 
 export interface BreakingChange {

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { changedLines, followLines, isMarked, withMarks } from './line-marks'
+import { randomSequence } from '../../base/test/random-sequence'
+import { followLines } from './follow-lines'
+import { changedLines, isMarked, withMarks } from './line-marks'
 import type { FileChange } from './records'
 import { change, lines } from './test/records'
 
@@ -36,7 +38,12 @@ test.each<[string, before: string, then: string, now: string, open: string[]]>([
       .split('\n')
       .map((line) => `+${line}`),
   ],
-  ['a last line that ends now', '', 'a\nb', 'a\nb\n', []],
+  // What no line can tell is told by the nearest.
+  ['a last line that ends now', '', 'a\nb', 'a\nb\n', ['+a']],
+  ['a line that has gone', '', 'a\nb\nc\nd\n', 'a\nc\nd\n', ['+a', '+c']],
+  ['a line that has moved', '', 'a\nb\nc\nd\n', 'b\na\nc\nd\n', ['+b', '+a', '+c']],
+  ['a change that was taken back', 'a\nb\nc\n', 'A\nb\nnew\nc\n', 'A\nb\nc\n', ['+A']],
+  ['a deletion that was taken back', 'a\nb\nc\n', 'A\nc\n', 'A\nb\nc\n', ['+A']],
   ['another kind of line ends', 'a\nb\n', 'a\nB\n', 'a\r\nB\r\n', ['-a', '+a\r']],
 ])('%s leaves the other lines as they were judged', (_, before, then, now, open) => {
   const [first, second] = [change('a', before, then), change('a', before, now)]
@@ -72,6 +79,24 @@ test('however a file is edited, a line is found exactly where it has gone', () =
   }
 })
 
+test('whatever changes in a file, not all of it stays read', () => {
+  const random = randomSequence(5)
+  const textOf = (all: readonly string[]) => all.map((line) => `${line}\n`).join('')
+  // Few different lines, so that they stand for each other in many ways.
+  const line = () => 'abc}'[Math.floor(random() * 4)]!
+  const edited = (all: readonly string[]) =>
+    all.flatMap((one) => (random() < 0.8 ? [one] : random() < 0.5 ? [] : [line(), one]))
+  for (let round = 0; round < 2000; round++) {
+    const before = Array.from({ length: random() * 12 }, line)
+    const then = edited(before)
+    const now = edited(random() < 0.2 ? before : then)
+    const [first, second] = [then, now].map((after) => change('a', textOf(before), textOf(after)))
+    const open = openLines(followLines(everyLine(first!), second!).marks, second!)
+    const isSame = textOf(then) === textOf(now) || second!.hunks.length === 0
+    expect([before, then, now, open.length > 0]).toEqual([before, then, now, !isSame])
+  }
+})
+
 test('a block between equal lines keeps its marks when it is seen elsewhere', () => {
   const before = '}\n\nlast\n'
   const first = change('a', before, '}\n\nnew {\n}\n\nlast\n')
@@ -97,7 +122,7 @@ test('a line that is only compared with another one now keeps its place and its 
   expect(second.hunks[0]).toMatchObject({ oldStart: 0, oldCount: 0 })
   const { lineNow, marks } = followLines(everyLine(first), second)
   expect(lineNow('old', 3)).toBe(3)
-  expect(openLines(followLines(marks, first).marks, first)).toEqual([])
+  expect(openLines(followLines(marks, first).marks, first)).toEqual(['+a {'])
   // What was taken back is settled.
   const third = change('f', `${a}x\n`, `${a}y\n`)
   expect(followLines(everyLine(change('f', `${a}x\n`, 'y\n')), third).lineNow('old', 3)).toBeUndefined()
@@ -120,11 +145,11 @@ test.each([
 })
 
 test.each([
-  ['edited in many places', (line: number) => line],
-  ['sorted and edited', (line: number) => (line * 7919) % 30_000],
+  ['edited in many places', (line: number) => line, 15_000],
+  ['sorted and edited', (line: number) => (line * 7919) % 30_000, 15_001],
 ])(
   'a long file that was %s is followed in good time',
-  (_, numberOf) => {
+  (_, numberOf, open) => {
     const first = change(
       'a',
       '',
@@ -135,7 +160,7 @@ test.each([
       '',
       lines(30_000, (line) => (line % 2 ? `line ${line}` : `edited ${line}`)),
     )
-    expect(openLines(followLines(everyLine(first), second).marks, second)).toHaveLength(15_000)
+    expect(openLines(followLines(everyLine(first), second).marks, second)).toHaveLength(open)
   },
   30_000,
 )

@@ -1,14 +1,13 @@
 import type { ReviewFinding } from '../model/findings'
-import {
-  changedLines,
-  followLines,
-  isMarked,
-  type LineMarks,
-  markedLines,
-  withMarks,
-} from '../model/line-marks'
-import type { FileChange, ReviewWorkspace } from '../model/records'
+import { followLines } from '../model/follow-lines'
+import { changedLines, isMarked, type LineMarks, markedLines, withMarks } from '../model/line-marks'
+import type { FileChange, ReviewWorkspace, Side } from '../model/records'
 import type { FileReviewState } from './file-review-state'
+
+interface Line {
+  side: Side
+  line: number
+}
 
 type Files = Readonly<Record<string, FileReviewState>>
 
@@ -47,13 +46,18 @@ function stateIn(
 ): FileReviewState | undefined {
   const lines = [...changedLines(change)]
   let found: Judgement = { judged: '', findings: [] }
-  const isKnown = ({ side, line }: (typeof lines)[number]) => isMarked(found.judged, change, side, line)
+  /** Lines of which a state has told. Others tell only what it does not know. */
+  const settled = new Set<string>()
+  const isSettled = ({ side, line }: Line) => settled.has(`${side} ${line}`)
   for (const state of own ? [own, ...earlier] : earlier) {
-    if (lines.length > 0 && lines.every(isKnown)) break
+    if (lines.length > 0 && lines.every(isSettled)) break
     const ids = new Set(found.findings.map(({ id }) => id))
     const findings = state.findings.filter(({ id }) => !ids.has(id))
-    found = joined(change, found, judgementNow(change, revision, { ...state, findings }))
+    const { knows, ...judgement } = judgementNow(change, revision, { ...state, findings })
+    found = joined(change, found, judgement, isSettled)
+    for (const { side, line } of lines) if (knows(side, line)) settled.add(`${side} ${line}`)
   }
+  const isKnown = ({ side, line }: Line) => isMarked(found.judged, change, side, line)
   const isDone = lines.every(isKnown)
   // Why it failed is told until somebody tries again.
   if (own && (own.status === 'done' || !isDone)) return { ...own, ...found }
@@ -67,13 +71,10 @@ function stateIn(
 }
 
 /** What was said of an earlier state of a change, where it still holds. */
-export function judgementNow(
-  change: FileChange,
-  revision: string,
-  { judged, findings }: Judgement,
-): Judgement {
-  const { marks, lineNow } = followLines(judged, change)
+export function judgementNow(change: FileChange, revision: string, { judged, findings }: Judgement) {
+  const { marks, knows, lineNow } = followLines(judged, change)
   return {
+    knows,
     judged: marks,
     findings: findings.flatMap((finding) => {
       const line = lineNow(finding.side, finding.line)
@@ -83,17 +84,23 @@ export function judgementNow(
 }
 
 /** Adds what another judgement of the same change says of lines that the first does not know. */
-export function joined(change: FileChange, first: Judgement, other: Judgement): Judgement {
-  const isNew = ({ side, line }: { side: ReviewFinding['side']; line: number }) =>
-    !isMarked(first.judged, change, side, line)
+export function joined(
+  change: FileChange,
+  first: Judgement,
+  other: Judgement,
+  isKnown = ({ side, line }: Line) => isMarked(first.judged, change, side, line),
+): Judgement {
   const ids = new Set(first.findings.map(({ id }) => id))
-  const findings = other.findings.filter(isNew).map((finding) => {
-    let { id } = finding
-    // Another line stands now where one with the same fault stood then.
-    for (let times = 2; ids.has(id); times++) id = `${finding.id}-${times}`
-    ids.add(id)
-    return { ...finding, id }
-  })
-  const judged = withMarks(first.judged, change, markedLines(other.judged, change))
+  const findings = other.findings
+    .filter((finding) => !isKnown(finding))
+    .map((finding) => {
+      let { id } = finding
+      // Another line stands now where one with the same fault stood then.
+      for (let times = 2; ids.has(id); times++) id = `${finding.id}-${times}`
+      ids.add(id)
+      return { ...finding, id }
+    })
+  const marked = [...markedLines(other.judged, change)].filter((line) => !isKnown(line))
+  const judged = withMarks(first.judged, change, marked)
   return { judged, findings: [...first.findings, ...findings].sort((a, b) => a.line - b.line) }
 }

@@ -9,7 +9,7 @@ import { isAllRead, isBlockRead, markRead, nextUnread, partlyRead, useReadMarks 
 import { readStoredMap, writeStoredMap } from './stored-map'
 
 const state = (parts: Partial<FileReviewState> = {}): FileReviewState => ({
-  ...{ status: 'done', completed: 1, total: 1, judged: 'a--', findings: [] },
+  ...{ status: 'done', completed: 1, total: 1, judged: '', findings: [] },
   ...parts,
 })
 
@@ -76,7 +76,7 @@ test('what is unreadable is left out, one by one', async () => {
   const pairs = [
     ['good', good],
     ['count', { ...good, files: { 'a.ts': state({ completed: 2 }) } }],
-    ['lines', { ...good, files: { 'a.ts': state({ judged: 'a-' }) } }],
+    ['lines', { ...good, files: { 'a.ts': state({ judged: 'a' }) } }],
     ['finding', { ...good, files: { 'a.ts': state({ findings: [{ id: 1 }] as never }) } }],
     ['odd', good, 1],
   ]

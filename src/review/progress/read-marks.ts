@@ -2,14 +2,8 @@ import { create } from 'zustand'
 import { recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
-import {
-  changedLines,
-  followLines,
-  isLineMarks,
-  isMarked,
-  type LineMarks,
-  withMarks,
-} from '../model/line-marks'
+import { followLines } from '../model/follow-lines'
+import { changedLines, isLineMarks, isMarked, type LineMarks, withMarks } from '../model/line-marks'
 import type { FileChange, ReviewWorkspace, Side } from '../model/records'
 
 export interface ReadMarks {

@@ -1,6 +1,6 @@
 import { documentedResponse, isStreamedMedia } from '../../openapi/documented-response'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { operationsOf } from '../../openapi/operations-of'
+import { operationsOf } from '../../openapi/reading/operations'
 
 /** An operation whose answer the user may change for a mock. */
 export interface MockableRoute {

@@ -5,7 +5,7 @@ import { type CodeEditorProps, operationAt, type TextPlace } from '../../editor'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation } from '../../openapi/operation-ref'
-import { findOperation, operationKeys } from '../../openapi/operations-of'
+import { findOperation, operationKeys } from '../../openapi/reading/operations'
 import { textFields } from '../../ui-kit/text-fields'
 import type { SpecPreview } from './use-spec-preview'
 

@@ -1,13 +1,13 @@
 import { isRecord, isText, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { type Operation, ownMember, setMember } from '../../../openapi/document'
 import type { EndpointLocation } from '../../../openapi/move-operation'
-import { operationsOf, withChangedOperation } from '../../../openapi/operations-of'
 import {
   getOperation,
   isStandardMethod,
   listOperationMethods,
   operationKeyPath,
 } from '../../../openapi/path-item'
+import { operationsOf, withChangedOperation } from '../../../openapi/reading/operations'
 import type { PatchOp } from '../cards'
 import { alignPaths } from './align-paths'
 import { missingComponents, withFreeNames } from './import-components'

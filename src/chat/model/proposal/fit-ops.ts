@@ -1,8 +1,8 @@
 import { isRecord } from '../../../base/record'
 import { valueAt } from '../../../openapi/json-pointer'
-import { findOperation, operationKeys } from '../../../openapi/operations-of'
 import { applyOperation } from '../../../openapi/patch-text'
 import { isStandardMethod } from '../../../openapi/path-item'
+import { findOperation, operationKeys } from '../../../openapi/reading/operations'
 import type { PatchOp } from '../cards'
 
 /**

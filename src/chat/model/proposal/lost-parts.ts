@@ -2,8 +2,8 @@ import { isRecord, isText, type JsonObject, listOf, recordOf } from '../../../ba
 import { ownMember } from '../../../openapi/document'
 import type { EndpointLocation } from '../../../openapi/move-operation'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import { operationsOf } from '../../../openapi/operations-of'
 import { isStandardMethod } from '../../../openapi/path-item'
+import { operationsOf } from '../../../openapi/reading/operations'
 import { type BeforeAndAfter, lostFromBody, lostFromSchema } from './lost-from-schema'
 
 /** What a document had before a change and has no more, in words for a list. */

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../base/record'
 import type { EndpointLocation } from '../../../openapi/move-operation'
-import { findOperation } from '../../../openapi/operations-of'
 import { isMethodToken, isStandardMethod, listOperationMethods } from '../../../openapi/path-item'
+import { findOperation } from '../../../openapi/reading/operations'
 import type { PatchOp } from '../cards'
 
 const mostPlanned = 500

@@ -1,8 +1,8 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { pointerTo, valueAt } from '../../../openapi/json-pointer'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import { operationKeys, operationsOf } from '../../../openapi/operations-of'
 import { parseSpecCached } from '../../../openapi/parse-spec'
+import { operationKeys, operationsOf } from '../../../openapi/reading/operations'
 
 /** Where a schema stands, and what it has: helps a model to find its way in a document. */
 export interface SchemaSourceEntry {

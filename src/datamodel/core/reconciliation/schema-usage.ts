@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import { operationsOf } from '../../../openapi/operations-of'
+import { operationsOf } from '../../../openapi/reading/operations'
 import { namedSchemas } from '../entities/flatten-schema'
 import { referencedComponents } from '../entities/referenced-components'
 

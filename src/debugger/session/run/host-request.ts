@@ -4,6 +4,7 @@ import { useVariablesStore } from '../../../documents/variables/variables-store'
 import { requestError } from '../../../request/model/request-error'
 import { httpOrder } from '../../../request/model/sending/http-order'
 import type { RequestContext } from '../../../request/model/sending/request-context'
+import { homeOfDocument } from '../../../request/model/variables'
 import { printScriptOutput } from './console'
 import { linkToHost } from './host-link'
 import type { Sending } from './sending'
@@ -17,6 +18,7 @@ export async function sendThroughHost(
   const link = linkToHost(sending, sessionApi)
   const answer = await protocolApi.send({
     ...httpOrder(sending.request, context, sending.parsed),
+    documentId: context.documentId,
     sessionId: link.id,
   })
   if (!isCurrent()) return
@@ -27,8 +29,9 @@ export async function sendThroughHost(
 
   for (const event of answer.events ?? []) link.take(event)
   if (scripts) {
-    const { variables, variableHome, documentHome } = context
-    useVariablesStore.getState().applyScriptScopes(scripts, variables, variableHome, documentHome)
+    const { variables, variableHome, documentId = '' } = context
+    const homes = [variableHome, homeOfDocument(documentId)] as const
+    useVariablesStore.getState().applyScriptScopes(scripts, variables, ...homes)
   }
   store.setState({
     warnings: answer.warnings ?? [],

@@ -11,12 +11,13 @@ import {
   type RequestContext,
   withGenerated,
 } from '../../../request/model/sending/request-context'
-import { variablesForServer } from '../../../request/model/variables'
+import { homeOfDocument, variablesForServer } from '../../../request/model/variables'
 import type { DebugSessionStore } from '../debug-session-store'
 import { refreshExpiringOAuth2Token } from './refresh-token'
 
 /** Of a session, what its requests are made from. */
 export interface RequestSource {
+  documentId: string
   store: DebugSessionStore
   protocol: Protocol
   parsed: () => ParsedOperation
@@ -24,7 +25,6 @@ export interface RequestSource {
   template: () => string
   baseUrl: () => string
   variableHome: () => string
-  documentHome: () => string
 }
 
 /** Undefined in a browser tab. */
@@ -35,13 +35,13 @@ export function hostServices(): Pick<Services, 'protocolApi' | 'sessionApi'> | u
 
 /** The request as it would go out at this moment. */
 export function requestContext({
+  documentId,
   store,
   protocol,
   parsed,
   template,
   baseUrl,
   variableHome,
-  documentHome,
 }: RequestSource): RequestContext {
   const state = store.getState()
   // A gRPC call sends the message that is selected.
@@ -53,9 +53,9 @@ export function requestContext({
     document: parsed().doc,
     template: template(),
     auth: filledAuth(state.auth, parsed()),
-    variables: variablesForServer(variables, variableHome(), documentHome()),
+    variables: variablesForServer(variables, variableHome(), homeOfDocument(documentId)),
     variableHome: variableHome(),
-    documentHome: documentHome(),
+    documentId,
     environmentName: servers.find(({ id }) => id === variableHome())?.name,
     baseUrl: baseUrl() || textOf(parsed().doc.servers?.[0]?.url),
     onDesktop: hostServices() !== undefined,

@@ -64,8 +64,17 @@ export class Cookies {
   }
 }
 
-/** What servers have asked to get back, for as long as the program runs. */
-export const sharedCookies = new Cookies()
+const jars = new Map<string, Cookies>()
+
+/**
+ * What servers have asked a document's requests to bring back, for as long as the program runs. Those of another document
+ * were written by somebody else, and must not be signed in by it.
+ */
+export function cookiesOf(documentId: string): Cookies {
+  const jar = jars.get(documentId) ?? new Cookies()
+  jars.set(documentId, jar)
+  return jar
+}
 
 const cookiesSetBy = (header: readonly Field[]): string[] =>
   header.filter(({ key }) => /^set-cookie$/i.test(key)).map(({ value }) => value)

@@ -19,8 +19,9 @@ import { unlessAborted } from '../../abort-signals'
 import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
 import { transportFrom } from '../../network/transport'
+import { withUnusedProxy } from '../../network/unused-proxy'
 import { SessionLog } from '../../sessions/session-log'
-import { Cookies, cookiesAfter, sharedCookies } from './cookies'
+import { Cookies, cookiesAfter, cookiesOf } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
 import { decodeText } from './decode-text'
 import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
@@ -87,7 +88,8 @@ export async function runRequest(
   const growing = new GrowingAnswer((data) =>
     onEvent({ sessionId, seq: -1, at: Date.now(), direction: 'in', kind: answerPart, data }),
   )
-  const cookies = order.keptCookies ? new Cookies(order.keptCookies) : sharedCookies
+  const { keptCookies, documentId } = order
+  const cookies = keptCookies || !documentId ? new Cookies(keptCookies) : cookiesOf(documentId)
   const rules = rulesOf(order, cookies)
   const { before = '', after = '' } = order.scripts ?? {}
   let scripts: Scripts | undefined
@@ -150,7 +152,8 @@ export async function runRequest(
     const isLate = late.signal.aborted && !stopped.aborted
     const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
     const code = reason instanceof RequestFailure ? reason.code : undefined
-    const message = code ? errorText(reason) : failureText(reason)
+    const said = code ? errorText(reason) : failureText(reason)
+    const message = request ? await withUnusedProxy(said, request.url, rules.transport) : said
     const result = { error: { code, message }, request, scripts: scripts?.report }
     return { success: false, error: message, ...(code && { code }), result }
   } finally {

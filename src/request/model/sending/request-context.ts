@@ -19,9 +19,10 @@ export interface RequestContext {
   auth: AuthConfig
   /** Those of the selected server. */
   variables: readonly Variable[]
-  /** To whom those belong that a script adds to the environment, and to the narrower scopes. */
+  /** To whom those belong that a script adds to the environment. */
   variableHome?: string
-  documentHome?: string
+  /** Whose request it is. */
+  documentId?: string
   environmentName?: string | undefined
   /** Every brace means itself: whoever made the request knows no variables. */
   isLiteral?: boolean

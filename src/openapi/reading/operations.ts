@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, listOf, textOf } from '../base/record'
+import { isRecord, type JsonObject, listOf, textOf } from '../../base/record'
 import {
   type OpenApiDocument,
   type Operation,
@@ -7,13 +7,13 @@ import {
   type PathItem,
   type Server,
   setMember,
-} from './document'
-import { valueAt } from './json-pointer'
-import type { EndpointLocation } from './move-operation'
-import { listOperations, operationKeyPath, withOperation } from './path-item'
-import { localKeys } from './references/local-reference'
-import { dereference } from './references/resolve-reference'
-import { documentServers } from './upgrade/servers-20-to-30'
+} from '../document'
+import { valueAt } from '../json-pointer'
+import type { EndpointLocation } from '../move-operation'
+import { listOperations, operationKeyPath, withOperation } from '../path-item'
+import { localKeys } from '../references/local-reference'
+import { dereference } from '../references/resolve-reference'
+import { documentServers } from '../upgrade/servers-20-to-30'
 
 // Several paths may share one description: then `paths` holds a reference to it, and its operations stand elsewhere.
 

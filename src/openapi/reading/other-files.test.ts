@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../document'
-import { operationsOf } from '../operations-of'
 import { parseYaml } from '../parse-spec'
+import { dereference } from '../references/resolve-reference'
+import { operationsOf } from './operations'
 import { withOtherFiles } from './other-files'
-import { dereference } from './resolve-reference'
 
 const files: Record<string, string> = {
   'keys.yaml': 'value: swordfish',
