@@ -3,7 +3,7 @@ import { ownMember } from '../openapi/document'
 import { sampleFileName } from '../openapi/example-value/sample-files'
 import { buildHttpRequest } from './http-request'
 import type { FieldEncoding, FileValue, SnippetBody, SnippetRequest } from './request'
-import { type Pair, serializeParameter } from './serialize-parameter'
+import { asWritten, type Pair, serializeParameter } from './serialize-parameter'
 import {
   encodeComponent,
   encodeIllegal,
@@ -153,9 +153,10 @@ export function fieldsOf({ value, encoding }: SnippetBody): Field[] {
   return Object.entries(value).flatMap(([name, items]): Field[] => {
     const { mediaType, headers, ...style }: FieldEncoding = ownMember(encoding, name) ?? {}
     return Object.keys(style).length > 0 && typeof items === 'object'
-      ? serializeParameter({ name, in: 'query', value: items, ...style, allowReserved: true }).map(
-          ([key, text]) => [key, text],
-        )
+      ? serializeParameter({ name, in: 'query', value: items, ...style }, asWritten).map(([key, text]) => [
+          key,
+          text,
+        ])
       : [items].flat().map((item) => [name, item, mediaType, headers])
   })
 }
