@@ -17,6 +17,7 @@ const kinds = [
   'published',
   'named',
   'form',
+  'homes',
 ] as const
 type KindBeside = (typeof kinds)[number]
 

@@ -31,6 +31,7 @@ export type RecordKind =
   | 'published'
   | 'named'
   | 'form'
+  | 'homes'
   | 'aside'
 
 /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */

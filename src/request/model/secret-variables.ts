@@ -12,22 +12,23 @@ const isCalledSecret = ({ name }: NamedValue): boolean =>
   mayNameSecret(name.trim()) || signsIn.test(spokenName(name))
 
 /**
- * The values of variables that nobody else may see, wherever they stand.
+ * Those whose values nobody else may see, wherever they stand.
  *
  * @param signingIn the names that sign-ins fill in
  */
-export const secretValues = (
-  variables: readonly NamedValue[],
+export const secretVariables = <V extends NamedValue>(
+  variables: readonly V[],
   signingIn: ReadonlySet<string> = new Set(),
-): string[] =>
-  variables
-    .filter(
-      (variable) =>
-        isSecretVariable(variable) ||
-        signingIn.has(variable.name.trim()) ||
-        (isCalledSecret(variable) && isFoundElsewhere(variable.value.trim())),
-    )
-    .map(({ value }) => value.trim())
+): V[] =>
+  variables.filter(
+    (variable) =>
+      isSecretVariable(variable) ||
+      signingIn.has(variable.name.trim()) ||
+      (isCalledSecret(variable) && isFoundElsewhere(variable.value.trim())),
+  )
+
+export const secretValues = (variables: readonly NamedValue[], signingIn?: ReadonlySet<string>): string[] =>
+  secretVariables(variables, signingIn).map(({ value }) => value.trim())
 
 /** "api.example.com/v1" and "127.0.0.1:3000" */
 const address = /^[a-z\d-]+(?:\.[a-z\d-]+)+(?::\d+)?(?:\/[\w./-]*)?$/i

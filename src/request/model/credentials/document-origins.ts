@@ -1,0 +1,40 @@
+import { isRecord, textOf } from '../../../base/record'
+import type { OpenApiDocument } from '../../../openapi/document'
+import { operationProtocol } from '../../../openapi/operation-protocol'
+import { operationsOf, ownServers } from '../../../openapi/reading/operations'
+import { documentServers } from '../../../openapi/upgrade/servers-20-to-30'
+import { requestProtocols } from '../request-protocols'
+import { serverRows } from '../server-rows'
+import { originOf } from './credential-home'
+import { grpcUrl } from './grpc-url'
+
+/** Of all servers that a document names: for itself, for a part of it, or where it gives out tokens. */
+export function documentOrigins(document: OpenApiDocument): string[] {
+  const found = new Set<string>()
+  const add = (url: unknown) => {
+    const origin = originOf(textOf(url))
+    if (origin) found.add(origin)
+  }
+  const addServers = (servers: unknown) => {
+    for (const { url } of serverRows(servers, 'doc-server-')) add(url)
+  }
+  addServers(documentServers(document))
+  for (const described of operationsOf(document)) {
+    const { operation } = described
+    addServers(ownServers(described))
+    const protocol = operationProtocol(operation)
+    const { urlMember } = requestProtocols[protocol]
+    const config = operation[`x-${protocol}`]
+    if (!urlMember || !isRecord(config)) continue
+    const address = textOf(config[urlMember])
+    add(protocol === 'grpc' ? grpcUrl(address, config.tls === true) : address)
+  }
+  for (const scheme of Object.values(
+    document.components?.securitySchemes ?? document.securityDefinitions ?? {},
+  )) {
+    if (!isRecord(scheme)) continue
+    for (const flow of [scheme, ...Object.values(isRecord(scheme.flows) ? scheme.flows : {})])
+      if (isRecord(flow)) for (const member of ['tokenUrl', 'refreshUrl']) add(flow[member])
+  }
+  return [...found]
+}
