@@ -54,6 +54,21 @@ const dialog = '.kr-protocol-docs'
 const press = (text: string) =>
   app.page.locator(`::-p-xpath(//*[@role="dialog"]//button[normalize-space()="${text}"])`).click()
 
+async function openInTest(name: string) {
+  const { page } = app
+  await page.goto(`${new URL(page.url()).origin}/#/test`)
+  const entry = `.kr-tool-drawer [role=treeitem][aria-label$="${name}"]`
+  await page.waitForSelector(entry)
+  // In one go: the tree draws itself anew while it learns of its document.
+  await page.$eval(entry, (item) => (item as HTMLElement).click())
+}
+
+async function save() {
+  await app.page.keyboard.down('Control')
+  await app.page.keyboard.press('s')
+  await app.page.keyboard.up('Control')
+}
+
 async function edit(summary: string) {
   await app.page.locator(`[role=treeitem][aria-label$="${summary}"]`).click()
   await app.page
@@ -88,9 +103,7 @@ test('what is said about an operation goes into its place in the file, whatever 
     await press('Save')
     await app.page.waitForSelector(dialog, { hidden: true })
   }
-  await app.page.keyboard.down('Control')
-  await app.page.keyboard.press('s')
-  await app.page.keyboard.up('Control')
+  await save()
   const changes = [
     [/(summary: \w+)/g, '$1!'],
     [`4740993}'`, `4740993}', requestSchema: {type: object, properties: {note: {type: string}}}`],
@@ -135,12 +148,40 @@ paths:
 `
   writeFileSync(path, prices)
   await (await documentStoreOf(page)).call('openPaths', [path])
-  await page.goto(`${new URL(page.url()).origin}/#/test`)
-  await page.locator('.kr-tool-drawer [role=treeitem][aria-label$="prices"]').click()
+  await openInTest('prices')
   await page.locator('.kr-tool-drawer [aria-label="Edit documentation"]').click()
   await press('Response / server message fields')
   await addField('at')
   await press('Save')
+  await page.waitForSelector(dialog, { hidden: true })
+  expect(readFileSync(path, 'utf8')).toBe(prices)
+  await save()
   const expected = prices.replace('price: {}', 'price: {}, at: {type: string}')
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(expected)
+})
+
+test('what was tried in a request stays there when its documentation is edited beside it', async () => {
+  const { page, home } = app
+  const path = join(home, 'visits.yaml')
+  const visits = `openapi: 3.0.3
+info: { title: Zoo, version: '1' }
+paths:
+  /visits: { get: { summary: Visits, x-websocket: { url: wss://zoo.example/visits, messages: [{ body: Hi }] } } }
+`
+  writeFileSync(path, visits)
+  await (await documentStoreOf(page)).call('openPaths', [path])
+  await openInTest('Visits')
+  await page.locator('.kr-tool-drawer .kr-request-url').click({ count: 3 })
+  await page.keyboard.type('wss://staging.example/visits?token=s-3cret')
+  await page.locator('.kr-tool-drawer [aria-label="Edit documentation"]').click()
+  await page.waitForSelector(dialog)
+  await addField('note')
+  await press('Save')
+  await page.waitForSelector(dialog, { hidden: true })
+  const { documents } = await (await documentStoreOf(page)).state()
+  const described = 'body: Hi, requestSchema: {type: object, properties: {note: {type: string}}}'
+  expect(documents[0]!.value).toBe(visits.replace('body: Hi', described))
+  expect(await page.$eval('.kr-tool-drawer .kr-request-url', (address) => address.textContent)).toContain(
+    'wss://staging.example',
+  )
 })

@@ -35,6 +35,8 @@ declare class TextDecoder {
   decode(bytes?: Uint8Array): string
 }
 declare const console: Record<'debug' | 'log' | 'info' | 'warn' | 'error', (...data: unknown[]) => void>
+/** Tells how long something takes: unlike the date, it never goes back. */
+declare const performance: { now(): number }
 declare const crypto: {
   randomUUID?(): string
   getRandomValues<T extends Uint8Array>(bytes: T): T

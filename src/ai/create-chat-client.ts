@@ -1,4 +1,4 @@
-import { secretsOfPage } from '../platform/secrets-of-page'
+import { isSaidOpenly, secretsAndWords } from '../platform/secrets-of-page'
 import { useAiBackend } from './ai-backend'
 import { createHostedProvider } from './hosted-provider'
 import { AiChatClient } from './model/chat-client'
@@ -28,8 +28,16 @@ export function createAiChatClient(
   )
 }
 
+/** A text as it would reach a model, for whoever decides whether it may. */
+export async function textAsItLeaves(text: string): Promise<string> {
+  const { secrets } = await secretsAndWords()
+  return JSON.parse(fitToLeave(JSON.stringify({ text }), secrets, isSaidOpenly)).text
+}
+
 /** The host knows what it keeps itself; what was typed into this page is known here alone. */
 const fitToLeavePage = (transport: AiTransport): AiTransport => ({
-  post: async (url, options) =>
-    transport.post(url, { ...options, body: fitToLeave(options.body, await secretsOfPage()) }),
+  async post(url, options) {
+    const { secrets, words } = await secretsAndWords()
+    return transport.post(url, { ...options, words, body: fitToLeave(options.body, secrets, isSaidOpenly) })
+  },
 })

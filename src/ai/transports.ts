@@ -24,7 +24,8 @@ const announce = (status: number): boolean =>
   window.dispatchEvent(new Event(status === 401 ? 'korrindal:session-expired' : 'korrindal:credits-changed'))
 
 export class DesktopGatewayTransport implements AiTransport {
-  async post(url: string, { headers, body, signal, timeoutMs = 0 }: PostOptions): Promise<AiHttpResponse> {
+  async post(url: string, options: PostOptions): Promise<AiHttpResponse> {
+    const { headers, body, words, signal, timeoutMs = 0 } = options
     if (signal?.aborted) throw abortError('The AI request was aborted.')
     const gateway = window.aiChatApi!
     const requestId = newId('ai-')
@@ -37,7 +38,7 @@ export class DesktopGatewayTransport implements AiTransport {
     })
     signal?.addEventListener('abort', stop, { once: true })
     try {
-      const request = gateway.request({ requestId, url, headers, body, timeoutMs })
+      const request = gateway.request({ requestId, url, headers, body, words, timeoutMs })
       const answer = await Promise.race([request, stopped])
       if (answer.success) {
         announce(answer.status)

@@ -151,7 +151,7 @@ test('what a proposal deletes is told, and goes only with a word of the user’s
   // It hears of it once, and may have meant it.
   replies.push({ cards: [orders({ get })] })
   await ask('Describe the orders', { cards: [orders({ GET: get })] })
-  expect(asked[1]).toContain('A patch would delete POST /orders')
+  expect(asked[1]).toContain('would delete POST /orders')
   expect(card('Describe the orders')).toMatchObject({ lost: { whole: ['POST /orders'] } })
   chat.send('Ja')
   expect([text().includes('post'), state().patchErrors.size]).toEqual([true, 1])
@@ -208,29 +208,26 @@ test('a proposal that is to be revised goes along', async () => {
   expect(requests.at(-1)).not.toContain('"summary":"Add /a"')
 })
 
-test('a proposal is for the document that it was made for', async () => {
-  await ask('A shop', { cards: [endpoint('/a')] })
-  edit(`${text()}tags: []\n`)
-  apply('Add /a')
+test('a proposal outlives what is typed meanwhile, unless both mean the same place', async () => {
+  await ask('A shop', { cards: [endpoint('/a'), title('Store')] })
+  edit(`${text().replace('Shop', 'Market')}# mine\n`)
+  apply('Name it Store')
   await status('needsCorrection')
-  expect(text()).not.toContain('/a')
+  apply('Add /a')
+  expect(text()).toMatch(/title: Market.*\/a:.*# mine/s)
 
   chat.send('Once more')
   await vi.waitFor(() => expect(asked).toHaveLength(2))
-  edit(`${text()}# mine\n`)
-  answer({ cards: [endpoint('/a')] })
-  await status('proposalStale')
-  expect([state().pendingPatches.size, text().includes('# mine')]).toEqual([0, true])
-
-  chat.send('What is a schema?')
-  await vi.waitFor(() => expect(asked).toHaveLength(3))
-  edit(`${text()}# and mine\n`)
-  answer({ message: 'The form of some data.' })
-  await status('readyNext')
-  expect(state().messages.at(-1)?.content).toBe('The form of some data.')
+  edit(text().replace('Market', 'Bazaar'))
+  answer({ cards: [endpoint('/b'), title('Store')] })
+  await status('reviewChanges')
+  expect(cardsOf(state().messages.slice(-1), 'patch')).toMatchObject([
+    { status: 'pending' },
+    { status: 'superseded', note: expect.stringContaining('/info/title') },
+  ])
 
   chat.ask(state().lastRequest)
-  await vi.waitFor(() => expect(asked).toHaveLength(4))
+  await vi.waitFor(() => expect(asked).toHaveLength(3))
   useDocumentStore.setState({ documents: [{ ...shop, closed: true }] })
   answer({ cards: [endpoint('/a')] })
   await status('proposalDiscarded')

@@ -72,7 +72,7 @@ export function createAssistant(
 
   const route = createMessageRouter(conversation, {
     ...{ stage, proposals, scenarios, confirmTool: answerTool, showMenu: menu.show },
-    ask: (text, withdrawn) => ask(text, { withdrawn }),
+    ask,
     importOf: (text) => importOf(conversation, text),
   })
   const control = createSendControl(conversation, (message: QueuedSend) => {

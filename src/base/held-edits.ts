@@ -56,10 +56,10 @@ export class HeldEdit {
 
   /** Call it with each letter. */
   hold({ pause, longest } = shortly) {
-    if (!this.#release) this.#since = Date.now()
+    if (!this.#release) this.#since = performance.now()
     this.#release = holdEdit(this.#deliver, this.#text)
     clearTimeout(this.#timer)
-    this.#timer = setTimeout(this.#deliver, Math.min(pause, this.#since + longest - Date.now()))
+    this.#timer = setTimeout(this.#deliver, Math.min(pause, this.#since + longest - performance.now()))
   }
 
   /** The letters of an input method are no text yet: somebody may ask for them, but no pause hands them out. */

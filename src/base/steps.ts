@@ -28,8 +28,8 @@ export function atOnce<Result>(work: Steps<Result>): Result {
 /** For the page, where long work must leave room for keys and frames. */
 export async function inSteps<Result>(work: Steps<Result>): Promise<Result> {
   for (;;) {
-    const end = Date.now() + stepMs
-    while (Date.now() < end) {
+    const end = performance.now() + stepMs
+    while (performance.now() < end) {
       const { done, value } = work.next()
       if (done) return value
     }
@@ -47,8 +47,8 @@ export async function inQuiet<Result>(
 ): Promise<Result | undefined> {
   for (;;) {
     await quietTurn()
-    const end = Date.now() + stepMs
-    while (Date.now() < end) {
+    const end = performance.now() + stepMs
+    while (performance.now() < end) {
       if (!isWanted()) return undefined
       const { done, value } = work.next()
       if (done) return value

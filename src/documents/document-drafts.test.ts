@@ -43,9 +43,10 @@ async function start(storage = crashingDatabase(), storeFile?: DraftOptions['sto
   return { drafts, open, keep, restored, storage, crash, written, write, volumes }
 }
 
-test('what was typed survives a crash, but for the last moment', async () => {
+test('what was typed survives a crash, but for the last moment, also when somebody corrects the clock', async () => {
   const { keep, crash, restored } = await start()
   for (let key = 1; key <= 20; key++) {
+    if (key === 10) vi.setSystemTime(Date.now() - 3_600_000)
     keep(draft('a', 'x'.repeat(key)), draft('b', 'still'))
     await vi.advanceTimersByTimeAsync(100)
   }

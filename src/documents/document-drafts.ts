@@ -86,7 +86,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
   /** What is not known to be on the disk. A batch that failed goes along with the next one. */
   const changes = new Map<string, unknown>()
   let timer: ReturnType<typeof setTimeout> | undefined
-  let lastWrite = 0
+  let lastWrite = Number.NEGATIVE_INFINITY
   let writing = Promise.resolve(true)
   /** Nothing is written before the stored drafts are known: it would take their places. */
   let isRead = false
@@ -174,7 +174,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
   async function write(): Promise<boolean> {
     clearTimeout(timer)
     timer = undefined
-    lastWrite = Date.now()
+    lastWrite = performance.now()
     for (;;) {
       if (!isRead && latest) {
         onWritten(false)
@@ -185,7 +185,10 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
         if (needsText(document) || typedInto(document)) await copies.get(document.id)?.done
       if (latest) collectChanges(latest)
       latest = undefined
-      if (changes.size === 0) return true
+      if (changes.size === 0) {
+        onWritten(true)
+        return true
+      }
       if (!(await writeBatch(nextBatch()))) return false
     }
   }
@@ -218,13 +221,12 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       return false
     }
     for (const [key, value] of batch) if (changes.get(key) === value) changes.delete(key)
-    onWritten(true)
     return true
   }
 
   function keep(open: OpenDocuments) {
     latest = last = open
-    timer ??= setTimeout(flush, Math.max(0, lastWrite + paceMs - Date.now()))
+    timer ??= setTimeout(flush, Math.max(0, lastWrite + paceMs - performance.now()))
   }
 
   function flush(): Promise<boolean> {

@@ -4,9 +4,10 @@ import { inSteps } from '../base/steps'
 import { granted } from '../bridge/answers'
 import type { OpenApiDocument } from '../openapi/document'
 import { readSpec, recallSpec } from '../openapi/parse-spec'
+import { saysByItself } from '../openapi/secrets/says-word'
 import { secretsOfDocument } from '../openapi/secrets/secrets-of-document'
 import { useDebouncedValue } from '../platform/files/use-debounced-value'
-import { keepsSecrets } from '../platform/secrets-of-page'
+import { keepsSecrets, speaksOpenly } from '../platform/secrets-of-page'
 import { openSpecReader } from '../platform/spec-reader'
 import { whenRead } from './active-document/active-spec'
 import { useDocumentStore, useFrozenDocuments } from './use-document-store'
@@ -64,6 +65,12 @@ export function useReadDocument(id: string): { id: string; document: OpenApiDocu
   }, [id, settled])
   return read?.id === id ? read : undefined
 }
+
+speaksOpenly((word, asItsOwn) =>
+  useDocumentStore
+    .getState()
+    .documents.some(({ value }) => (asItsOwn ? saysByItself(value, word) : value.includes(word))),
+)
 
 keepsSecrets(async () => {
   const text = activeDocument(useDocumentStore.getState())?.value ?? ''

@@ -1,5 +1,5 @@
 import { i18n } from '../locales/i18n'
-import { persistenceErrorEvent, persistenceRestoredEvent } from '../platform/persistence-error'
+import { persistenceErrorEvent } from '../platform/persistence-error'
 import { createFrozenSelector } from '../ui-kit/keep-alive'
 import { documentDrafts } from './document-storage'
 import { createDocumentStore } from './document-store'
@@ -21,10 +21,6 @@ export function bootstrapWorkspace(): Promise<void> {
     const { detail: reason } = event as CustomEvent<string | null>
     const text = i18n.t('workspace.persistenceFailed')
     useDocumentStore.setState({ error: reason ? `${text} ${reason}` : text, errorCode: null })
-  })
-  window.addEventListener(persistenceRestoredEvent, () => {
-    const { error } = useDocumentStore.getState()
-    if (error?.startsWith(i18n.t('workspace.persistenceFailed'))) useDocumentStore.setState({ error: null })
   })
   return started
 }

@@ -103,7 +103,7 @@ export class DocumentHistory {
     this.begin(before)
     const exchange = exchangeBetween(before, after)
     noteChange(before, changeOf(exchange), after)
-    const now = Date.now()
+    const now = performance.now()
     const last = this.#stretch
     const isContinued = field !== undefined && last?.field === field && now - last.at < typingPause
     const step = { exchanges: [exchange], isContinued }

@@ -34,8 +34,8 @@ test.each([
     'shop.json: Skripte gehören nicht in ein Dokument: List orders, Replace (+4).',
   ],
   [
-    'This proposal cannot be applied to the latest document: GET /pets must define responses. Regenerate it.',
-    'Dieser Vorschlag lässt sich nicht ins aktuelle Dokument übernehmen: GET /pets braucht Antworten (responses). Lassen Sie ihn neu erstellen.',
+    'This proposal changes /info/title, which was changed since it was made. Ask for it anew.',
+    'Dieser Vorschlag ändert /info/title, und diese Stelle wurde seitdem geändert. Lassen Sie ihn neu erstellen.',
   ],
   [
     "The answer's gzip data ends too early: its rest is missing.",

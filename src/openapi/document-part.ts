@@ -1,5 +1,6 @@
-import { isRecord } from '../base/record'
+import { isRecord, isText, recordOf } from '../base/record'
 import { type OpenApiDocument, ownMember } from './document'
+import { namedSchemas } from './example-value/kinds'
 import { valueAt } from './json-pointer'
 import { filesKey } from './reading/other-files'
 import { localKeys } from './references/local-reference'
@@ -21,7 +22,10 @@ export function documentPart(
   const items = all.filter(([path, item]) => paths.includes(path) || reached.has(item))
   const onlyReached = (definitions: unknown) =>
     isRecord(definitions)
-      ? Object.fromEntries(Object.entries(definitions).filter(([, value]) => reached.has(value)))
+      ? Object.fromEntries(
+          // "true" and "false" are schemas, too, and the same wherever they stand.
+          Object.entries(definitions).filter(([, value]) => reached.has(value) || typeof value === 'boolean'),
+        )
       : definitions
 
   const { webhooks: _, components, definitions, ...rest } = document
@@ -52,10 +56,16 @@ function reachedFrom(start: unknown, document: OpenApiDocument): Set<unknown> {
     if (typeof value !== 'object' || value === null || reached.has(value)) continue
     reached.add(value)
     left.push(...Object.values(value))
-    const reference = ownMember(value, '$ref')
-    const keys = typeof reference === 'string' ? localKeys(document, reference) : undefined
-    const depth = depths[keys?.[0] ?? '']
-    if (keys && depth) left.push(valueAt(document, keys.slice(0, depth)))
+    // A base schema may stand for any of those that build on it.
+    if (ownMember(value, 'discriminator') !== undefined) left.push(...namedSchemas(document).heirsOf(value))
+    const references = [ownMember(value, '$ref'), ownMember(value, '$dynamicRef')].filter(isText)
+    // A name alone is that of a schema.
+    const mapped = Object.values(recordOf(ownMember(ownMember(value, 'discriminator'), 'mapping')))
+    for (const reference of [...references, ...mapped.filter(isText).filter((each) => each.includes('/'))]) {
+      const keys = localKeys(document, reference)
+      const depth = depths[keys?.[0] ?? '']
+      if (keys && depth) left.push(valueAt(document, keys.slice(0, depth)))
+    }
   }
   return reached
 }

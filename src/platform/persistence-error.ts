@@ -1,3 +1,4 @@
+import { create } from 'zustand'
 import { isLineDown } from './line-state'
 
 export const persistenceErrorEvent = 'workspace-persistence-error'
@@ -6,26 +7,24 @@ export const persistenceErrorEvent = 'workspace-persistence-error'
 export const reportPersistenceError = (reason?: string) =>
   window.dispatchEvent(new CustomEvent(persistenceErrorEvent, { detail: reason }))
 
-/** What could not be stored has been stored since. */
-export const persistenceRestoredEvent = 'workspace-persistence-restored'
+/** Who can't write now, and why. */
+const useFailures = create<{ byWriter: ReadonlyMap<symbol, string> }>(() => ({ byWriter: new Map() }))
 
-/** Who can't write now. */
-const failing = new Set<symbol>()
+/** Why something of the user's is not on the disk, for as long as that is so. Empty where nobody knows the reason. */
+export const useWriteFailure = (): string | undefined =>
+  useFailures(({ byWriter }) => [...byWriter.values()][0])
 
-/**
- * For each who writes a function to call after every attempt. The workspace hears when the first begins to fail, and
- * when everything is written again.
- */
+/** For each who writes a function to call after every attempt, and when there is nothing left to write. */
 export function writeReporter(): (success: boolean, reason?: string) => void {
   const writer = Symbol()
-  return (success, reason) => {
+  return (success, reason = '') => {
     // It waits in the browser then, and the page says that the line is down.
     if (!success && isLineDown()) return
-    if (!success) {
-      if (failing.size === 0) reportPersistenceError(reason)
-      failing.add(writer)
-    } else if (failing.delete(writer) && failing.size === 0) {
-      window.dispatchEvent(new Event(persistenceRestoredEvent))
-    }
+    const { byWriter } = useFailures.getState()
+    if (byWriter.get(writer) === (success ? undefined : reason)) return
+    const next = new Map(byWriter)
+    if (success) next.delete(writer)
+    else next.set(writer, reason)
+    useFailures.setState({ byWriter: next })
   }
 }

@@ -1,4 +1,5 @@
 import { isTelling, knownSecrets } from '../base/known-secrets'
+import { isPlainWord } from '../base/plain-word'
 import { asRedacted } from '../openapi/secrets/stand-in'
 
 type Keeper = () => Iterable<string> | Promise<Iterable<string>>
@@ -24,10 +25,31 @@ export function rememberSecrets(values: Iterable<string>): void {
   }
 }
 
+/** Tells whether a word is one of a document: anywhere in it, or also where it is no example. */
+type Speaker = (word: string, asItsOwn: boolean) => boolean
+let speaks: Speaker = () => false
+
+/** The store of documents says which words are theirs. */
+export function speaksOpenly(speaker: Speaker): void {
+  speaks = speaker
+}
+
+/** Whether somebody who reads the user's documents meets this value there as a word. */
+export const isSaidOpenly = (value: string): boolean => isPlainWord(value) && speaks(value, false)
+
 /** All that the page knows to be secret, for whatever leaves it. */
-export async function secretsOfPage(): Promise<Set<string>> {
+export const secretsOfPage = async (): Promise<Set<string>> => (await secretsAndWords()).secrets
+
+/**
+ * "available" as a password is no secret where a document says that word by itself: it tells nothing there, and would be
+ * missed.
+ */
+export async function secretsAndWords(): Promise<{ secrets: Set<string>; words: string[] }> {
   const kept = await Promise.all([...keepers].map((keeper) => keeper()))
-  return new Set([...kept.flatMap((values) => [...values]), ...met])
+  const secrets = new Set([...kept.flatMap((values) => [...values]), ...met])
+  const words = [...secrets].filter((value) => isTelling(value) && isPlainWord(value) && speaks(value, true))
+  for (const word of words) secrets.delete(word)
+  return { secrets, words }
 }
 
 /** A text that its user hands on to somebody else. */

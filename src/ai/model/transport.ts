@@ -18,6 +18,8 @@ export interface PostOptions {
   method: 'POST'
   headers: Record<string, string>
   body: string
+  /** What the user's document says by itself, and may say, although somebody has chosen it as a secret. */
+  words?: string[]
   signal?: AbortSignal
   timeoutMs?: number
 }

@@ -14,6 +14,7 @@ import type { Proposals } from '../proposals/proposals'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
 import { bareStage, type Stage } from '../stage'
 import type { WithdrawnProposal } from '../turn/chat-request'
+import type { AskedAbout } from '../turn/request-runner'
 import { isGreeting, isHelpRequest } from './menu-request'
 import type { ShortReply } from './short-phrases'
 import { isToolConfirmation, readShortReply } from './short-reply'
@@ -22,7 +23,7 @@ export interface MessageRouterParts {
   stage: Stage
   proposals: Proposals
   scenarios: ScenarioFlow
-  ask: (text: string, withdrawn: WithdrawnProposal[]) => void
+  ask: (text: string, about: AskedAbout) => void
   confirmTool: (card: ToolConfirmCard, isApproved: boolean) => void
   showMenu: () => void
   /** The work of importing the text, where it is something that can be imported. */
@@ -48,12 +49,14 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     const withdrawn = supersede()
     say(text, { quote, title })
     if (quote?.kind === 'scenario-plan') return refine(quote, text)
-    if (quote) return ask(`Regarding endpoint ${quote.target}: ${text}`, withdrawn)
-    if (isPrepared) return ask(text, withdrawn)
+    if (quote) {
+      return ask(`Regarding endpoint ${quote.target}: ${text}`, { chosen: quote.target, withdrawn })
+    }
+    if (isPrepared) return ask(text, { withdrawn })
     if (isForLatestPlan(text) && (await instruct(text))) return
     const refs = [...new Set(mentionedRefs(text))]
     if (refs.length > 0 && !hasModel() && asksForTest(text)) return scenarios.planScenario(text, refs)
-    ask(text, withdrawn)
+    ask(text, { withdrawn })
   }
 
   function directAnswer(text: string): (() => void) | undefined {

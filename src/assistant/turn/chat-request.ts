@@ -15,7 +15,9 @@ export interface ChatRequest {
   /** Its inventory, for one that is too long to be sent. */
   specDigest?: string
   documentName?: string
-  /** The operation that is selected beside the conversation, as "METHOD /path". */
+  /** The operation that the user has chosen for it, as "METHOD /path". */
+  chosen?: string
+  /** The one that is selected beside the conversation. */
   selectedPath?: string
   /** The message is about the API as a whole. */
   globalIntent: boolean
@@ -34,7 +36,7 @@ export interface ChatRequest {
   runtimeContext?: string
 }
 
-/** What the assistant answers, each proposal marked with the document and the task that it was made for. */
+/** What the assistant answers. */
 export interface ChatReply {
   message: string
   cards: ModelCard[]
@@ -42,6 +44,4 @@ export interface ChatReply {
   /** What it wants to do once the user has confirmed an action. */
   next?: string
   workingTask?: WorkingTask
-  specVersion?: number
-  specFingerprint?: string
 }

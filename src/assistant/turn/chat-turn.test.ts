@@ -19,6 +19,7 @@ paths:
 components: { schemas: { Pet: { type: object } } }
 `
 const replace = (...path: string[]) => ({ op: 'replace', path, value: 'New' })
+const add = (path: string[], value: object) => ({ op: 'add', path, value })
 const patch = (...ops: object[]) => ({ type: 'patch', summary: 'A change', ops })
 const reply = (members: object) => JSON.stringify(members)
 const summaryOf = (method: string) => ({ ...replace('paths', '/pets', method, 'summary'), op: 'add' })
@@ -89,20 +90,18 @@ test('the model reads who it is, the document, the conversation and the question
   )
 })
 
-test('a proposal carries the document and the task that it was made for', async () => {
+test('an operation that the user has chosen holds the model, with all that it refers to', async () => {
   const { answer, state } = await turn(
-    { selectedPath: 'GET /pets', specVersion: 7 },
+    { chosen: 'GET /pets' },
     reply({ message: 'Done.', cards: [patch(summaryOf('get'))] }),
   )
   expect(answer).toMatchObject({
     message: 'Done.',
-    cards: [{ baseSpecVersion: 7, baseSpecFingerprint: expect.stringMatching(/^[\da-f]{8}$/) }],
-    workingTask: { mode: 'focused', target: 'GET /pets', focus: ['#/components/schemas/Pet'] },
+    cards: [{ type: 'patch' }],
+    workingTask: { isHeld: true, target: 'GET /pets', focus: ['#/components/schemas/Pet'] },
   })
-  expect(state).toContain('"focus"')
+  expect(state).toContain('The user has locked the task')
   expect(state).not.toContain('COMPLETE TARGET CONTEXT')
-  const { cards, workingTask } = answer as { cards: { taskId: string }[]; workingTask: WorkingTask }
-  expect(cards[0]!.taskId).toBe(workingTask.id)
 })
 
 test.each([
@@ -111,12 +110,12 @@ test.each([
   [
     'with one question of two',
     reply({ message: 'A', cards: [{ type: 'question', question: 'Which?' }] }),
-    'Clarification questions are invalid',
+    'which needs a \\"question\\" and 1 to 20',
   ],
   [
     'with half a proposal',
     reply({ message: 'A', cards: [{ type: 'patch', ops: [] }] }),
-    'A patch card is malformed',
+    'which needs a \\"summary\\" and 1 to 50',
   ],
   [
     'with a button that does nothing',
@@ -163,26 +162,69 @@ test('a schema may come with another proposal of the same reply', async () => {
   expect(asked).toHaveLength(1)
 })
 
-test('a model that stays out of its task is told apart from one that fails', async () => {
+test('what a reply would change beside the chosen operation is left out', async () => {
   const outside = reply({ message: 'A', cards: [patch(summaryOf('post'))] })
-  const { answer } = await turn({ selectedPath: 'GET /pets', language: 'en' }, outside, outside)
-  expect(answer).toEqual({
+  const { answer } = await turn({ chosen: 'GET /pets', language: 'en' }, outside, outside)
+  expect(answer).toMatchObject({
     message: 'The change exceeds GET /pets. Choose “Work on whole API” to edit other endpoints.',
     cards: [],
   })
-  expect((await turn({}, 'No.', 'I can not do that.')).answer).toEqual({
-    message: 'I can not do that. …(response interrupted, please retry)',
-    cards: [],
-  })
-  expect((await turn({}, 'No.', '{}')).answer).toMatchObject({ name: 'RepairFailedError' })
 })
 
-test('who names an operation may ask for more than that', async () => {
-  const more = { message: 'A', scope: 'api', cards: [patch(summaryOf('post'))] }
+test.each<[string, string[], object]>([
+  [
+    'an answer in words',
+    ['409 is a conflict with {id}.', 'It is a conflict.'],
+    { message: 'It is a conflict.' },
+  ],
+  ['the words of the first reply', ['It is a conflict.', '{}'], { message: 'It is a conflict.' }],
+  ['nothing', ['{}', '{}'], { name: 'RepairFailedError' }],
+  [
+    'the proposal that fits',
+    [
+      reply({ message: 'Both.', cards: [patch(summaryOf('get')), patch(replace('info', 'title', 'de'))] }),
+      'I can not.',
+    ],
+    { message: 'Both.\n\nPart of this answer could not be shown.', cards: [{ type: 'patch' }] },
+  ],
+  [
+    'no proposal that refers to one that is left out',
+    Array(2).fill(
+      reply({
+        message: 'Both.',
+        cards: [
+          patch(referTo('Order')),
+          patch(add(['components', 'schemas', 'Order'], {}), replace('info', 'title', 'de')),
+        ],
+      }),
+    ),
+    { message: expect.stringContaining('could not be shown'), cards: [] },
+  ],
+])('of replies that miss the contract twice, %s is left', async (_what, replies, expected) => {
+  const { answer, asked } = await turn({ language: 'en' }, ...replies)
+  expect(asked).toHaveLength(2)
+  expect(answer).toMatchObject(expected)
+})
+
+test('all that is wrong with a reply is said at once', async () => {
+  const cards = [patch(replace('info', 'title', 'de')), patch(referTo('Order')), { type: 'question' }]
+  const { asked } = await turn({}, reply({ message: 'A', cards }), reply({ message: 'B' }))
+  const complaint = asked[1]!.messages.at(-1)!.content
+  for (const fault of ['no object at info', 'schemas/Order', 'card \\"question\\"'])
+    expect(complaint).toContain(fault)
+})
+
+test.each([
+  [['post'], { type: 'api-edit', target: 'POST /pets' }],
+  [['get', 'post'], { target: 'GET /pets' }],
+  [['post', 'put'], { type: 'api-design', mode: 'guided' }],
+])('who names GET /pets may ask for %j: the task goes there', async (methods, workingTask) => {
+  const change = (method: string) =>
+    add(['paths', '/pets', method], { responses: { 200: { description: '' } } })
+  const more = { message: 'A', cards: [patch(...methods.map(change))] }
   const { answer, asked } = await turn({ userMessage: 'Describe the others like @GET /pets' }, reply(more))
   expect(asked).toHaveLength(1)
-  expect(answer).toMatchObject({ cards: [{}], workingTask: { type: 'api-design', mode: 'guided' } })
-  expect(answer).not.toHaveProperty('workingTask.target')
+  expect(answer).toMatchObject({ cards: [{}], workingTask })
 })
 
 test('a failed step of a scenario comes as evidence, apart from its task', async () => {

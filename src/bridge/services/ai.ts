@@ -7,6 +7,8 @@ export interface AiChatRequest {
   url: string
   headers: TextMap
   body: string
+  /** These stay, although they are known as secrets: the user's document says them by itself. */
+  words?: string[]
   timeoutMs: number
 }
 

@@ -24,7 +24,7 @@ export function createChatSessions(history: ChatHistory) {
   const pending = new Map<string, ChatSession | null>()
   let writing: Promise<void> = Promise.resolve()
   let timer: ReturnType<typeof setTimeout> | undefined
-  let lastWrite = 0
+  let lastWrite = Number.NEGATIVE_INFINITY
   const reportWritten = writeReporter()
 
   function keep(id: string, session: ChatSession) {
@@ -46,7 +46,7 @@ export function createChatSessions(history: ChatHistory) {
   function change(id: string, session: ChatSession | null) {
     pending.set(id, session)
     reads.delete(id)
-    writeIn(Math.max(0, lastWrite + paceMs - Date.now()))
+    writeIn(Math.max(0, lastWrite + paceMs - performance.now()))
   }
 
   function writeIn(pause: number) {
@@ -75,7 +75,7 @@ export function createChatSessions(history: ChatHistory) {
       reportWritten(false, errorText(error))
       throw error
     } finally {
-      lastWrite = Date.now()
+      lastWrite = performance.now()
     }
     reportWritten(true)
     for (const [id, session] of changes) {

@@ -40,8 +40,10 @@ export interface WorkingTask {
   id: string
   type: 'api-design' | 'api-edit' | 'scenario-debug'
   mode: 'guided' | 'focused'
-  /** The operation to which a focused task is held, as "METHOD /path". */
+  /** The operation that a focused task is about, as "METHOD /path". */
   target?: string
+  /** The user has chosen it: nothing else may be changed. */
+  isHeld?: true
   /** How far it got: nothing proposed yet, something proposed, something applied. */
   status?: 'planning' | 'proposed' | 'in_progress'
   acceptedChanges?: number
@@ -51,7 +53,7 @@ export interface WorkingTask {
   intent: string
   baseSpecVersion?: number
   specFingerprint?: string
-  /** Components that a focused task may change as well: "#/components/schemas/Pet". */
+  /** Components that a task which is held to its target may change as well: "#/components/schemas/Pet". */
   focus?: string[]
   /** The failed step that a "scenario-debug" task looks into. */
   scenarioDebug?: ScenarioFailure

@@ -44,6 +44,15 @@ test('a task is held to an operation as the document names it', () => {
   expect(['Add GET /pets/mine', 'Add GET /pets'].map(targetOf)).toEqual(['GET /pets/mine', 'GET /pets'])
 })
 
+test('an operation that the user has chosen holds until another one is named', () => {
+  const next = (userMessage: string, workingTask?: WorkingTask, chosen?: string) =>
+    resolveWorkingTask({ userMessage, globalIntent: false, workingTask, ...(chosen && { chosen }) })
+  const held = next('Shorter', debugging, 'GET /a')
+  expect(held).toMatchObject({ type: 'api-edit', target: 'GET /a', isHeld: true })
+  expect(next('And now?', held)).toMatchObject({ id: held!.id, isHeld: true })
+  expect(next('POST /b, too', held)).not.toHaveProperty('isHeld')
+})
+
 test('a task ends with the operation that it was held to', () => {
   const ask = { userMessage: 'Call it Store', globalIntent: false, currentSpec: 'paths: { /b: { get: {} } }' }
   const deleted = { ...focused, target: 'DELETE /b', acceptedChanges: 1 }

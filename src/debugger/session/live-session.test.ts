@@ -640,3 +640,27 @@ test('a request follows its document wherever nobody has edited it', async () =>
   expect(later.tracker.dirty).toBe(false)
   expect((await page(true)).open(theirs, path).state().body).toBe('')
 })
+
+test('what a document says of a protocol reaches a request that was edited, beside what is its own', async () => {
+  const { open } = await page(true)
+  const { state, follow, found } = open(
+    { 'x-websocket': { url: 'ws://a.example/x', messages: [{ id: 'hello', body: 'Hi' }, { id: 'bye' }] } },
+    '/socket',
+  )
+  const message = (id: string) => state().messageGroups.find((each) => each.id === id)
+  state().setMessageGroups((groups) =>
+    groups.map((each) => ({ ...each, body: `${each.body} you`, response: 'Ho' })),
+  )
+  const requestSchema = { type: 'string' }
+  const operation = {
+    'x-websocket': {
+      ...{ url: 'ws://a.example/x', responseSchema: {} },
+      messages: [{ id: 'hello', body: 'Hi', requestSchema }, { id: 'new' }],
+    },
+  }
+  const { doc, ...rest } = found.getState()
+  follow({ ...rest, op: operation, doc: { ...doc, paths: { '/socket': { post: operation } } } })
+  expect(message('hello')).toMatchObject({ body: 'Hi you', response: 'Ho', requestSchema })
+  expect(state().messageGroups.map(({ id }) => id)).toEqual(['hello', 'bye', 'new'])
+  expect(state().protocolConfig.responseSchema).toEqual({})
+})

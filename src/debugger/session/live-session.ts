@@ -10,7 +10,7 @@ import { sameValue } from '../../openapi/text/same-value'
 import { clearJournal, readJournal } from '../../request/draft-journal'
 import { originOf } from '../../request/model/credentials/credential-home'
 import { documentedRequests } from '../../request/model/documented-requests'
-import { followDocument } from '../../request/model/follow-document'
+import { followDocument, followMembers, followMessages } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
 import { realAddress } from '../../request/model/real-address'
 import { requestServers } from '../../request/model/request-servers'
@@ -30,7 +30,7 @@ import { keepAuth } from './keep-auth'
 import { keepDraft } from './keep-draft'
 import { buildEditedOperation } from './model/build-operation'
 import type { RunState } from './model/session-state'
-import { documentedRequest, type Found, fieldsOfNamed, openRequest } from './open-request'
+import { describedRequest, documentedRequest, type Found, fieldsOfNamed, openRequest } from './open-request'
 import { createPasting } from './paste-request'
 import { createRunner } from './run/runner'
 import { sendTo } from './send-to'
@@ -127,16 +127,19 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     const next = found.getState()
     if ('scratchId' in target || next === followed || isBusy(store.getState())) return
     const hasChanged = !saysTheSame(followed.doc, next.doc, target.path)
-    const [before, now] = [documented, documentedRequest(target, next)]
+    const [last, before, now] = [followed, documented, documentedRequest(target, next)]
     followed = next
     documented = now
     if (!hasChanged || !now) return
     // Credentials are not the document's.
     if (!tracker.check()) return openAnew()
+    const [was, is] = [describedRequest(target, last), describedRequest(target, next)]
     const follow = ({ requestMethod, ...edited }: DraftFields) => {
       const { method, ...fields } = followDocument({ ...edited, method: requestMethod }, before, now)
       return {
         ...fields,
+        protocolConfig: followMembers(edited.protocolConfig, was.protocolConfig, is.protocolConfig),
+        messageGroups: followMessages(edited.messageGroups, was.messageGroups, is.messageGroups),
         requestMethod: method,
         parameters: withUrlParameters(fields.parameters, edited.url),
       }

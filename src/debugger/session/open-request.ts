@@ -107,6 +107,10 @@ export function fieldsOfNamed(
   return { ...(body !== undefined && { body, bodyType: bodyType! }), values: { ...values, ...given } }
 }
 
+/** As somebody finds it who has never edited it. */
+export const describedRequest = (target: SessionTarget, found: Found): RequestState =>
+  requestReader(target, found)(null)
+
 /** What a document says of a request; nothing for a quick one, which stands in none. */
 export function documentedRequest(target: SessionTarget, { doc, op }: Found): DocumentedRequest | undefined {
   const described = 'scratchId' in target ? undefined : operationRequest(doc, target)

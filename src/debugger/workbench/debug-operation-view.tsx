@@ -8,6 +8,7 @@ import { BrokenText } from '../../documents/active-document/broken-text'
 import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { useProtocolDocsEditor } from '../../reference/docs-tool/use-protocol-docs-editor'
 import { documentOperation } from '../../request/model/operation-request'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
@@ -16,12 +17,12 @@ import { isDraftDirty } from '../session/session-registry'
 import type { SessionTarget } from '../session/session-target'
 import { useDebugSession } from '../session/use-debug-session'
 import { SessionSchemas } from '../session-schemas'
+import { writtenOperation } from '../update-spec/written-operation'
 import { BeginWithAddress } from './begin-with-address'
 import { protocolViews } from './protocol-views'
 import { useIsUnsaved } from './unsaved'
 
 const UpdateSpecDialog = lazy(() => import('../update-spec/update-spec-dialog'))
-const SessionDocumentation = lazy(() => import('../update-spec/session-documentation'))
 
 export interface DebugOperationViewProps {
   target: SessionTarget
@@ -44,13 +45,14 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
   useEffect(() => {
     if (isUnsaved) onEdit()
   }, [isUnsaved])
-  const [dialog, setDialog] = useState<'update' | 'documentation'>()
+  const [isUpdating, setIsUpdating] = useState(false)
+  const documentation = useProtocolDocsEditor()
   if (!session) return <NoOperation />
 
   const View = protocolViews[session.protocol]
   const place = 'path' in target ? target : undefined
   const saveAgentCard = async (place: EndpointLocation, agentCard: unknown) => {
-    const { doc, op } = session.parsed
+    const { doc, op } = writtenOperation(place, session.parsed)
     const config = isRecord(op['x-a2a']) ? op['x-a2a'] : {}
     try {
       const isSaved = await onSave(
@@ -64,7 +66,7 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
       showErrorToast(t('debug.saveFailed'), errorText(error), 'debug-save')
     }
   }
-  const dialogProps = place && { session, source: place, onSave, onClose: () => setDialog(undefined) }
+  const dialogProps = place && { session, source: place, onSave, onClose: () => setIsUpdating(false) }
   return (
     <SessionSchemas session={session}>
       {/* Once the text is corrected, the session follows, and with it what is shown. */}
@@ -75,19 +77,17 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
             shell={{
               target,
               onAddToSpec: () =>
-                'scratchId' in target ? onPromoteScratch(target.scratchId) : setDialog('update'),
+                'scratchId' in target ? onPromoteScratch(target.scratchId) : setIsUpdating(true),
               onSaveAgentCard: place && ((card) => void saveAgentCard(place, card)),
               onEditDocumentation:
-                place && session.protocol !== 'http' ? () => setDialog('documentation') : undefined,
+                place && session.protocol !== 'http' ? () => documentation.edit(place) : undefined,
             }}
           />
         </RefusedTexts>
         <BeginWithAddress session={session} target={target} />
       </ChunkErrorBoundary>
-      <Suspense>
-        {dialogProps && dialog === 'update' && <UpdateSpecDialog {...dialogProps} />}
-        {dialogProps && dialog === 'documentation' && <SessionDocumentation {...dialogProps} />}
-      </Suspense>
+      <Suspense>{dialogProps && isUpdating && <UpdateSpecDialog {...dialogProps} />}</Suspense>
+      {documentation.editor}
     </SessionSchemas>
   )
 }

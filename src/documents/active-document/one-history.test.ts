@@ -14,7 +14,7 @@ import { useDocumentStore } from '../use-document-store'
 import { changeText, goBack } from './edit-document'
 
 let clock = 1_000_000
-beforeEach(() => void vi.spyOn(Date, 'now').mockImplementation(() => clock))
+beforeEach(() => void vi.spyOn(performance, 'now').mockImplementation(() => clock))
 
 const lines = '\n'.repeat(200)
 test.each([

@@ -30,6 +30,7 @@ test('a change writes its own record soon, and what was made before a document i
   await later()
   expect(Object.fromEntries(storage.entries)).toEqual({ 'd/quick/a': 'new', 'd/quick/c': 'new' })
   write.mockClear()
+  vi.setSystemTime(Date.now() - 3_600_000)
   records.keep('d/quick/a', 'newer')
   await later()
   expect(write.mock.calls).toEqual([[new Map([['d/quick/a', 'newer']])]])
@@ -45,6 +46,13 @@ test('what could not be written is told once, and written as soon as there is ro
   await later(11_000)
   expect(told).toHaveBeenLastCalledWith(true)
   expect(storage.entries.get('d/quick/a')).toBe(1)
+
+  write.mockRejectedValueOnce(new Error('The disk is full.'))
+  records.keep('e/quick/a', 1)
+  await expect(records.written()).rejects.toThrow('full')
+  await records.forget('e')
+  await later(11_000)
+  expect(told).toHaveBeenLastCalledWith(true)
 })
 
 test('a document that is forgotten leaves nothing, neither here nor there', async () => {

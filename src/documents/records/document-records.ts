@@ -18,6 +18,9 @@ const kinds = [
   'named',
   'form',
   'homes',
+  'reviewed',
+  'read',
+  'decided',
 ] as const
 type KindBeside = (typeof kinds)[number]
 
@@ -41,7 +44,7 @@ export function createDocumentRecords(
   const readers: { kind: KindBeside; reader: Reader }[] = []
   const pending = new Map<string, unknown>()
   let timer: ReturnType<typeof setTimeout> | undefined
-  let lastWrite = 0
+  let lastWrite = Number.NEGATIVE_INFINITY
   let writing = Promise.resolve()
 
   function recordsOf(documentId: string, kind: RecordKind): Map<string, unknown> {
@@ -86,12 +89,13 @@ export function createDocumentRecords(
         writeIn(retryMs)
         throw error
       } finally {
-        lastWrite = Date.now()
+        lastWrite = performance.now()
       }
-      onWritten(true)
       // Unless it has changed again on the way.
       for (const [key, value] of changes) if (pending.get(key) === value) pending.delete(key)
     }
+    // Also when what failed has gone with its document.
+    onWritten(true)
   }
 
   /** Settles when everything kept so far is on the disk; rejects when it can't be written. */
@@ -128,7 +132,7 @@ export function createDocumentRecords(
       if (isTelling) return
       values.set(key, value)
       pending.set(key, value)
-      writeIn(Math.max(0, lastWrite + paceMs - Date.now()))
+      writeIn(Math.max(0, lastWrite + paceMs - performance.now()))
     },
     written,
     /** Deletes everything of a document that was removed. */

@@ -9,6 +9,7 @@ import {
   httpResponse,
   type PostOptions,
 } from '../../ai/model/transport'
+import { isPlainWord } from '../../base/plain-word'
 
 export interface AiBackground {
   transport: AiTransport
@@ -33,9 +34,11 @@ export function aiAddresses({ transport, service, ownModel, secrets }: AiBackgro
 
   return async (
     path: string,
-    { headers, body, ...how }: Omit<PostOptions, 'method'>,
+    { headers, body, words, ...how }: Omit<PostOptions, 'method'>,
   ): Promise<AiHttpResponse> => {
-    const fitted = fitToLeave(body, (await secrets?.()) ?? [])
+    // Which words are the document's own, only the page knows: it has taken out the others that stand like a secret.
+    const kept = ((await secrets?.()) ?? []).filter((secret) => !words?.includes(secret))
+    const fitted = fitToLeave(body, kept, isPlainWord)
     if (service) {
       const url = new URL(`/api/ai${path}`, service).href
       return transport.post(url, { ...how, method: 'POST', headers, body: fitted })

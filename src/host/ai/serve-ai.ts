@@ -41,14 +41,14 @@ export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): Ai
     }
   }
 
-  host.handle('ai:chat', ({ requestId, url, headers, body, timeoutMs }, caller) =>
+  host.handle('ai:chat', ({ requestId, url, headers, body, words, timeoutMs }, caller) =>
     underWay(requestId, caller, async (signal) => {
       const path = pathIn(url)
       if (!path || typeof body !== 'string') {
         return { success: false, kind: 'validation', error: 'This is no address of an AI service.' }
       }
       try {
-        const response = await ask(path, { headers, body, signal, timeoutMs: timeoutMs + slackMs })
+        const response = await ask(path, { headers, body, words, signal, timeoutMs: timeoutMs + slackMs })
         const { status, statusText } = response
         return { success: true, status, statusText, bodyText: await response.text() }
       } catch (error) {

@@ -43,6 +43,7 @@ async function main(): Promise<void> {
   const context = {
     ...{ specification, baseUrl, engine, mocks, folder: dataFolder(values.home) },
     documentation: new Documentation(),
+    startedMocks: new Map<string, () => void>(),
     mockPort: mockPort ? Number(mockPort) : undefined,
   }
   const createServer = () => createDevMcpServer(context)

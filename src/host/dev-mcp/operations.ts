@@ -1,4 +1,6 @@
 import type { OpenApiDocument } from '../../openapi/document'
+import { buildApiInventory } from '../../openapi/inventory/build-inventory'
+import { didYouMeanHint, findEndpointCandidates } from '../../openapi/inventory/match-endpoint'
 import { formatOperationRef, parseOperationRef } from '../../openapi/operation-ref'
 import {
   findOperation as findPlaced,
@@ -25,11 +27,17 @@ export function findOperation(document: OpenApiDocument, ref: unknown): LocatedO
     throw new Error(`"${ref}" may be any of these: ${named.map((each) => each.ref).join(', ')}.`)
   const place = written ?? named[0]
   const placed = place && findPlaced(document, place)
-  if (!placed) throw new Error(`There is no operation "${ref}". list_operations knows them all.`)
+  if (!placed) throw new Error(unknownOperation(document, ref))
   const parameters = operationParameters(document, placed)
   return {
     ...placed,
     ref: formatOperationRef(placed.method, placed.path),
     operation: { ...placed.operation, ...(parameters.length > 0 && { parameters }) },
   }
+}
+
+export function unknownOperation(document: OpenApiDocument, ref: unknown): string {
+  const inventory = buildApiInventory(document)
+  const hint = inventory ? didYouMeanHint(findEndpointCandidates(inventory, ref)) : ''
+  return `There is no operation "${ref}".${hint} list_operations knows them all.`
 }

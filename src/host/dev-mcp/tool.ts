@@ -11,7 +11,10 @@ export interface ToolContext {
   baseUrl: string
   /** Where mocks start as long as it is free. */
   mockPort?: number
+  /** Those of the user among them, where the application has started this server. */
   mocks: MockKeeper
+  /** Those that agents have started here, by their ids, with what ends their looking at the document's file. */
+  startedMocks: Map<string, () => void>
   documentation: Documentation
   engine: RequestEngine
   /** Of the user's data: requests leave as the settings there say. */

@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
 import { recordOf } from '../../base/record'
-import { type OpenApiDocument, ownMember, type Schema } from '../../openapi/document'
+import { type OpenApiDocument, ownMember } from '../../openapi/document'
 import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
-import { pruneSchemaForDirection } from '../../request/model/schemas/operation-schemas'
 import { createSchemaValidator } from '../../request/model/schemas/schema-validator'
 import { publishedDocuments, someOf } from '../test/published-documents'
 import { exampleRequest } from './example-request'
@@ -13,8 +12,7 @@ import { exampleRequest } from './example-request'
 function wrongParts(document: OpenApiDocument, placed: PlacedOperation): string[] {
   const validator = createSchemaValidator()
   const fits = (schema: unknown, value: unknown) => {
-    const whole = pruneSchemaForDirection(answerSchema(schema, document).schema, 'request')
-    return validator.validate(whole as Schema, value)
+    return validator.validate(answerSchema(schema, document, 'request').schema, value)
   }
   const { parameters, body } = exampleRequest(document, placed)
   const described = operationParameters(document, placed)

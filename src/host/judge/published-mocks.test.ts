@@ -13,7 +13,13 @@ test('the mocks of published documents keep their contracts', async () => {
       Object.entries(document.paths ?? {}).filter(([path]) => wanted.has(path)),
     )
     const mock = await startMock(structuredClone(document), { basePath: '/' }, () => {})
-    const { steps } = await testDocument({ ...document, paths }, { server: mock.describe().url })
+    const { steps } = await testDocument(
+      { ...document, paths },
+      {
+        server: mock.describe().url,
+        mayChange: 'all',
+      },
+    )
     await mock.stop()
     count += steps.length
     for (const { ref, status } of steps)

@@ -32,7 +32,11 @@ export class Records {
   any = (path: string, name: string): unknown =>
     this.own(path, name) ?? identifierOf(this.#met.get(collectionOf(path, name)), name)
 
-  learn({ method, path }: PlacedOperation, request: SnippetRequest, response: ProtocolResponse): void {
+  learn(
+    { method, path, operation }: PlacedOperation,
+    request: SnippetRequest,
+    response: ProtocolResponse,
+  ): void {
     const { status, headers, body } = response
     if (status < 200 || status > 299) return
     const names = request.parameters.filter((each) => each.in === 'path')
@@ -44,7 +48,11 @@ export class Records {
         ...Object.fromEntries(names.map(({ name, value }) => [name, value])),
       },
     }
-    if (method === 'post') this.#made.set(withoutSlash(path), known)
+    // What such an answer tells of may have been there before.
+    const isOld =
+      (Array.isArray(known.answer) && known.answer.length > 1) ||
+      (status !== 201 && '201' in recordOf(operation.responses))
+    if (method === 'post' && !isOld) this.#made.set(withoutSlash(path), known)
     if (method === 'get') this.#met.set(withoutSlash(path), known)
     // Whoever puts something where nothing was has chosen its name.
     const name = /\{([^{}]+)\}\/?$/.exec(path)?.[1]

@@ -1,10 +1,11 @@
 import { recordOf } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
-import { finding, type Judgement, judgedKinds, statusFinding } from '../../openapi/judge/verdict'
+import { type Judgement, judgedKinds } from '../../openapi/judge/verdict'
 import type { PlacedOperation } from '../../openapi/reading/operations'
 import { headerKey } from '../../snippets/outgoing'
 import type { SnippetRequest } from '../../snippets/request'
+import { changesOthers, notOurs } from './changes-others'
 import { exampleRequest } from './example-request'
 import { judge } from './judge'
 import type { Records } from './records'
@@ -20,33 +21,28 @@ function withAccept(request: SnippetRequest): SnippetRequest {
   return { ...request, parameters: [...parameters, accept], headers: [...headers, accept] }
 }
 
-export interface Trial extends Judgement {
-  /** Absent where nothing was sent. */
-  response?: ProtocolResponse
-}
+/** Why nothing was sent, or what the answer is worth. */
+export type Trial = { skipped: string } | (Judgement & { response: ProtocolResponse; skipped?: undefined })
 
-/** Sends the request that a document describes, for a thing of the test's own where there is one, and judges the answer. */
+/**
+ * Sends the request that a document describes, for a thing of the test's own where there is one, and judges the answer.
+ *
+ * @param mayChange whether somebody has asked for this one whatever it changes or deletes
+ */
 export async function tryOperation(
   document: OpenApiDocument,
   placed: PlacedOperation,
   records: Records,
+  mayChange: boolean,
   send: (request: SnippetRequest) => Promise<ProtocolResponse>,
 ): Promise<Trial> {
-  const { method, path, operation } = placed
-  const codes = Object.keys(recordOf(operation.responses))
-  if (codes.length > 0 && codes.every((code) => neverSeen.test(code))) {
-    return {
-      findings: [finding(statusFinding, [], [`No program gets to see the status ${codes.join(', ')}.`])],
-    }
-  }
-  const find = readers.includes(method) ? records.any : records.own
+  const codes = Object.keys(recordOf(placed.operation.responses))
+  if (codes.length > 0 && codes.every((code) => neverSeen.test(code)))
+    return { skipped: `No program gets to see the status ${codes.join(', ')}.` }
+  if (!mayChange && changesOthers(document, placed, records)) return { skipped: notOurs }
+
+  const find = readers.includes(placed.method) ? records.any : records.own
   const { request, guesses } = aimed(withAccept(exampleRequest(document, placed)), find)
-  // The last name in the path is that of the thing.
-  const thing = /.*\{([^{}]+)\}/.exec(path)?.[1] ?? ''
-  if (method === 'delete' && guesses.includes(thing)) {
-    const reason = `Only what the test has made is deleted, and nothing has made ${thing}.`
-    return { findings: [finding('there is something to delete', [], [reason])] }
-  }
   const response = await send(request)
   records.learn(placed, request, response)
   return { ...judge(document, placed, response, guesses), response }

@@ -9,18 +9,22 @@ const changers = ['put', 'patch']
  */
 export function inTurns<Placed extends PlacedOperation>(operations: readonly Placed[]): Placed[][] {
   const turns = new Map<number, Placed[]>()
+  const paths = operations.map(({ path }) => path)
   for (const placed of operations) {
-    const turn = turnOf(placed, operations)
+    const turn = turnOf(placed, paths)
     turns.set(turn, [...(turns.get(turn) ?? []), placed])
   }
   return [...turns].sort(([one], [other]) => one - other).map(([, turn]) => turn)
 }
 
+/** Whether the things at a path have names below it. */
+export const isCollection = (path: string, paths: readonly string[]): boolean =>
+  paths.some((other) => other.startsWith(`${path.replace(/\/$/, '')}/{`))
+
 /** What holds other things is there before them, and gone after them. */
-function turnOf({ method, path }: PlacedOperation, all: readonly PlacedOperation[]): number {
+function turnOf({ method, path }: PlacedOperation, paths: readonly string[]): number {
   const depth = path.split('/').length
-  const isCollection = all.some((other) => other.path.startsWith(`${path.replace(/\/$/, '')}/{`))
-  if (method === 'post' && (isCollection || !path.includes('{'))) return depth
+  if (method === 'post' && (!path.includes('{') || isCollection(path, paths))) return depth
   if (readers.includes(method)) return 1000 + depth
   if (changers.includes(method)) return 2000 + changers.indexOf(method)
   return method === 'delete' ? 5000 - depth : 3000

@@ -6,7 +6,6 @@ import { type OpenApiDocument, ownMember, type Parameter } from '../../openapi/d
 import { operationParameters, type PlacedOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
-import { pruneSchemaForDirection } from '../../request/model/schemas/operation-schemas'
 import { schemaProblems } from '../judge/schema-problems'
 
 /** A request as a mock got it. */
@@ -116,14 +115,14 @@ function readingProblems(
   const plain = (text: string) => tryJson(text) ?? text
   const readings = texts.flatMap((text) => [text, Array.isArray(text) ? text.map(plain) : plain(text)])
   const whole = requestSchema(schema, document)
-  const found = readings.map((value) => schemaProblems(whole, value).problems ?? [])
+  const found = readings.map((value) => schemaProblems(whole, value).problems)
   if (found.some(({ length }) => length === 0)) return []
   // A list of one is told what is wrong with the one, not that it is no list.
   return found.find((problems) => !problems.some((problem) => problem.startsWith('/ must be '))) ?? found[0]!
 }
 
 const requestSchema = (schema: unknown, document: OpenApiDocument) =>
-  pruneSchemaForDirection(answerSchema(schema, document).schema, 'request')
+  answerSchema(schema, document, 'request').schema
 
 function bodyProblems(
   document: OpenApiDocument,
@@ -143,6 +142,6 @@ function bodyProblems(
   if (schema === undefined || !/[/+]json$/.test(type)) return []
   const value = tryJson(body.toString())
   if (value === undefined) return ['body is no JSON']
-  const { problems = [] } = schemaProblems(requestSchema(schema, document), value)
+  const { problems } = schemaProblems(requestSchema(schema, document), value)
   return problems.map((problem) => `body: ${problem}`)
 }

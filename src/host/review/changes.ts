@@ -49,13 +49,13 @@ export class ChangeReader {
       after.read(shown.filter((path) => after.ids.has(path))),
     ])
 
-    const until = Date.now() + patienceMs
+    const until = performance.now() + patienceMs
 
     const result: Changes = { changes: [], omitted: [], omissions: {} }
     const compare = (path: string): Found => {
       const isThere = [before.ids.has(path), after.ids.has(path)] as const
       const status = isThere[0] ? (isThere[1] ? 'modified' : 'deleted') : 'added'
-      const isLate = result.changes.length > 0 && Date.now() > until
+      const isLate = result.changes.length > 0 && performance.now() > until
       if (isLate || !(isRead.has(path) || isSecretFile(path))) return { status, reason: 'reading' }
       const [old, now] = texts.map((side, at) => (isThere[at] ? side.get(path) : ''))
       const address = old && largeFileAddress.exec(old)?.[1]

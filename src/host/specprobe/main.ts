@@ -4,13 +4,17 @@ import { parseArgs } from 'node:util'
 import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
+import { formatOperationRef, parseOperationRef } from '../../openapi/operation-ref'
 import { parseSpec } from '../../openapi/parse-spec'
+import { inCurrentTerms } from '../../openapi/reading/current-terms'
+import { findOperation } from '../../openapi/reading/operations'
 import { typedBaseUrl } from '../../request/model/request-url'
 import { isReportLanguage, reportLanguages } from '../../scenario/model/report/report-languages'
 import { failuresIn } from '../../scenario/model/run/sum-up'
 import { withFilesBeside } from '../files-beside'
 import { keepSecretsOutOfLog } from '../open-log'
 import { testDocument } from './test-document'
+import type { Target } from './test-operation'
 import { sayerIn } from './words'
 import { type ReportFormat, reportFormats, writeReports } from './write-reports'
 
@@ -22,6 +26,8 @@ Usage: node specprobe.mjs [options]
 
   --spec FILE       the document, JSON or YAML (openapi.json)
   --server URL      the API's base URL; without it those of the document, and only requests that read
+  --may-change REF  sends this request even if it may change or delete what was there before the test, such as
+                    "PUT /settings"; may be given several times. With "all", the server belongs to the test alone
   --bearer TOKEN    sent with each request. Other users of this machine may read it; with --server,
                     the environment variable BEARER_TOKEN does the same and stays yours
   --format LIST     of ${reportFormats.join(', ')} (cli)
@@ -29,13 +35,15 @@ Usage: node specprobe.mjs [options]
   --language CODE   of the log and of report.html: ${languages} (en-US)
   --help
 
-What the test makes on the server it deletes again where the document says how.
+On the server the test changes and deletes only what it has made itself, and that it deletes again where the document
+says how.
 
 Ends with 0 when no test has failed, with 1 when one has failed or was refused, and with 2 when nothing was tested.`
 
 const text = { type: 'string' } as const
 const options = {
   ...{ spec: text, server: text, bearer: text, format: text, output: text, language: text },
+  'may-change': { type: 'string', multiple: true },
   help: { type: 'boolean', short: 'h' },
 } as const
 
@@ -58,13 +66,28 @@ async function main(): Promise<void> {
   const formats = format.split(',').map((name) => name.trim())
   if (!formats.every(isFormat)) throw new Error(`--format takes ${reportFormats.join(', ')}.`)
 
-  const document = await withFilesBeside(await readDocument(spec), spec)
-  const report = await testDocument(document, { server: server && typedBaseUrl(server), bearer })
+  const document = inCurrentTerms(await withFilesBeside(await readDocument(spec), spec))
+  const report = await testDocument(document, {
+    server: server && typedBaseUrl(server),
+    bearer,
+    mayChange: allowed(document, values['may-change']),
+  })
   await writeReports(report, {
     ...{ formats, folder: output, secrets: bearer ? [bearer] : [] },
     ...{ language, say },
   })
   process.exitCode = failuresIn(report.summary) > 0 ? 1 : report.summary.passed > 0 ? 0 : 2
+}
+
+/** Fails for a name that no operation has: its request would be left out for ever. */
+function allowed(document: OpenApiDocument, names: readonly string[] = []): Target['mayChange'] {
+  if (names.includes('all')) return 'all'
+  return names.map((name) => {
+    const place = parseOperationRef(name)
+    const found = place && findOperation(document, place)
+    if (!found) throw new Error(`The document has no operation "${name}".`)
+    return formatOperationRef(found.method, found.path)
+  })
 }
 
 const isFormat = (name: string): name is ReportFormat => reportFormats.some((format) => format === name)

@@ -1,12 +1,14 @@
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { verdictOf } from '../../openapi/judge/verdict'
-import { operationServers, type PlacedOperation } from '../../openapi/reading/operations'
-import { isAbsoluteUrl } from '../../request/model/request-url'
+import { formatOperationRef } from '../../openapi/operation-ref'
+import type { PlacedOperation } from '../../openapi/reading/operations'
+import { serversOf } from '../../openapi/reading/servers'
 import { bodyValue } from '../../scenario/model/run/answer'
 import { asAssertion } from '../../scenario/model/run/judge-answer'
 import type { ReportStep } from '../../scenario/model/run/scenario-report'
 import { headerKey, type Outgoing, outgoing } from '../../snippets/outgoing'
+import { notOurs } from '../judge/changes-others'
 import type { Records } from '../judge/records'
 import { tryOperation } from '../judge/try-operation'
 import { failureText } from '../network/failure-text'
@@ -16,8 +18,11 @@ export interface Target {
   /** In place of the document's own. */
   server?: string
   bearer?: string
+  /** Operations whose requests may change or delete what was there before the test, as "PUT /settings". */
+  mayChange?: readonly string[] | 'all'
 }
 
+const howToAllow = 'To send it all the same, name it with --may-change.'
 const tokenRefused = 'Is the token still valid?'
 const tokenMissing = 'Is a token missing? With --server, it is taken from the variable BEARER_TOKEN.'
 
@@ -27,7 +32,7 @@ type Outcome = Omit<ReportStep, 'index' | 'ref' | 'name' | 'method'>
 export async function testOperation(
   document: OpenApiDocument,
   placed: PlacedOperation,
-  { server, bearer }: Target,
+  { server, bearer, mayChange = [] }: Target,
   records: Records,
   sender: Sender,
 ): Promise<Outcome> {
@@ -35,22 +40,28 @@ export async function testOperation(
   const durationMs = () => Math.round(performance.now() - started)
   let request: ReportStep['request']
   try {
-    const trial = await tryOperation(document, placed, records, (example) => {
-      const hasServer = operationServers(document, placed).length > 0 && isAbsoluteUrl(example.baseUrl)
-      if (!server && !hasServer) throw new Error('The document names no server: add --server.')
+    const ref = formatOperationRef(placed.method, placed.path)
+    const isAllowed = mayChange === 'all' || mayChange.includes(ref)
+    const trial = await tryOperation(document, placed, records, isAllowed, (example) => {
+      if (!server && serversOf(document, placed).length === 0)
+        throw new Error('The document names no server: add --server.')
       const sent = complete(outgoing({ ...example, baseUrl: server ?? example.baseUrl }), bearer)
       request = reportedRequest(sent)
       return sender.send(sent)
     })
+    if (trial.skipped !== undefined) {
+      const hint = trial.skipped === notOurs ? ` ${howToAllow}` : ''
+      return { status: 'skipped', notRun: true, notRunReason: trial.skipped + hint }
+    }
     const { refusal, findings, response } = trial
-    const hint = response?.status === 401 ? ` ${bearer ? tokenRefused : tokenMissing}` : ''
+    const hint = response.status === 401 ? ` ${bearer ? tokenRefused : tokenMissing}` : ''
     return {
       status: verdictOf(trial),
       ...(refusal && { error: `The server answers: ${refusal.reason}.${hint}` }),
       assertions: findings.map(asAssertion),
       durationMs: durationMs(),
       request,
-      ...(response && { response: reportedResponse(response) }),
+      response: reportedResponse(response),
     }
   } catch (error) {
     return { status: 'error', error: failureText(error), durationMs: durationMs(), request }

@@ -184,7 +184,10 @@ export function valueFitter(
         ? properties[name]
         : (patterns.find(([pattern]) => isNamed(pattern, name))?.[1] ?? schema.additionalProperties)
       const isWanted = required.includes(name)
-      const isAllowed = described !== false && (member !== null || isWanted || fits(member, described))
+      const isAllowed =
+        described !== false &&
+        !isHidden(schemaAt(described), use) &&
+        (member !== null || isWanted || fits(member, described))
       const fittedMember = isAllowed ? fit(member, described, name) : undefined
       const isHopeless = () =>
         isUnfit(fittedMember) || (fittedMember !== member && !fits(fittedMember, described))

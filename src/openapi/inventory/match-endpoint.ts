@@ -1,3 +1,4 @@
+import { likeness } from '../../base/alike'
 import { isMethodToken } from '../path-item'
 import type { ApiInventory, InventoryEndpoint } from './api-inventory'
 import { isParameterSegment, normalizeEndpointPath } from './endpoint-path'
@@ -61,17 +62,22 @@ export function findEndpointCandidates(
 ): EndpointCandidate[] {
   const query = typeof ref === 'string' ? parseEndpointRef(ref) : undefined
   if (!query) return []
-  if ('operationId' in query)
-    return candidatesByName(endpoints, query.operationId.toLowerCase()).slice(0, limit)
+  const found =
+    'operationId' in query ? candidatesByName(endpoints, query) : candidatesByPath(endpoints, query)
+  return (found.length > 0 ? found : misspelled(endpoints, query)).slice(0, limit)
+}
 
-  const { method, path } = query
+function candidatesByPath(
+  endpoints: readonly InventoryEndpoint[],
+  { method, path }: Exclude<EndpointQuery, { operationId: string }>,
+): EndpointCandidate[] {
   const search = (searched: readonly InventoryEndpoint[], more = ''): EndpointCandidate[] =>
     searched.flatMap((endpoint) => {
       const match = scorePathMatch(path, endpoint.path) ?? similarPath(path, endpoint.path)
       return match ? [{ ...endpoint, score: match.score, reason: match.reason + more }] : []
     })
   const found = search(method ? endpoints.filter((endpoint) => endpoint.method === method) : endpoints)
-  return (found.length > 0 ? found : search(endpoints, ' (different method)')).sort(byScore).slice(0, limit)
+  return (found.length > 0 ? found : search(endpoints, ' (different method)')).sort(byScore)
 }
 
 function similarPath(needle: string, candidate: string): PathMatch | undefined {
@@ -79,8 +85,12 @@ function similarPath(needle: string, candidate: string): PathMatch | undefined {
   return likeness >= 0.5 ? { score: 0.4 * likeness, reason: 'similar path' } : undefined
 }
 
-const candidatesByName = (endpoints: readonly InventoryEndpoint[], name: string): EndpointCandidate[] =>
-  endpoints
+function candidatesByName(
+  endpoints: readonly InventoryEndpoint[],
+  { operationId }: { operationId: string },
+): EndpointCandidate[] {
+  const name = operationId.toLowerCase()
+  return endpoints
     .flatMap((endpoint) => {
       const { operationId, summary, path } = endpoint
       if (operationId?.toLowerCase() === name) return [{ ...endpoint, score: 1, reason: 'operationId' }]
@@ -88,6 +98,23 @@ const candidatesByName = (endpoints: readonly InventoryEndpoint[], name: string)
       return words.includes(name) ? [{ ...endpoint, score: 0.5, reason: 'similar name' }] : []
     })
     .sort(byScore)
+}
+
+/** "/customer/{id}" for "/customers/{customerId}", "listPet" for "listPets". */
+function misspelled(endpoints: readonly InventoryEndpoint[], query: EndpointQuery): EndpointCandidate[] {
+  const namesOf = (path: string) => path.replace(/\{[^{}]*\}/g, '')
+  return endpoints
+    .flatMap((endpoint) => {
+      const alike =
+        'path' in query
+          ? likeness(namesOf(query.path), namesOf(endpoint.path))
+          : likeness(query.operationId, endpoint.operationId ?? '')
+      const isOfMethod = 'method' in query && query.method === endpoint.method
+      const score = isOfMethod ? 0.4 * alike : 0.3 * alike
+      return alike >= 0.6 ? [{ ...endpoint, score, reason: 'similar spelling' }] : []
+    })
+    .sort(byScore)
+}
 
 /** The id of the one endpoint that a reference means; nothing where it may mean several. */
 export function resolveEndpointRef(

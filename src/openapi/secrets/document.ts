@@ -1,12 +1,13 @@
+import { isPlainWord } from '../../base/plain-word'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { isSecretValue, looksRandom, mayNameSecret } from '../../base/secret-name'
 import { PROTOCOLS } from '../operation-protocol'
 import { isCredential, letsIn } from './credentials'
-import { asReference, asRemoved } from './stand-in'
+import { asReference, removed, type StandIn, unlessWord } from './stand-in'
 import { publicProse, publicText, publicUrl } from './text'
 import { publicExample, publicValue } from './value'
 
-// Documentation leaves the machine: for assistants, readers and files. Prose loses only what can't be a word.
+// Documentation leaves the machine: for assistants, readers and files. It loses only what can't be a word of it.
 
 /** An address holds the values of its server's variables; the secret ones give way to their names. */
 export function withoutSecretVariables(url: string, servers: unknown[]): string {
@@ -15,7 +16,9 @@ export function withoutSecretVariables(url: string, servers: unknown[]): string 
   )
   return variables.reduce((shown, [name, variable]) => {
     const value = isRecord(variable) && textOf(variable.default)
-    return value && letsIn(name, value) ? shown.replaceAll(value, asReference(name)) : shown
+    return value && !isPlainWord(value) && letsIn(name, value)
+      ? shown.replaceAll(value, asReference(name))
+      : shown
   }, url)
 }
 
@@ -30,30 +33,37 @@ const maps = new Set(
 )
 const protocolKeys = new Set(PROTOCOLS.map((protocol) => `x-${protocol}`))
 
-/** One of the values to choose from tells nothing when it is a word. */
-const isWord = (value: unknown): boolean =>
-  typeof value === 'string' && /^[a-z]+(?:[ _-][a-z]+)*$/i.test(value)
+/** One of the values to choose from says what there is, unless nobody could remember it. */
+const isRandom = (value: unknown): boolean =>
+  typeof value === 'string' && looksRandom(value) && /\d[^\d]+\d/.test(value) && !isPlainWord(value)
 
 /**
  * A document or a part of it. The examples in it go by the name of their parameter or property.
  *
- * @param copies what occurs in several places does so in the copy
+ * @param standIn what stands in place of a secret
  */
-export function publicPart(part: unknown, name = '', copies: Copies = new Map()): unknown {
+export const publicPart = (part: unknown, name = '', standIn: StandIn = unlessWord): unknown =>
+  openPart(part, name, { standIn, copies: new Map() })
+
+interface Copying {
+  standIn: StandIn
+  /** What occurs in several places does so in the copy. */
+  copies: Map<unknown, unknown>
+}
+
+function openPart(part: unknown, name: string, copying: Copying): unknown {
   if (typeof part === 'string') {
-    return looksRandom(part) && isSecretValue(name, part) ? asRemoved(name, part) : publicProse(part)
+    return looksRandom(part) && isSecretValue(name, part) ? copying.standIn(part) : publicProse(part)
   }
-  return copiedOnce(part, name, copies, () => {
-    if (isRecord(part)) return publicRecord(part, name, copies)
+  return copiedOnce(part, name, copying, () => {
+    if (isRecord(part)) return openRecord(part, name, copying)
     if (!Array.isArray(part)) return part
     // The texts of a list name fields, tags or scopes: they are no values of what is around them.
-    return part.map((item) => publicPart(item, typeof item === 'string' ? '' : name, copies))
+    return part.map((item) => openPart(item, typeof item === 'string' ? '' : name, copying))
   })
 }
 
-type Copies = Map<unknown, unknown>
-
-function copiedOnce(source: unknown, name: string, copies: Copies, copy: () => unknown): unknown {
+function copiedOnce(source: unknown, name: string, { copies }: Copying, copy: () => unknown): unknown {
   // By the name of a secret, the same object loses more than elsewhere.
   if (typeof source !== 'object' || mayNameSecret(name)) return copy()
   if (!copies.has(source)) copies.set(source, copy())
@@ -73,27 +83,30 @@ export function parameterName({ in: place, name }: { in?: unknown; name?: unknow
 /** Further members hold data of other programs; only these describe an API. */
 const isForeign = (key: string): boolean => key.startsWith('x-') && key !== 'x-webhooks'
 
-function publicRecord(part: JsonObject, around: string, copies: Copies): JsonObject {
+function openRecord(part: JsonObject, around: string, copying: Copying): JsonObject {
+  const { standIn } = copying
   const own = parameterName(part) ?? around
-  const choices = Array.isArray(part.enum) ? part.enum.filter(isWord) : []
+  const choices = Array.isArray(part.enum) ? part.enum.filter((value) => !isRandom(value)) : []
   const open = (value: unknown) =>
-    choices.includes(value) ? value : copiedOnce(value, own, copies, () => publicValue(value, own))
+    choices.includes(value) ? value : copiedOnce(value, own, copying, () => publicValue(value, own, standIn))
   return mapMembers(part, (member, key) => {
     if (values.has(key)) return open(member)
     if (Array.isArray(member) && (key === 'enum' || key === 'examples')) {
-      return [...new Set(member.map(open))]
+      const shown = member.map(open)
+      // A list of choices has each of them once.
+      return shown.filter((value, at) => value !== removed || shown.indexOf(value) === at)
     }
     if (isRecord(member)) {
       if (protocolKeys.has(key)) return publicSettings(member)
       if (maps.has(key)) {
         const nameOf = key === 'variables' ? carriedName : String
-        return mapMembers(member, (each, name) => publicPart(each, nameOf(name), copies))
+        return mapMembers(member, (each, name) => openPart(each, nameOf(name), copying))
       }
-      if (key === 'examples') return mapMembers(member, (each) => publicPart(each, own, copies))
+      if (key === 'examples') return mapMembers(member, (each) => openPart(each, own, copying))
     }
-    if (isForeign(key)) return publicExample(member, asRemoved, key)
-    if (typeof member !== 'string') return publicPart(member, own, copies)
-    return key === 'url' ? publicText(publicUrl(member)) : publicPart(member, key)
+    if (isForeign(key)) return publicExample(member, (_, value) => standIn(value), key, standIn)
+    if (typeof member !== 'string') return openPart(member, own, copying)
+    return key === 'url' ? publicText(publicUrl(member, letsIn, standIn)) : openPart(member, key, copying)
   })
 }
 
@@ -108,7 +121,7 @@ export const publicSettings = (settings: JsonObject): JsonObject =>
     const open = member.replace(
       /(\w+)(\s*:\s*)"([^"\n]+)"/g,
       (all, name: string, sign: string, value: string) =>
-        isSecretValue(name, value) ? `${name}${sign}"${asRemoved(name, value)}"` : all,
+        isSecretValue(name, value) ? `${name}${sign}"${unlessWord(value)}"` : all,
     )
     return publicProse(open)
   })

@@ -1,11 +1,18 @@
+import { knownSecrets } from '../../base/known-secrets'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { publicPart } from './document'
-import { removed } from './stand-in'
+import { asRedacted, removed } from './stand-in'
 import { isFoundElsewhere, secretsIn } from './without-secrets'
 
+interface Told {
+  secrets: string[]
+  /** Values to choose from: whoever has the same one tells nothing. */
+  choices: string[]
+}
+
 /** An edit leaves all other parts of a document the objects that they were. */
-const known = new WeakMap<object, string[]>()
+const known = new WeakMap<object, Told>()
 
 /**
  * The examples and settings of a document that `publicPart` hides: they stand again in what is made of it, such as
@@ -13,17 +20,19 @@ const known = new WeakMap<object, string[]>()
  */
 export function* secretsOfDocument(document: unknown): Steps<string[]> {
   const found = new Set<string>()
+  const choices = new Set<string>()
   for (const [name, part] of isRecord(document) ? partsOf(document) : []) {
-    let secrets = known.get(part)
-    if (!secrets) {
-      secrets = []
-      compare(part, publicPart(part, name), secrets)
-      known.set(part, secrets)
+    let told = known.get(part)
+    if (!told) {
+      told = { secrets: [], choices: [] }
+      compare(part, publicPart(part, name), told)
+      known.set(part, told)
     }
-    for (const secret of secrets) found.add(secret)
+    for (const secret of told.secrets) found.add(secret)
+    for (const choice of told.choices) choices.add(choice)
     yield
   }
-  return [...found]
+  return [...found].filter((secret) => !choices.has(secret))
 }
 
 /** Small enough to be read between two frames. */
@@ -38,14 +47,36 @@ function* partsOf(document: JsonObject): Generator<[name: string, part: object]>
 const named = (value: object): [string, object][] =>
   Object.entries(value).filter((entry): entry is [string, object] => Object(entry[1]) === entry[1])
 
-function compare(part: unknown, open: unknown, secrets: string[]): void {
+const isTold = (value: unknown): value is string => typeof value === 'string' && isFoundElsewhere(value)
+
+function compare(part: unknown, open: unknown, told: Told): void {
   if (part === open) return
   if (typeof part === 'string') {
-    const hidden = open === removed ? [part] : secretsIn(part)
-    secrets.push(...hidden.filter(isFoundElsewhere))
+    told.secrets.push(...(open === removed ? [part] : secretsIn(part)).filter(isTold))
   } else if (Array.isArray(part) && Array.isArray(open)) {
-    for (const [index, item] of part.entries()) compare(item, open[index], secrets)
+    for (const [index, item] of part.entries()) compare(item, open[index], told)
   } else if (isRecord(part) && isRecord(open)) {
-    for (const [key, member] of Object.entries(part)) compare(member, open[key], secrets)
+    if (Array.isArray(open.enum)) told.choices.push(...open.enum.filter(isTold))
+    for (const [key, member] of Object.entries(part)) compare(member, open[key], told)
   }
+}
+
+/** A copy in which none of the secrets stands anywhere. What occurs in several places does so in the copy. */
+export function withoutKnown(document: unknown, secrets: Iterable<string>): unknown {
+  const sought = knownSecrets(secrets)
+  if (sought.size === 0) return document
+  const copies = new Map<unknown, unknown>()
+  const open = (value: unknown): unknown => {
+    if (typeof value === 'string') return sought.without(value, asRedacted)
+    if (typeof value !== 'object' || value === null) return value
+    let copy = copies.get(value)
+    if (!copy) {
+      copy = Array.isArray(value)
+        ? value.map(open)
+        : Object.fromEntries(Object.entries(value).map(([key, member]) => [key, open(member)]))
+      copies.set(value, copy)
+    }
+    return copy
+  }
+  return open(document)
 }

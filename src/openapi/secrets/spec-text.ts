@@ -1,8 +1,7 @@
-import { atOnce } from '../../base/steps'
 import { readSpec } from '../parse-spec'
 import { updateSpecText } from '../update-spec'
 import { publicPart } from './document'
-import { secretsOfDocument } from './secrets-of-document'
+import { publicProse } from './text'
 import { withoutSecrets } from './without-secrets'
 
 /**
@@ -11,8 +10,8 @@ import { withoutSecrets } from './without-secrets'
  */
 export function publicSpecText(text: string): string {
   try {
-    const { document } = readSpec(text)
-    return withoutSecrets(updateSpecText(text, publicPart(document)), atOnce(secretsOfDocument(document)))
+    // The values are open then. What is left are the author's comments.
+    return publicProse(updateSpecText(text, publicPart(readSpec(text).document)))
   } catch {
     // It can't be read, or one of its aliases stands for a secret as well.
     return withoutSecrets(text)

@@ -1,4 +1,5 @@
 import { inBraces, namePattern } from '../../base/names-in-braces'
+import { isPlainWord } from '../../base/plain-word'
 
 // What stands where a secret was, or will be.
 
@@ -26,7 +27,7 @@ const placeholder = new RegExp(
   [
     '<[^<>]+>',
     '\\$\\{[^{}]+\\}|\\$\\w*(?:token|key|secret|pass(?:word)?)',
-    '(?:[a-z]{1,9}[-_]){0,3}[*x•]{3,}|[\\w-]{0,20}(?:\\.{3}|…)\\w{0,9}',
+    '(?:[a-z]{1,9}[-_]){0,3}[*x•]{3,}(?:-\\w{1,9})?|[\\w-]{0,20}(?:\\.{3}|…)\\w{0,9}',
     'string|your[-_ ][a-z_ -]+|(?:[-_ ]?(?:your|the|access|refresh|api|auth|client|secret|token|password|key|here))+',
     '\\[(?:redacted|secret: [^\\]\\n]+)\\]',
   ]
@@ -40,3 +41,7 @@ export const isPlaceholder = (value: string): boolean => placeholder.test(value)
 /** Placeholders stay: they tell what belongs there. */
 export const asRemoved = (_name: string, value: unknown): string =>
   typeof value === 'string' && isPlaceholder(value) ? value : removed
+
+/** A document's own words are everybody's, also where it gives one of them as an example of a password. */
+export const unlessWord: StandIn = (secret) =>
+  isPlainWord(secret) || isPlaceholder(secret) ? secret : removed

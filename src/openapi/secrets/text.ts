@@ -1,4 +1,5 @@
 import { hasBraces, namePattern } from '../../base/names-in-braces'
+import { isPlainWord } from '../../base/plain-word'
 import { isSecretValue, looksRandom } from '../../base/secret-name'
 import { letsIn } from './credentials'
 import { isOpen } from './open-value'
@@ -46,15 +47,16 @@ export const publicText = (text: string, standIn: StandIn = asRedacted): string 
       (all, scheme: string, user: string) => (isOpen(user) ? all : scheme),
     )
 
-/** Nobody assigns such a word to a name in a sentence. */
-const isMixed = /^(?=.*\d)(?=.*[a-z])/i
+/** What nobody could have meant as a word. */
+const isMadeUp = (value: unknown): boolean =>
+  typeof value === 'string' && /\d/.test(value) && /[a-z]/i.test(value) && !isPlainWord(value)
 
 /** Whatever people wrote, code in it too: under a secret name, what neither a word nor a call can be. */
 export const publicProse = (text: string): string =>
-  publicUrl(publicText(text), (name, value) => looksRandom(value) && letsIn(name, value)).replace(
+  publicUrl(publicText(text), (name, value) => isMadeUp(value) && letsIn(name, value)).replace(
     /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?(?:[a-z]+ )?)([\w+/=~.%-]{6,})(\(?)/gi,
     (all, name: string, sign: string, value: string, call: string) =>
-      !call && (looksRandom(value) || (sign === '=' && isMixed.test(value))) && isSecretValue(name, value)
+      !call && isMadeUp(value) && (looksRandom(value) || sign === '=') && isSecretValue(name, value)
         ? `${name}${sign}${asRemoved(name, value)}`
         : all,
   )
@@ -67,19 +69,21 @@ const pairs = new RegExp(
 )
 
 /** An example that is no JSON: elements and attributes of XML, pairs of name and value. */
-export const publicMarkup = (text: string): string =>
+export const publicMarkup = (text: string, standIn?: StandIn): string =>
   publicText(
-    publicElements(text).replace(
+    publicElements(text, standIn).replace(
       pairs,
       (all, name: string, sign: string, value: string, more: string | undefined) => {
         // "Password: must have 8 characters"
         const isProse = more && sign.includes(':') && /^[a-z]+$/.test(value)
         const quote = /^["']/.exec(value)?.[0] ?? ''
+        const secret = quote ? value.slice(1, -1) : value
         return isSecretValue(name, value) && !isProse && !hasBraces(value)
-          ? `${name}${sign}${quote}${asRemoved(name, quote ? value.slice(1, -1) : value)}${quote}`
+          ? `${name}${sign}${quote}${standIn ? standIn(secret) : asRemoved(name, secret)}${quote}`
           : all
       },
     ),
+    standIn,
   )
 
 /** The elements of XML whose names tell that they hold a secret. */

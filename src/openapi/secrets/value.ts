@@ -1,7 +1,8 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretName, isSecretValue } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
-import { asRemoved, holdsOnlyVariables } from './stand-in'
+import { letsIn } from './credentials'
+import { asRedacted, asRemoved, holdsOnlyVariables, type StandIn } from './stand-in'
 import { publicMarkup, publicUrl } from './text'
 import { withoutSecrets } from './without-secrets'
 
@@ -26,35 +27,47 @@ function mapNamed(
   )
 }
 
-type StandIn = (name: string, value: unknown) => string
-
 /**
  * An example without secrets, at any depth. Numbers stay numbers, so that it still fits its schema.
  *
- * @param standIn what stands in place of a secret
+ * @param standIn what stands in place of a value that is secret by its name
+ * @param inText what stands in place of a secret within a longer text
  */
-export function publicExample(value: unknown, standIn: StandIn, name = ''): unknown {
-  if (Array.isArray(value)) return value.map((item) => publicExample(item, standIn, name))
-  if (isRecord(value)) return mapNamed(value, name, (member, key) => publicExample(member, standIn, key))
-  if (typeof value === 'number') return isSecretValue(name, value) ? 0 : value
+export function publicExample(
+  value: unknown,
+  standIn: (name: string, value: string) => string,
+  name = '',
+  inText: StandIn = asRedacted,
+): unknown {
+  const open = (inner: unknown, key: string) => publicExample(inner, standIn, key, inText)
+  if (Array.isArray(value)) return value.map((item) => open(item, name))
+  if (isRecord(value)) return mapNamed(value, name, open)
+  if (typeof value === 'number') {
+    return isSecretValue(name, value) && standIn(name, String(value)) !== String(value) ? 0 : value
+  }
   if (typeof value !== 'string') return value
-  return isSecretValue(name, value) && value && !holdsOnlyVariables(value)
-    ? standIn(name, value)
-    : withoutSecrets(value)
+  const shown =
+    isSecretValue(name, value) && value && !holdsOnlyVariables(value) ? standIn(name, value) : value
+  return shown === value ? withoutSecrets(value, [], inText) : shown
 }
 
-/** The same for one that is to be read; JSON and other markup within its texts may hold secrets as well. */
-export function publicValue(value: unknown, name = ''): unknown {
-  if (Array.isArray(value))
-    return value.map((item, at) => publicValue(item, optionName(value[at - 1]) ?? name))
-  if (isRecord(value)) return mapNamed(value, name, publicValue)
-  if (typeof value !== 'string') return publicExample(value, asRemoved, name)
+/**
+ * The same for one that is to be read; JSON and other markup within its texts may hold secrets as well.
+ *
+ * @param standIn what stands in place of a secret
+ */
+export function publicValue(value: unknown, name = '', standIn?: StandIn): unknown {
+  const open = (inner: unknown, key: string) => publicValue(inner, key, standIn)
+  if (Array.isArray(value)) return value.map((item, at) => open(item, optionName(value[at - 1]) ?? name))
+  if (isRecord(value)) return mapNamed(value, name, open)
+  const byName = standIn ? (_: string, secret: string) => standIn(secret) : asRemoved
+  if (typeof value !== 'string') return publicExample(value, byName, name)
   const parsed = /^\s*[[{]/.test(value) && tryJson(value)
   if (!parsed) {
-    return publicExample(publicUrl(publicMarkup(value)), asRemoved, name)
+    return publicExample(publicUrl(publicMarkup(value, standIn), letsIn, standIn), byName, name, standIn)
   }
-  const open = publicValue(parsed)
-  return JSON.stringify(open) === JSON.stringify(parsed) ? value : JSON.stringify(open, null, 2)
+  const shown = open(parsed, '')
+  return JSON.stringify(shown) === JSON.stringify(parsed) ? value : JSON.stringify(shown, null, 2)
 }
 
 /** ["--token", "…"] */

@@ -1,4 +1,5 @@
 import { isTelling, type KnownSecrets, knownSecrets } from '../../base/known-secrets'
+import { isPlainWord } from '../../base/plain-word'
 import { publicRows } from './inserted-rows'
 import { namedValues } from './named-values'
 import { isOpen } from './open-value'
@@ -72,7 +73,7 @@ export const isFoundElsewhere = (value: string): boolean =>
   value.length >= 8 &&
   /\d/.test(value) &&
   /[a-z]/i.test(value) &&
-  !/^[a-z]+[-_ ]\d+$/i.test(value) &&
+  !isPlainWord(value) &&
   isTelling(value) &&
   !isOpen(value)
 

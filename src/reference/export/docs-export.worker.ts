@@ -1,10 +1,6 @@
 import { errorText } from '../../base/error-text'
-import { knownSecrets } from '../../base/known-secrets'
-import { atOnce } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
-import { secretsOfDocument } from '../../openapi/secrets/secrets-of-document'
-import { asRedacted } from '../../openapi/secrets/stand-in'
 import { buildDocsMarkdown, type DocsExportLabels } from '../model/markdown/document-markdown'
 import { normalizeSpecForPreview } from '../model/normalize-for-preview'
 import { dumpSpecForPublishing, publishedDocument } from '../model/published-document'
@@ -46,23 +42,21 @@ addEventListener('message', ({ data }: MessageEvent<{ text: string } | DocsExpor
 
 async function build(request: DocsExportRequest): Promise<DocsExportAnswer> {
   const shown = normalizeSpecForPreview(parseSpec(text).document as OpenApiDocument)
-  // What is hidden in one place may stand in the prose of another.
-  const secrets = knownSecrets([...request.secrets, ...atOnce(secretsOfDocument(shown))])
-  const open = (content: string) => secrets.without(content, asRedacted)
+  const { secrets } = request
   if (request.format === 'published') {
-    const content = new Blob([JSON.stringify(open(dumpSpecForPublishing(shown, text)))])
+    const content = new Blob([JSON.stringify(dumpSpecForPublishing(shown, text, secrets))])
     return { type: 'result', title: '', content }
   }
   const { format, labels } = request
   const isHtml = format === 'html'
   const options = { isLinked: isHtml, text }
-  const built = await buildDocsMarkdown(publishedDocument(shown), labels, options)
+  const built = await buildDocsMarkdown(publishedDocument(shown, secrets), labels, options)
   const { title, markdown, sections, idOf } = built
   post({ type: 'progress', percent: 50 })
   const content = isHtml
     ? renderDocsHtmlPage(connectLinks(await cleanHtml(renderSections(sections)), idOf), title, labels)
     : markdown
-  return { type: 'result', title, content: new Blob([open(content)]) }
+  return { type: 'result', title, content: new Blob([content]) }
 }
 
 /** The page gets a few blocks at a time, so that it never stands still. */

@@ -53,20 +53,20 @@ test('a document of OpenAPI 2.0 stays one', () => {
 test('what is published holds neither our notes nor what opens doors', () => {
   const text = `
     servers:
-      - {url: 'https://me:k-5@{host}:8443/{apiToken}?key=1&token=k-6', variables: {apiToken: {default: k-7}, host: {default: token.test}}}
+      - {url: 'https://me:k5x5Zq8@{host}:8443/{apiToken}?key=1&token=k5x6Zq8', variables: {apiToken: {default: k5x7Zq8}, host: {default: token.test}}}
     components: {schemas: {A: &a {maximum: 9223372036854775807, x-ai-inferred: true, __proto__: {x: 1}}, B: *a, CardToken: {required: [address_line1]}}}
     paths:
       /tools:
         x-korrindal-scan: {}
         get:
-          description: 'Send Authorization: Bearer k2J9dkcl20dkLL, after DB_PASS=hunter22'
+          description: 'Send Authorization: Bearer k2J9dkcl20dkLL, after DB_PASS=hunter22x'
           responses:
             default:
-              headers: {X-Api-Key: {schema: {type: string, example: k-8}}}
-              content: {text/plain: {examples: {default: {value: 'token: k-9'}, none: {value: 'token: <token>'}, xml: {value: '<a pwd="k-10"/>'}}}}
+              headers: {X-Api-Key: {schema: {type: string, example: k5x8Zq8}}}
+              content: {text/plain: {examples: {default: {value: 'token: k5x9Zq8'}, none: {value: 'token: <token>'}, xml: {value: '<a pwd="k5x10Zq8"/>'}}}}
         post:
-          x-mcp: {command: npx, env: {API_KEY: k-1, LOG: all}}
-          x-websocket: {url: 'wss://me:k-2@a.test/?token=k-3&room=1', headers: {Authorization: k-4, Accept: any}}
+          x-mcp: {command: npx, env: {API_KEY: k5x1Zq8, LOG: all}}
+          x-websocket: {url: 'wss://me:k5x2Zq8@a.test/?token=k5x3Zq8&room=1', headers: {Authorization: k5x4Zq8, Accept: any}}
   `
   expect(dumpSpecForPublishing(parseSpecCached(text), text)).toBe(`servers:
   - url: https://{host}:8443/{apiToken}?key=1&token=[redacted]
@@ -143,7 +143,9 @@ test('nor do members that other programs read, and examples of what a request pr
     },
     'x-webhooks': { a: { post: { description: 'The password: changed' } } },
   })
-  expect(publishedDocument(published('word', random))).toEqual(published('[redacted]', '[redacted]'))
+  expect(publishedDocument(published('w0rd-4Me', random))).toEqual(published('[redacted]', '[redacted]'))
+  // What is only a word gives nothing away.
+  expect(publishedDocument(published('word', 'eu-1'))).toEqual(published('word', 'eu-1'))
 })
 
 test('what is internal stays at home, unless something public needs it', () => {

@@ -1,10 +1,12 @@
 import { dump } from 'js-yaml'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
+import { atOnce } from '../../base/steps'
 import { schemaWithDigits } from '../../openapi/import/write-openapi32'
 import { isHidden } from '../../openapi/navigation/read-members'
 import { listOperations } from '../../openapi/path-item'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { publicPart } from '../../openapi/secrets/document'
+import { secretsOfDocument, withoutKnown } from '../../openapi/secrets/secrets-of-document'
 import { readNotation } from '../../openapi/text/notation'
 
 /** Notes of ours in a document, of no use to its readers. */
@@ -18,14 +20,19 @@ const internalKeys = new Set([
 /**
  * A copy for everybody's eyes. What occurs in several places of the document does so in the copy.
  *
+ * @param secrets what its user keeps secret beside the document
  * @param seen takes in all objects of the document
  */
-export function publishedDocument(document: unknown, seen = new Map<object, object>()): unknown {
+export function publishedDocument(
+  document: unknown,
+  secrets: Iterable<string> = [],
+  seen = new Map<object, object>(),
+): unknown {
   const copy = withoutNotes(document, seen)
   for (const schemas of [recordOf(recordOf(copy).components).schemas, recordOf(copy).definitions]) {
     if (isRecord(schemas)) removeInternalSchemas(copy, schemas)
   }
-  return publicPart(copy)
+  return withoutKnown(publicPart(copy), [...secrets, ...atOnce(secretsOfDocument(document))])
 }
 
 /** Without our notes, and without what is marked as internal. */
@@ -92,10 +99,11 @@ const mostCompared = 20_000
  * The YAML text that is published.
  *
  * @param text where the document's numbers come from: JavaScript can't hold 9223372036854775807
+ * @param secrets what its user keeps secret beside the document
  */
-export function dumpSpecForPublishing(document: unknown, text: string): string {
+export function dumpSpecForPublishing(document: unknown, text: string, secrets?: Iterable<string>): string {
   const objects = new Map<object, object>()
-  const copy = publishedDocument(document, objects)
+  const copy = publishedDocument(document, secrets, objects)
   const schema = schemaWithDigits(readNotation(text).digitsOf)
   return dump(copy, { schema, noRefs: objects.size > mostCompared })
 }

@@ -1,9 +1,17 @@
 import { expect, test } from 'vitest'
-import { changedLines, followLines, isMarked, withMarks } from './line-marks'
-import type { FileChange } from './records'
+import { randomSequence } from '../../base/test/random-sequence'
+import { followLines } from './follow-lines'
+import { changedLines, isMarked, withMarks } from './line-marks'
+import type { FileChange, Side } from './records'
 import { change, lines } from './test/records'
 
 const everyLine = (of: FileChange) => withMarks('', of, changedLines(of))
+
+/** Where a marked line of one state is in another; undefined for one that is no change any more. */
+const linesNow = (first: FileChange, second: FileChange) => (side: Side, line: number) => {
+  const found = followLines(everyLine(first), second).lineNow(side, line)
+  return found.is === 'there' ? found.line : undefined
+}
 
 /** The changed lines that nobody has dealt with, as git would write them. */
 function openLines(marks: string, of: FileChange): string[] {
@@ -36,7 +44,12 @@ test.each<[string, before: string, then: string, now: string, open: string[]]>([
       .split('\n')
       .map((line) => `+${line}`),
   ],
-  ['a last line that ends now', '', 'a\nb', 'a\nb\n', []],
+  // What no line can tell is told by the nearest.
+  ['a last line that ends now', '', 'a\nb', 'a\nb\n', ['+a']],
+  ['a line that has gone', '', 'a\nb\nc\nd\n', 'a\nc\nd\n', ['+a', '+c']],
+  ['a line that has moved', '', 'a\nb\nc\nd\n', 'b\na\nc\nd\n', ['+b', '+a', '+c']],
+  ['a change that was taken back', 'a\nb\nc\n', 'A\nb\nnew\nc\n', 'A\nb\nc\n', ['+A']],
+  ['a deletion that was taken back', 'a\nb\nc\n', 'A\nc\n', 'A\nb\nc\n', ['+A']],
   ['another kind of line ends', 'a\nb\n', 'a\nB\n', 'a\r\nB\r\n', ['-a', '+a\r']],
 ])('%s leaves the other lines as they were judged', (_, before, then, now, open) => {
   const [first, second] = [change('a', before, then), change('a', before, now)]
@@ -66,9 +79,27 @@ test('however a file is edited, a line is found exactly where it has gone', () =
           : [{ text: `new ${random(1e6)}`, id: {} }, line],
     )
     const [first, second] = [change('a', '', textOf(then)), change('a', '', textOf(now))]
-    const { lineNow } = followLines(everyLine(first), second)
+    const lineNow = linesNow(first, second)
     const expected = then.map((line) => now.indexOf(line) + 1 || undefined)
     expect(then.map((_, index) => lineNow('new', index + 1))).toEqual(expected)
+  }
+})
+
+test('whatever changes in a file, not all of it stays read', () => {
+  const random = randomSequence(5)
+  const textOf = (all: readonly string[]) => all.map((line) => `${line}\n`).join('')
+  // Few different lines, so that they stand for each other in many ways.
+  const line = () => 'abc}'[Math.floor(random() * 4)]!
+  const edited = (all: readonly string[]) =>
+    all.flatMap((one) => (random() < 0.8 ? [one] : random() < 0.5 ? [] : [line(), one]))
+  for (let round = 0; round < 2000; round++) {
+    const before = Array.from({ length: random() * 12 }, line)
+    const then = edited(before)
+    const now = edited(random() < 0.2 ? before : then)
+    const [first, second] = [then, now].map((after) => change('a', textOf(before), textOf(after)))
+    const open = openLines(followLines(everyLine(first!), second!).marks, second!)
+    const isSame = textOf(then) === textOf(now) || second!.hunks.length === 0
+    expect([before, then, now, open.length > 0]).toEqual([before, then, now, !isSame])
   }
 })
 
@@ -95,12 +126,12 @@ test('a line that is only compared with another one now keeps its place and its 
   const shorter = b.replace(/ {2}b [1-4]\n/g, '')
   const second = change('f', a + b, shorter + a)
   expect(second.hunks[0]).toMatchObject({ oldStart: 0, oldCount: 0 })
-  const { lineNow, marks } = followLines(everyLine(first), second)
-  expect(lineNow('old', 3)).toBe(3)
-  expect(openLines(followLines(marks, first).marks, first)).toEqual([])
+  const { marks } = followLines(everyLine(first), second)
+  expect(linesNow(first, second)('old', 3)).toBe(3)
+  expect(openLines(followLines(marks, first).marks, first)).toEqual(['+a {'])
   // What was taken back is settled.
   const third = change('f', `${a}x\n`, `${a}y\n`)
-  expect(followLines(everyLine(change('f', `${a}x\n`, 'y\n')), third).lineNow('old', 3)).toBeUndefined()
+  expect(linesNow(change('f', `${a}x\n`, 'y\n'), third)('old', 3)).toBeUndefined()
 })
 
 test.each([
@@ -116,15 +147,15 @@ test.each([
   ['a line among others', 'c\na\nb\n', 'a\nb\nc\n', 1, 3],
 ])('marks go along with %s', (_, then, now, line, place) => {
   const first = change('f', '', then)
-  expect(followLines(everyLine(first), change('f', '', now)).lineNow('new', line)).toBe(place)
+  expect(linesNow(first, change('f', '', now))('new', line)).toBe(place)
 })
 
 test.each([
-  ['edited in many places', (line: number) => line],
-  ['sorted and edited', (line: number) => (line * 7919) % 30_000],
+  ['edited in many places', (line: number) => line, 15_000],
+  ['sorted and edited', (line: number) => (line * 7919) % 30_000, 15_001],
 ])(
   'a long file that was %s is followed in good time',
-  (_, numberOf) => {
+  (_, numberOf, open) => {
     const first = change(
       'a',
       '',
@@ -135,7 +166,7 @@ test.each([
       '',
       lines(30_000, (line) => (line % 2 ? `line ${line}` : `edited ${line}`)),
     )
-    expect(openLines(followLines(everyLine(first), second).marks, second)).toHaveLength(15_000)
+    expect(openLines(followLines(everyLine(first), second).marks, second)).toHaveLength(open)
   },
   30_000,
 )

@@ -1,11 +1,11 @@
-import { fingerprint } from '../../base/fingerprint'
+import { hashOf } from '../../base/fingerprint'
 import { sideOf, splitLines } from './lines'
 import type { FileChange, Side } from './records'
-import { sameLines } from './same-lines'
 
 /**
  * The lines of a change that somebody has dealt with, among prints of all others: enough to find each of them again after
- * the file was edited, between the same neighbours. For n lines there are n signs, and then n prints.
+ * the file was edited, between the same neighbours. For n lines there are n signs and n prints; then follow n prints of
+ * what a formatter leaves of them, and one of the file. Earlier versions had no more than the first two.
  */
 export type LineMarks = string
 
@@ -15,34 +15,74 @@ const printLength = 2
 const flags = { old: { has: 1, mark: 4 }, new: { has: 2, mark: 8 } } as const
 const letters = ' -+= d o  an   b'
 const said = (sign: string | undefined) => Math.max(0, letters.indexOf(sign ?? ' '))
-const isMark = (sign: string | undefined, side: Side) => (said(sign) & flags[side].mark) > 0
 
-interface Lines {
+export const isMark = (sign: string | undefined, side: Side): boolean => (said(sign) & flags[side].mark) > 0
+
+/** The one side that has the line; undefined for a line that stayed. */
+export const changedSide = (sign: string | undefined): Side | undefined =>
+  ({ 1: 'old', 2: 'new' })[said(sign) & 3] as Side | undefined
+
+export interface MarkedLines {
   /** One for each line: "=" stayed, "-" and "+" went and came; a letter is the same with a mark. */
   signs: string
   prints: string
+  /** Prints of the lines without what formatters change. */
+  forms?: string
+  /** Differs with all that can change in a file: its name, its mode and each character. */
+  file?: string
   /** Where the lines of each side stand among all. */
   places: Record<Side, number[]>
 }
 
-function linesIn(signs: string, prints: string): Lines {
+function placesIn(signs: string): MarkedLines['places'] {
   const placesOf = (side: Side) =>
     Array.from(signs, (sign, place) => (said(sign) & flags[side].has ? place : -1)).filter((at) => at >= 0)
-  return { signs, prints, places: { old: placesOf('old'), new: placesOf('new') } }
+  return { old: placesOf('old'), new: placesOf('new') }
 }
 
-const known = new WeakMap<FileChange, Lines>()
+/** Signs are letters of English, and no print is. */
+const countOf = (marks: LineMarks) => Math.max(0, marks.search(/[^\0-\xff]/))
+
+export function linesIn(marks: LineMarks): MarkedLines {
+  const count = countOf(marks)
+  const end = count * (1 + printLength)
+  const formsEnd = end + count * printLength
+  const signs = marks.slice(0, count)
+  return {
+    ...{ signs, prints: marks.slice(count, end), places: placesIn(signs) },
+    ...(marks.length > end && { forms: marks.slice(end, formsEnd), file: marks.slice(formsEnd) }),
+  }
+}
+
+export function isLineMarks(value: unknown): value is LineMarks {
+  if (typeof value !== 'string') return false
+  const count = countOf(value)
+  const prints = (value.length - count) / printLength
+  return prints === count || prints === 2 * count + 1
+}
+
+/** Whether two belong to the same lines, whichever of them are marked. */
+export const areOfSameLines = (a: LineMarks, b: LineMarks): boolean =>
+  a.slice(countOf(a)) === b.slice(countOf(b))
+
+const known = new WeakMap<FileChange, MarkedLines>()
 
 /** Of a change, none of them marked. */
-function linesOf(change: FileChange): Lines {
+export function linesOf(change: FileChange): MarkedLines {
   const found = known.get(change)
   if (found) return found
-  const [old, now] = [splitLines(change.before), splitLines(change.after)]
+  const { path, modes = '', after } = change
+  const [old, now] = [splitLines(change.before), splitLines(after)]
   let signs = ''
   const prints: string[] = []
+  const forms: string[] = []
   const add = (lines: readonly string[], sign: string) => {
     signs += sign.repeat(lines.length)
-    for (const line of lines) prints.push(printOf(line))
+    for (const line of lines) {
+      // A file that is saved with other line ends has the same lines.
+      prints.push(printOf(line.replace(/\r$/, '')))
+      forms.push(printOf(line.replace(/[\s;,'"`]+/g, '')))
+    }
   }
   let at = 0
   for (const hunk of change.hunks) {
@@ -55,21 +95,37 @@ function linesOf(change: FileChange): Lines {
     at = start + come.count
   }
   add(now.slice(at), '=')
-  const lines = linesIn(signs, prints.join(''))
+  const lines = {
+    ...{ signs, prints: prints.join(''), forms: forms.join(''), places: placesIn(signs) },
+    file: printOf([path, modes, after].join('\n')),
+  }
   known.set(change, lines)
   return lines
 }
 
-/** Letters that any storage keeps as they are. A file that is saved with other line ends has the same lines. */
-function printOf(line: string): string {
-  const hash = Number.parseInt(fingerprint(line.replace(/\r$/, '')), 16)
+/** Whether nothing at all has changed in the file since. */
+export const isOfFileNow = (marks: LineMarks, change: FileChange): boolean =>
+  marks !== '' && linesIn(marks).file === linesOf(change).file
+
+/** Letters that any storage keeps as they are. */
+function printOf(text: string): string {
+  const hash = hashOf(text)
   return String.fromCharCode(0x100 + ((hash >>> 16) % 0xd000), 0x100 + ((hash & 0xffff) % 0xd000))
 }
 
-export const isLineMarks = (value: unknown): value is LineMarks =>
-  typeof value === 'string' && value.length % (printLength + 1) === 0
+/** A print as a number. */
+const numberAt = (prints: string, at: number) => (prints.charCodeAt(at) << 16) | prints.charCodeAt(at + 1)
+export const blankLine = numberAt(printOf(''), 0)
 
-const countOf = (marks: LineMarks) => marks.length / (printLength + 1)
+/** The prints of each side, as numbers. */
+export function numbersOf(
+  { places, ...lines }: MarkedLines,
+  kind: 'prints' | 'forms',
+): Record<Side, Int32Array> {
+  const ofSide = (side: Side) =>
+    Int32Array.from(places[side], (place) => numberAt(lines[kind]!, place * printLength))
+  return { old: ofSide('old'), new: ofSide('new') }
+}
 
 /** @param marks of this very change; empty for none */
 export function isMarked(marks: LineMarks, change: FileChange, side: Side, line: number): boolean {
@@ -83,15 +139,21 @@ export function withMarks(
   lines: Iterable<{ side: Side; line: number }>,
   isOn = true,
 ): LineMarks {
-  const { signs, prints, places } = linesOf(change)
+  const { signs, places } = linesOf(change)
   const next = [...(marks ? marks.slice(0, countOf(marks)) : signs)]
-  for (const { side, line } of lines) {
-    const place = places[side][line - 1]
-    if (place === undefined) continue
-    const others = said(next[place]) & ~flags[side].mark
-    next[place] = letters[isOn ? others | flags[side].mark : others]!
-  }
-  return next.join('') + prints
+  for (const { side, line } of lines) mark(next, places[side][line - 1], side, isOn)
+  return marksOf(next, change)
+}
+
+export function mark(signs: string[], place: number | undefined, side: Side, isOn: boolean): void {
+  if (place === undefined) return
+  const others = said(signs[place]) & ~flags[side].mark
+  signs[place] = letters[isOn ? others | flags[side].mark : others]!
+}
+
+export function marksOf(signs: readonly string[], change: FileChange): LineMarks {
+  const { prints, forms, file } = linesOf(change)
+  return [...signs, prints, forms, file].join('')
 }
 
 /** All that is marked, also what is no change any more. */
@@ -115,69 +177,4 @@ export function* changedLines(
       for (let line = start; line < start + count; line++) yield { side, line }
     }
   }
-}
-
-/** Takes marks along to a later state of the change, or an earlier one. */
-export function followLines(marks: LineMarks, change: FileChange) {
-  const now = linesOf(change)
-  const count = countOf(marks)
-  const then = linesIn(marks.slice(0, count), marks.slice(count))
-  const [numbersThen, numbers] = [numbersOf(then), numbersOf(now)]
-  const found = {
-    old: sameLines(numbersThen.old, numbers.old, blank),
-    new: sameLines(numbersThen.new, numbers.new, blank),
-  }
-  /** Lines now that were there on that side. */
-  const known = { old: new Set<number>(), new: new Set<number>() }
-  for (const side of ['old', 'new'] as const) {
-    for (const at of found[side]) if (at >= 0) known[side].add(now.places[side][at]!)
-  }
-
-  /** Where a line of that state is now; undefined when it was edited, taken back or committed. */
-  function lineNow(side: Side, line: number): number | undefined {
-    const at = found[side][line - 1] ?? -1
-    if (at < 0) return undefined
-    const place = now.places[side][at]!
-    // It is no change any more. If its other version was there before, or stands alone among changes, nobody has taken
-    // anything back or committed it: the two were only compared with others.
-    const isKept =
-      now.signs[place] !== '=' ||
-      known[side === 'old' ? 'new' : 'old'].has(place) ||
-      !now.signs.slice(Math.max(0, place - 1), place + 2).includes('==')
-    return isKept ? at + 1 : undefined
-  }
-
-  /** A block between equal lines may be seen a little higher or lower than before. */
-  function twinOf(side: Side, line: number): number | undefined {
-    return change.hunks
-      .flatMap((hunk) => {
-        const { start, count } = sideOf(hunk, side)
-        return [line - count, line + count].filter((twin) => start <= twin && twin < start + count)
-      })
-      .find((twin) => numbers[side][twin - 1] === numbers[side][line - 1])
-  }
-
-  function* stillMarked() {
-    for (const side of ['old', 'new'] as const) {
-      for (const [index, place] of then.places[side].entries()) {
-        if (!isMark(then.signs[place], side)) continue
-        const line = lineNow(side, index + 1)
-        if (line) yield { side, line }
-        const at = found[side][index]!
-        const twin = at >= 0 && now.signs[now.places[side][at]!] === '=' && twinOf(side, at + 1)
-        if (twin) yield { side, line: twin }
-      }
-    }
-  }
-  return { lineNow, marks: withMarks('', change, stillMarked()) }
-}
-
-/** A print as a number. */
-const numberAt = (prints: string, at: number) => (prints.charCodeAt(at) << 16) | prints.charCodeAt(at + 1)
-const blank = numberAt(printOf(''), 0)
-
-function numbersOf({ prints, places }: Lines): Record<Side, Int32Array> {
-  const ofSide = (side: Side) =>
-    Int32Array.from(places[side], (place) => numberAt(prints, place * printLength))
-  return { old: ofSide('old'), new: ofSide('new') }
 }

@@ -22,7 +22,8 @@ export function buildAgentTaskPacket(
 ): string {
   const { baseline, revision, source } = workspace
   const related = new Map<string, RelatedExcerpt>()
-  const issues = findings.map((finding) => {
+  const issues = findings.map((found) => {
+    const finding = { ...found, revision }
     const change = changeOf(workspace, finding.path)
     if (!change) return { ...finding, anchor: [], before: [], after: [] }
     const hunk = hunkAt(change, finding.side, finding.line)

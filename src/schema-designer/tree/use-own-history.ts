@@ -16,7 +16,7 @@ export function useOwnHistory({ root, expanded }: SchemaTree) {
   const latest = useRef(root)
 
   const remember = useCallback((before: SchemaTree, field?: string) => {
-    const now = Date.now()
+    const now = performance.now()
     const last = typing.current
     const isContinued = field !== undefined && field === last?.field && now - last.at < typingPause
     const { past } = steps.current

@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { answered, type WorkspaceHost, workspaceHost } from '../../documents/workspace-host'
+import { said } from '../../locales/said'
 import { isOwnWindow } from '../../platform/is-desktop'
 import { useLineDown } from '../../platform/line-state'
+import { useWriteFailure } from '../../platform/persistence-error'
 
 type State = { tone: 'muted' | 'loading' | 'ready' } | { tone: 'error'; reason: string }
 
@@ -22,7 +24,10 @@ export function useWorkspaceStatus(): { tone: State['tone']; text: string; detai
     }
   }, [])
 
+  const writeFailure = useWriteFailure()
   if (isDown) return { tone: 'error', text: t('shell.line.short'), detail: t('shell.line.down') }
+  if (writeFailure !== undefined)
+    return { tone: 'error', text: t('shell.footer.notKept'), detail: said(writeFailure) }
   switch (state.tone) {
     case 'muted':
       return {

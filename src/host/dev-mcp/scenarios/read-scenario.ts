@@ -1,19 +1,13 @@
 import { errorText } from '../../../base/error-text'
-import { isSecretName } from '../../../base/secret-name'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { buildApiInventory } from '../../../openapi/inventory/build-inventory'
-import { asReference } from '../../../openapi/secrets/stand-in'
-import { publicExample } from '../../../openapi/secrets/value'
 import { pathPlaceholders } from '../../../request/model/sending/url-parameters'
 import { analyzeScenarioDataFlow, type ResolvedScenarioStep } from '../../../scenario/model/flow/data-flow'
 import { normalizeScenarioPlan } from '../../../scenario/model/plan/parse-plan'
-import type {
-  ScenarioDefinition,
-  ScenarioStep,
-  ScenarioValues,
-} from '../../../scenario/model/plan/scenario-plan'
+import type { ScenarioDefinition } from '../../../scenario/model/plan/scenario-plan'
 import { valueAtJsonPath } from '../../../scenario/model/run/json-path'
 import { englishText } from '../../texts'
+import { unknownOperation } from '../operations'
 import { problemsIn } from '../problems-in'
 import { neededBy, scenarioSchema } from './scenario-schema'
 
@@ -37,9 +31,12 @@ export function checkScenario(
   const wrong = malformed.length > 0 ? malformed : incompleteEntries(given as GivenScenario)
   if (wrong.length > 0) throw new Error(`The scenario can't be read: ${wrong.join('; ')}.`)
   const { plan, warnings } = normalizeScenarioPlan(given, englishText)
-  const flow = analyzeScenarioDataFlow(plan, buildApiInventory(document)!, variables)
+  const inventory = buildApiInventory(document)
+  if (!inventory)
+    throw new Error('The document describes no operations. validate_spec tells what is wrong in it.')
+  const flow = analyzeScenarioDataFlow(plan, inventory, variables)
   const unknown = flow.unknownRefs.map(
-    ({ index, ref }) => `Step ${index + 1}: there is no operation "${ref}". list_operations knows them all.`,
+    ({ index, ref }) => `Step ${index + 1}: ${unknownOperation(document, ref)}`,
   )
   return {
     scenario: flow.definition,
@@ -84,31 +81,4 @@ function problemsOfStep({ index, endpoint, raw }: ResolvedScenarioStep): string[
     }
   })
   return [...missing, ...unreadable].map((problem) => `Step ${index + 1}: ${problem}`)
-}
-
-/** What is kept on the disk has no secrets: they become variables, which each run is given. */
-export function withoutSecretValues(scenario: ScenarioDefinition): ScenarioDefinition {
-  const { variables = {}, data, steps } = scenario
-  return {
-    ...scenario,
-    variables: openCells(variables),
-    ...(data && { data: data.map(openCells) }),
-    steps: steps.map(withOpenValues),
-  }
-}
-
-const openCells = (cells: Record<string, string>): Record<string, string> =>
-  Object.fromEntries(Object.entries(cells).filter(([name]) => !isSecretName(name)))
-
-function withOpenValues(step: ScenarioStep): ScenarioStep {
-  if (!step.request) return step
-  const { values, data, ...request } = step.request
-  return {
-    ...step,
-    request: {
-      ...request,
-      ...(values && { values: publicExample(values, asReference) as ScenarioValues }),
-      ...(data && { data: data.map(openCells) }),
-    },
-  }
 }

@@ -18,13 +18,14 @@ export async function agentTools(
   path: string,
   baseUrl = '',
   { folder } = hostForTests(),
+  mocks = new Mocks(),
 ) {
-  const mocks = new Mocks()
   onTestFinished(() => mocks.stop())
   const specification = new Specification(path)
   const server = createDevMcpServer({
     ...{ specification, baseUrl, engine, folder, mocks },
     documentation: new Documentation(),
+    startedMocks: new Map(),
   })
   const client = new Client({ name: 'agent', version: '1' })
   const [one, other] = InMemoryTransport.createLinkedPair()

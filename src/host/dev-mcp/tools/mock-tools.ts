@@ -35,7 +35,7 @@ export const mockTools: Tool[] = [
       },
     },
     effect: 'acts',
-    async run(args, { specification, mocks, mockPort }) {
+    async run(args, { specification, mocks, startedMocks, mockPort }) {
       const document = await specification.document()
       const title = ownMember(document.info, 'title')
       const port = mockPort !== undefined && (await isFree(mockPort)) ? mockPort : undefined
@@ -43,32 +43,45 @@ export const mockTools: Tool[] = [
       const documentName = typeof title === 'string' ? title : ''
       const options = { port, documentId, documentName, ...args } as MockOptions
       const { routes, ...mock } = await mocks.start(document, options)
-      followFile(specification.path, async () => {
-        await mocks.update(documentId, await specification.document())
-        return (await mocks.list()).some(({ id }) => id === mock.id)
-      })
+      const unfollow = followFile(specification.path, async () =>
+        mocks.update(documentId, await specification.document()),
+      )
+      startedMocks.set(mock.id, unfollow)
       return { ...mock, routes: routes.length }
     },
   },
   {
     name: 'stop_mock_server',
-    description: 'Stop one mock server, or all of them. Their request logs go with them.',
-    parameters: { mockId: { ...mockId, description: `${mockId.description} All of them without it.` } },
+    description:
+      "Stop one mock server, or all that agents have started. Their request logs go with them. The user's own stop only by their id.",
+    parameters: {
+      mockId: { ...mockId, description: `${mockId.description} Without it, all that agents have started.` },
+    },
     effect: 'destroys',
-    async run(args, { mocks }) {
-      await mocks.stop(args.mockId as string | undefined)
+    async run({ mockId }, { mocks, startedMocks }) {
+      const running = (await mocks.list()).map(({ id }) => id)
+      for (const id of mockId === undefined ? [...startedMocks.keys()] : [String(mockId)]) {
+        startedMocks.get(id)?.()
+        startedMocks.delete(id)
+        // The user may have stopped it.
+        if (mockId !== undefined || running.includes(id)) await mocks.stop(id)
+      }
       return { running: (await mocks.list()).length }
     },
   },
   {
     name: 'list_mock_servers',
     description:
-      'Inspect the running mock servers: their addresses and how many requests they got. Name one to get its routes.',
+      'Inspect the running mock servers: whose they are, their addresses and how many requests they got. Name one to get its routes.',
     parameters: { mockId, from: fromParameter },
     effect: 'reads',
-    async run({ mockId: id, from }, { mocks }) {
+    async run({ mockId: id, from }, { mocks, startedMocks }) {
       const running = await mocks.list()
-      const listed = running.map(({ routes, ...mock }) => ({ ...mock, routes: routes.length }))
+      const listed = running.map(({ routes, ...mock }) => ({
+        ...mock,
+        startedBy: startedMocks.has(mock.id) ? 'agent' : 'user',
+        routes: routes.length,
+      }))
       if (id === undefined) return pageOf(listed, from)
       const at = running.findIndex((mock) => mock.id === id)
       if (at < 0) throw new Error('This mock server has stopped.')

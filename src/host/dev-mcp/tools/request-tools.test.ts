@@ -105,3 +105,42 @@ test('what a server refuses has not passed, and an agent learns what to do about
     unchecked: [expect.stringContaining('The schema itself is wrong')],
   })
 })
+
+test('what an agent asks for wrongly, or can not know, is told it in words that lead on', async () => {
+  const closed = { 200: { description: '' } }
+  const paths = {
+    '/pets': { get: { operationId: 'listPets', responses: closed }, post: { responses: closed } },
+    '/shops/{shopId}': { get: { responses: closed } },
+  }
+  const path = written({ openapi: '3.1.0', paths })
+  const open = await serve((_, response) => response.end('{"items":[{"id":7}],"total":1}'))
+  const call = await agentTools(engine, path, open)
+  const ask = async (name: string, args: object) => JSON.parse(await call(name, { ...args }))
+  expect((await ask('send_request', { ref: 'listPets', pick: '/items/0/id' })).body).toBe('7')
+  for (const pick of ['/items/5/id', '$.items[0]', '/item'])
+    expect(await ask('send_request', { ref: 'listPets', pick })).toMatchObject({
+      body: '',
+      nothingPicked: expect.stringMatching(/nothing at .* There is: \/items/),
+    })
+  for (const [ref, meant] of [
+    ['listPet', 'GET /pets'],
+    ['GET /pet', 'GET /pets'],
+    ['DELETE /shop/{id}', 'GET /shops/{shopId}'],
+  ])
+    await expect(call('get_operation', { ref })).rejects.toThrow(`Did you mean: ${meant}`)
+
+  const guarded = await serve((_, response) => response.writeHead(401).end())
+  const drift = JSON.parse(await (await agentTools(engine, path, guarded))('detect_drift'))
+  expect(drift).toMatchObject({
+    ...{ compared: 0, drifts: [] },
+    notCompared: [
+      { reason: expect.stringContaining('Give credentials'), refs: ['GET /pets', 'GET /shops/{shopId}'] },
+      { reason: expect.stringContaining('may change data'), refs: ['POST /pets'] },
+    ],
+  })
+
+  writeFileSync(path, 'openapi: 3.1.0\npaths: {\n')
+  for (const tool of ['spec_overview', 'detect_drift'])
+    await expect(call(tool)).rejects.toThrow(new RegExp(`${path}.*validate_spec`, 's'))
+  expect(JSON.parse(await call('validate_spec'))).toMatchObject({ valid: false })
+})

@@ -1,12 +1,13 @@
 import { clipped } from '../../../base/clipped'
 import { errorText } from '../../../base/error-text'
-import { type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import type { OpenApiDocument } from '../../../openapi/document'
-import { pointerKeys, valueAt } from '../../../openapi/json-pointer'
+import { pointerKeys, pointerTo, valueAt } from '../../../openapi/json-pointer'
 import { type Judgement, type Verdict, verdictOf } from '../../../openapi/judge/verdict'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import type { CallValues } from '../../../request/model/sending/operation-call'
+import { notOurs } from '../../judge/changes-others'
 import { judge } from '../../judge/judge'
 import { Records } from '../../judge/records'
 import { tryOperation } from '../../judge/try-operation'
@@ -25,6 +26,7 @@ import {
 
 const longestBody = 20_000
 const roomForProblems = 20_000
+const roomForReasons = 5_000
 const mostOperations = 50
 const atOnce = 4
 
@@ -32,6 +34,12 @@ const refs = {
   type: 'array',
   items: { type: 'string' },
   description: 'The operations, each as "METHOD /path". Without it those that only read.',
+}
+const mayChange = {
+  type: 'array',
+  items: { type: 'string' },
+  description:
+    'Operations that are sent even if they change or delete what was there before the test: "DELETE /customers" then deletes all customers. Only what your user has asked for.',
 }
 const headers = {
   type: 'object',
@@ -96,13 +104,14 @@ export const requestTools: Tool[] = [
       const server = chosenBackend(document, context, baseUrl, found)
       const sent = (given ?? {}) as CallValues
       const response = await callBackend(context, document, found, sent, server, signal)
-      const part = pick === undefined ? undefined : valueAt(tryJson(response.body), pointerKeys(String(pick)))
-      const wanted = part === undefined ? response.body : JSON.stringify(part)
+      const { wanted = '', nothingPicked } =
+        pick === undefined ? { wanted: response.body } : partOf(response.body, String(pick))
       const body = startWithin(wanted, longestBody)
       return {
         ...response,
         headers: Object.fromEntries(pageOf(Object.entries(response.headers), 0, { room: 3000 }).items),
         body,
+        ...(nothingPicked && { nothingPicked }),
         ...(body !== wanted && { bodyLength: wanted.length }),
         ...told(judge(document, found, response)),
       }
@@ -111,9 +120,10 @@ export const requestTools: Tool[] = [
   {
     name: 'run_contract_tests',
     description:
-      'Send requests made from the examples of the document, and check status, headers and body of each answer. What the server refused never counted: nobody knows yet whether it works. Of one that is unchecked, part could not be judged. Changes and deletes only what the test itself has made: name the operation that makes it, too. At most 50 operations at a time.',
+      'Send requests made from the examples of the document, and check status, headers and body of each answer. What the server refused never counted: nobody knows yet whether it works. Of one that is unchecked, part could not be judged. Changes and deletes only what the test itself has made, and skips the rest: name the operation that makes a thing, and the one that deletes it, too. At most 50 operations at a time.',
     parameters: {
       refs,
+      mayChange,
       tag: { type: 'string', description: 'Only operations with this tag.' },
       headers,
       baseUrl: baseUrlParameter,
@@ -122,36 +132,75 @@ export const requestTools: Tool[] = [
     },
     effect: 'destroys',
     async run(args, context, signal) {
-      const { results, ...page } = await probe(args, context, signal)
-      const count = countIn(results)
+      const document = await context.specification.document()
+      const { results, ...page } = await probe(chosenOperations(document, args), args, context, signal)
+      const count = (wanted: Result['verdict']) => results.filter(({ verdict }) => verdict === wanted).length
       return {
         ...{ passed: count('passed'), failed: count('failed'), refused: count('refused') },
-        ...{ unchecked: count('unchecked'), ...page, results },
+        ...{ unchecked: count('unchecked'), skipped: count('skipped'), ...page, results },
       }
     },
   },
   {
     name: 'detect_drift',
     description:
-      'Find out where the backend and the document differ: missing endpoints, failing connections, answers that are not as documented. Sends only requests that read, for at most 50 operations at a time.',
+      'Find out where the backend and the document differ: missing endpoints, failing connections, answers that are not as documented. Sends only requests that read, for at most 50 operations at a time. Of those that it could not compare it tells why: they may differ as well.',
     parameters: { refs, headers, baseUrl: baseUrlParameter, seconds: secondsParameter, from: fromParameter },
     effect: 'acts',
     async run(args, context, signal) {
-      const { results, ...page } = await probe(args, context, signal, onlyReads)
-      const drifts = results
-        .filter(({ verdict }) => verdict === 'failed')
-        .map(({ ref, status, problems }) => ({ ref, kind: driftOf(status), problems }))
-      const count = countIn(results)
+      const document = await context.specification.document()
+      const all = args.refs === undefined ? operationsOf(document) : chosenOperations(document, args)
+      const { results, ...page } = await probe(all.filter(onlyReads), args, context, signal)
+      const withVerdict = (...wanted: Result['verdict'][]) =>
+        results.filter(({ verdict }) => wanted.includes(verdict))
+      const changers = all
+        .filter((each) => !onlyReads(each))
+        .map(({ ref }) => ({ ref, reason: 'It may change data: run_contract_tests can send it.' }))
+      const unknown = withVerdict('refused', 'unchecked', 'skipped').map((result) => ({
+        ref: result.ref,
+        reason: result.reason ?? `Part of it could not be judged: ${result.unchecked?.join(', ')}`,
+      }))
       return {
-        ...{ checked: results.length, refused: count('refused'), unchecked: count('unchecked') },
-        ...{ ...page, drifts },
+        ...page,
+        compared: withVerdict('passed', 'failed').length,
+        drifts: withVerdict('failed').map(({ ref, status, problems, reason }) => ({
+          ...{ ref, kind: driftOf(status) },
+          problems: problems ?? [reason],
+        })),
+        notCompared: byReason([...unknown, ...changers]),
       }
     },
   },
 ]
 
-interface Result extends ReturnType<typeof told> {
+/** A part of a JSON body, or why there is none. */
+function partOf(body: string, pointer: string): { wanted?: string; nothingPicked?: string } {
+  const whole = tryJson(body)
+  if (whole === undefined) return { nothingPicked: 'The body is no JSON. Call without "pick" to read it.' }
+  const keys = pointerKeys(pointer)
+  const part = pointer === '' || pointer.startsWith('/') ? valueAt(whole, keys) : undefined
+  if (part !== undefined) return { wanted: JSON.stringify(part) }
+  const there = keys.findLastIndex((_, at) => valueAt(whole, keys.slice(0, at)) !== undefined)
+  const holder = keys.slice(0, Math.max(0, there))
+  const names = Object.keys(Object(valueAt(whole, holder))).map((name) => pointerTo([...holder, name]))
+  const found = pageOf(names, 0, { room: 1000 }).items.join(', ') || 'no members'
+  return { nothingPicked: `The body has nothing at "${pointer}". There is: ${found}.` }
+}
+
+/** Operations that share a reason are told together: it may be the same for hundreds. */
+function byReason(all: readonly { ref: string; reason: string }[]) {
+  const reasons = [...new Set(all.map(({ reason }) => reason))]
+  return reasons.map((reason) => {
+    const refs = all.filter((each) => each.reason === reason).map(({ ref }) => ref)
+    const room = roomForReasons / reasons.length
+    return { reason: clipped(reason, 500), count: refs.length, refs: pageOf(refs, 0, { room }).items }
+  })
+}
+
+interface Result extends Omit<ReturnType<typeof told>, 'verdict'> {
   ref: string
+  /** "skipped" where nothing was sent. */
+  verdict: Verdict | 'skipped'
   /** Absent when there was no answer. */
   status?: number
   durationMs?: number
@@ -170,11 +219,6 @@ function told(judgement: Judgement) {
   }
 }
 
-const countIn =
-  (results: Pick<Result, 'verdict'>[]) =>
-  (wanted: Verdict): number =>
-    results.filter(({ verdict }) => verdict === wanted).length
-
 function driftOf(status: number | undefined): string {
   if (status === undefined) return 'unreachable'
   return [404, 405, 501].includes(status) ? 'missing endpoint' : 'mismatch'
@@ -182,14 +226,13 @@ function driftOf(status: number | undefined): string {
 
 /** Calls the chosen operations, a few at a time, and tells what was found until the time was over. */
 async function probe(
+  chosen: readonly LocatedOperation[],
   args: JsonObject,
   context: ToolContext,
   signal: AbortSignal,
-  isWanted: (operation: LocatedOperation) => boolean = () => true,
 ) {
   const document = await context.specification.document()
   const start = Number(args.from ?? 0)
-  const chosen = chosenOperations(document, args).filter(isWanted)
   const waiting = inTurns(chosen)
     .flat()
     .slice(start, start + mostOperations)
@@ -226,8 +269,15 @@ const firstWithin = (texts: string[], room: number): string[] =>
 const onlyReads = ({ method, operation }: LocatedOperation): boolean =>
   ['get', 'head', 'query'].includes(method) && operationProtocol(operation) === 'http'
 
-function chosenOperations(document: OpenApiDocument, { refs: named, tag }: JsonObject): LocatedOperation[] {
-  if (Array.isArray(named)) return named.map((ref) => findOperation(document, ref))
+function chosenOperations(document: OpenApiDocument, args: JsonObject): LocatedOperation[] {
+  const { refs, mayChange, tag } = args
+  const named = new Map(
+    [...listOf(refs), ...listOf(mayChange)].map((ref) => {
+      const found = findOperation(document, ref)
+      return [found.ref, found]
+    }),
+  )
+  if (refs ?? mayChange) return [...named.values()]
   return operationsOf(document).filter(
     (each) => onlyReads(each) && (tag === undefined || each.operation.tags?.includes(String(tag))),
   )
@@ -238,20 +288,25 @@ async function tryOne(
   document: OpenApiDocument,
   context: ToolContext,
   records: Records,
-  { headers: given, baseUrl }: JsonObject,
+  { headers: given, baseUrl, mayChange }: JsonObject,
   signal: AbortSignal,
 ): Promise<Result> {
   const { ref } = located
   try {
     const server = chosenBackend(document, context, baseUrl, located)
-    const trial = await tryOperation(document, located, records, (example) => {
+    const isAllowed = listOf(mayChange).some((each) => findOperation(document, each).ref === ref)
+    const trial = await tryOperation(document, located, records, isAllowed, (example) => {
       const sent = valuesOf(example)
       const own = new Headers(recordOf(given) as Record<string, string>)
       const others = Object.entries(recordOf(sent.header)).filter(([name]) => !own.has(name))
       const header = { ...Object.fromEntries(others), ...recordOf(given) }
       return callBackend(context, document, located, { ...sent, header }, server, signal)
     })
-    const { status, durationMs } = trial.response ?? {}
+    if (trial.skipped !== undefined) {
+      const hint = trial.skipped === notOurs ? ' Where that is wanted, name it in "mayChange".' : ''
+      return { ref, verdict: 'skipped', reason: trial.skipped + hint }
+    }
+    const { status, durationMs } = trial.response
     const result = { ref, status, durationMs, ...told(trial) }
     const needsKey = status === 401 && given === undefined
     return needsKey ? { ...result, reason: `${result.reason}. Give credentials in "headers".` } : result

@@ -70,7 +70,9 @@ test('an agent writes a scenario, learns why it fails, mends it, and runs it aga
   expect(await ask('validate_scenario', { scenario: wrong })).toMatchObject({
     valid: false,
     problems: [
-      expect.stringContaining('Step 1: there is no operation "GET /order/{id}"'),
+      expect.stringContaining(
+        'Step 1: There is no operation "GET /order/{id}". Did you mean: GET /orders/{id}',
+      ),
       'Step 2: values.path has no "id".',
       expect.stringContaining("Step 2: $.items[*].id can't be read"),
     ],

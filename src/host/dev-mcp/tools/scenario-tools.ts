@@ -7,9 +7,10 @@ import { runScenario } from '../../scenario/run-scenario'
 import { routed } from '../../settings/stored-transport'
 import { fromParameter, pageOf, startWithin, textPage } from '../answer-size'
 import { chosenBackend, homeOfBackend, withHint } from '../call-backend'
-import { checkScenario, withoutSecretValues } from '../scenarios/read-scenario'
+import { checkScenario } from '../scenarios/read-scenario'
 import { SavedScenarios } from '../scenarios/saved-scenarios'
 import { scenarioSchema } from '../scenarios/scenario-schema'
+import { withoutSecretValues } from '../scenarios/without-secret-values'
 import { baseUrlParameter, secondsParameter, type Tool, type ToolContext, usualSeconds } from '../tool'
 
 const requestTimeoutMs = 15_000
@@ -90,7 +91,7 @@ export const scenarioTools: Tool[] = [
       const document = await context.specification.document()
       const { scenario: read, problems } = checkScenario(scenario, document)
       refuseProblems(problems)
-      const saved = withoutSecretValues(read)
+      const saved = withoutSecretValues(read, document)
       await savedFor(context).save(String(name), saved)
       return { saved: name, steps: saved.steps.length, needs: checkScenario(saved, document).needs }
     },

@@ -13,6 +13,7 @@ import { thoroughCheck } from '../../../openapi/validate/thorough-check'
 import { fromParameter, longestAnswer, pageOf, sizeOf } from '../answer-size'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
 import { referencesOf } from '../references-of'
+import { securityKeys } from '../security-schemes'
 import { refParameter, type Tool } from '../tool'
 import { type Part, pagedPart, partsWithin, partWithin } from '../within-room'
 
@@ -29,10 +30,6 @@ const mostCounted = (names: string[]): Record<string, number> =>
   Object.fromEntries([...counted(names)].sort((one, other) => other[1] - one[1]).slice(0, 200))
 
 const tagsOf = ({ operation }: LocatedOperation): string[] => listOf(operation.tags).map(textOf)
-
-/** Where a document of its version keeps what it describes once for many. */
-const securityKeys = ({ swagger }: OpenApiDocument) =>
-  swagger ? ['securityDefinitions'] : ['components', 'securitySchemes']
 
 const schemas = (document: OpenApiDocument): JsonObject => recordOf(valueAt(document, schemaHome(document)))
 
@@ -56,10 +53,11 @@ export const specTools: Tool[] = [
     effect: 'reads',
     async run(_, { specification }) {
       const document = await specification.document()
+      const version = await specification.written()
       const operations = operationsOf(document)
       return {
         file: specification.path,
-        openapi: document.openapi ?? document.swagger,
+        openapi: version.openapi ?? version.swagger,
         info: partWithin(document.info, ['info'], partRoom),
         servers: partWithin(documentServers(document), ['servers'], partRoom),
         operations: operations.length,
@@ -163,7 +161,7 @@ export const specTools: Tool[] = [
     effect: 'reads',
     async run({ from }, { specification }) {
       const text = await specification.text()
-      const document = await specification.document().catch(() => text)
+      const document = await specification.written().catch(() => text)
       const { version, issues: found } = await thoroughCheck(document)
       const lineOf = lineFinder(text)
       const { items, ...page } = pageOf(found, from, { most: mostIssues })

@@ -14,6 +14,7 @@ import { CredentialGuard } from '../../network/credential-guard'
 import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
 import { transportFrom } from '../../network/transport'
+import { withUnusedProxy } from '../../network/unused-proxy'
 import { SessionLog } from '../../sessions/session-log'
 import type { Grant } from '../wish'
 import { Cookies, cookiesAfter, cookiesOf } from './cookies'
@@ -148,7 +149,8 @@ export async function runRequest(
     const isLate = late.signal.aborted && !stopped.aborted
     const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
     const code = reason instanceof RequestFailure ? reason.code : undefined
-    const message = code ? errorText(reason) : failureText(reason)
+    const said = code ? errorText(reason) : failureText(reason)
+    const message = request ? await withUnusedProxy(said, request.url, rules.transport) : said
     const result = { error: { code, message }, request, scripts: scripts?.report }
     return { success: false, error: message, ...(code && { code }), result }
   } finally {

@@ -9,7 +9,7 @@ export class CircuitBreaker {
   #openUntil = 0
 
   get state(): BreakerState {
-    return Date.now() < this.#openUntil ? 'open' : 'closed'
+    return performance.now() < this.#openUntil ? 'open' : 'closed'
   }
 
   /** Tests that fail have run: somebody is just at work on them. */
@@ -17,6 +17,6 @@ export class CircuitBreaker {
     this.#failures = couldRun ? 0 : this.#failures + 1
     if (this.#failures < mostFailures) return
     this.#failures = 0
-    this.#openUntil = Date.now() + restMs
+    this.#openUntil = performance.now() + restMs
   }
 }

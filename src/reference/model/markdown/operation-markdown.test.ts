@@ -372,7 +372,7 @@ test.each<[string, Operation, kept: string]>([
         },
       },
     },
-    '"pin": 7,\n  "password": 0,\n  "authorization_decision": "APPROVED"',
+    '"pin": 7,\n  "password": 4711,\n  "authorization_decision": "APPROVED"',
   ],
   [
     'what a local server is started with',

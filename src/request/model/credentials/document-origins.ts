@@ -2,9 +2,8 @@ import { isRecord, textOf } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { operationsOf, ownServers } from '../../../openapi/reading/operations'
-import { documentServers } from '../../../openapi/upgrade/servers-20-to-30'
+import { serversOf } from '../../../openapi/reading/servers'
 import { requestProtocols } from '../request-protocols'
-import { serverRows } from '../server-rows'
 import { originOf } from './credential-home'
 import { grpcUrl } from './grpc-url'
 
@@ -15,13 +14,10 @@ export function documentOrigins(document: OpenApiDocument): string[] {
     const origin = originOf(textOf(url))
     if (origin) found.add(origin)
   }
-  const addServers = (servers: unknown) => {
-    for (const { url } of serverRows(servers, 'doc-server-')) add(url)
-  }
-  addServers(documentServers(document))
+  for (const { url } of serversOf(document)) add(url)
   for (const described of operationsOf(document)) {
     const { operation } = described
-    addServers(ownServers(described))
+    if (ownServers(described)) for (const { url } of serversOf(document, described)) add(url)
     const protocol = operationProtocol(operation)
     const { urlMember } = requestProtocols[protocol]
     const config = operation[`x-${protocol}`]

@@ -1,6 +1,7 @@
 import type { ValidateFunction } from 'ajv'
 import Ajv2020 from 'ajv/dist/2020'
 import addFormats from 'ajv-formats'
+import { readPattern } from '../../../base/pattern'
 import type { Schema } from '../../../openapi/document'
 
 /** 19.99 is a multiple of 0.01, though a computer's quotient of the two is none. */
@@ -8,6 +9,16 @@ function isMultipleOf(step: number, value: number): boolean {
   const quotient = value / step
   return Math.abs(quotient - Math.round(quotient)) <= 4 * Number.EPSILON * Math.abs(quotient)
 }
+
+/** Fails for a pattern that nobody here can read; a text that is none. */
+const patterns = Object.assign(
+  (source: string) => {
+    const pattern = readPattern(source)
+    if (!pattern) throw new Error(`"${source}" is no pattern`)
+    return pattern
+  },
+  { code: 'new RegExp' },
+)
 
 /** For values of a request and its answer: all errors, and no complaint about keywords of OpenAPI's own. */
 export function createSchemaValidator() {
@@ -17,8 +28,12 @@ export function createSchemaValidator() {
     // Two schemas may carry the same "$id".
     addUsedSchema: false,
     logger: false,
+    // A member may be called "constructor".
+    ownProperties: true,
+    code: { regExp: patterns },
   })
   addFormats(validator)
+  validator.addFormat('regex', (text) => readPattern(text) !== undefined)
   validator.removeKeyword('multipleOf')
   validator.addKeyword({
     keyword: 'multipleOf',

@@ -186,7 +186,7 @@ test('a run goes to the server that was chosen, else to one of the document that
   // A model's word would else take the user's sign-in there.
   expect(choose('', 'http://c.example')).toEqual({ serverUrl: 'https://a.example/api' })
   expect(choose('', '')).toEqual({ serverUrl: 'https://a.example/api' })
-  const [relative] = document.servers
-  expect(choose('', '', 'http', [relative!]).reason).toContain('No absolute server URL.')
-  expect(choose('', '', 'websocket', [relative!])).toEqual({})
+  expect(choose('', '', 'http', [{ url: '/api' }])).toEqual({ serverUrl: 'http://localhost:8080/api' })
+  expect(choose('', '', 'http', []).reason).toContain('No absolute server URL.')
+  expect(choose('', '', 'websocket', [])).toEqual({})
 })

@@ -1,0 +1,32 @@
+const knownForm =
+  /^(?:https?:\/\/[^\s@]+|[\w.+-]{1,60}@[a-z\d.-]+|\d{4}-\d\d-\d\d[T ][\d:.+Z-]*|v?\d+(?:\.\d+)+|[\d.,:/+-]{1,16})$/i
+
+/** "thisTransaction" is made of words, "XkQzTvBr" isn't. */
+function isMadeOfWords(letters: string): boolean {
+  if (letters.length <= 3) return true
+  const words = letters.match(/[A-Z]?[a-z]+|[A-Z]+(?![a-z])/g) ?? []
+  return (
+    letters.length >= words.length * 3 &&
+    (letters.length < 6 || /[aeiouy]/i.test(letters)) &&
+    (words.length === 1 || !words.some((word) => /^[A-Z]{7}/.test(word)))
+  )
+}
+
+/** One short number may stand in it: "abc123", "oauth2_authorizationCode" and "eu-west-1a", but not "hunter22x". */
+const number = /(?<![A-Za-z\d])\d{1,3}[a-z]{0,2}(?![A-Za-z\d])|\d{1,3}(?![A-Za-z\d])|\d(?=[A-Z][a-z])/
+
+function isPlain(word: string): boolean {
+  if (knownForm.test(word)) return true
+  const letters = word.replace(number, ' ')
+  return !/\d|:\/\//.test(letters) && (letters.match(/[a-z]+/gi) ?? []).every(isMadeOfWords)
+}
+
+/**
+ * What a document says of itself: words, names, numbers, dates and addresses. Only its place can make a secret of such a
+ * value; what is left could be one wherever it stands.
+ */
+export function isPlainWord(value: string): boolean {
+  // In an address or a cookie, signs are written so.
+  const text = value.replace(/%[\da-f]{2}/gi, ' ').trim()
+  return !/[^\p{L}\p{M}\d\s.,:;=?+/_()'"@-]/u.test(text) && text.split(/\s+/).every(isPlain)
+}
