@@ -243,7 +243,7 @@ test('the last answer lets it go on, with what the user chose', async () => {
   act('question', 'Returns?', ['y', 'n'])
   await status('readyNext')
   expect(card('Returns?')).toMatchObject({ answered: true, answer: 'Yes, No' })
-  expect(state().memory.turns.map(({ content }) => content)).toContain('Answer to "Accounts?": No')
+  expect(requests.at(-1)).toContain('[question] Accounts? Answer: No')
 })
 
 test('the model gets to know what the user did with a tool that waited', async () => {
@@ -252,8 +252,11 @@ test('the model gets to know what the user did with a tool that waited', async (
   await status('readyNext')
   const waiting = cards().find(({ type }) => type === 'tool-confirm')
   chat.act({ type: 'tool-confirm', card: waiting, action: false } as never)
-  const last = () => state().memory.turns.at(-1)
-  await vi.waitFor(() => expect(last()?.content).toBe('[declined] theme.set: Switch to dark mode'))
+  await vi.waitFor(() =>
+    expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ status: 'denied' }]),
+  )
+  await ask('And now?', {})
+  expect(requests.at(-1)).toContain('[denied] theme.set: Switch to dark mode')
 })
 
 test('after an action that the user has confirmed, the model goes on with what it had planned', async () => {

@@ -4,8 +4,6 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import type { QueuedSend } from '../../chat/conversation/conversation-state'
 import type { PatchCard, ToolConfirmCard } from '../../chat/model/cards'
 import { cardsOf, changeCards, findCard } from '../../chat/model/change-cards'
-import type { ChatQuote } from '../../chat/model/chat-session'
-import { withTurns } from '../../chat/model/conversation-memory'
 import { i18n } from '../../locales/i18n'
 import { mentionedRefs } from '../../openapi/operation-ref'
 import { asksForTest, parseScenarioInstruction } from '../../scenario/model/chat-instruction'
@@ -37,23 +35,20 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   /** Proposals of which the user was told what they delete. */
   const warned = new Set<string>()
 
-  const remember = (role: 'user' | 'assistant', content: string) =>
-    store.setState(({ memory }) => ({ memory: withTurns(memory, { role, content }) }))
-
   return async ({ text, quote, title, isPrepared }: QueuedSend): Promise<void> => {
     const answer = quote || isPrepared ? undefined : directAnswer(text)
     if (answer) {
-      say(text)
+      say(text, { isDone: true })
       return answer()
     }
     const withdrawn = supersede()
     say(text, { quote, title })
-    if (quote?.kind === 'scenario-plan') return refine(quote, text)
+    if (quote?.kind === 'scenario-plan') return void (await scenarios.refinePlan(quote.target, text))
     if (quote) {
       return ask(`Regarding endpoint ${quote.target}: ${text}`, { chosen: quote.target, withdrawn })
     }
     if (isPrepared) return ask(text, { withdrawn })
-    if (isForLatestPlan(text) && (await instruct(text))) return
+    if (isForLatestPlan(text) && (await scenarios.handleChatInstruction(text))) return
     const refs = [...new Set(mentionedRefs(text))]
     if (refs.length > 0 && !hasModel() && asksForTest(text)) return scenarios.planScenario(text, refs)
     ask(text, { withdrawn })
@@ -108,12 +103,6 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     return open.map(({ summary, ops }) => ({ summary, ops }))
   }
 
-  async function refine({ target, title }: ChatQuote, text: string) {
-    remember('user', `Refine scenario "${title}": ${text}`)
-    const { ok, name = title } = await scenarios.refinePlan(target, text)
-    if (ok) remember('assistant', `Updated scenario plan "${name}" in place.`)
-  }
-
   function isForLatestPlan(text: string): boolean {
     const plan = scenarios.planOf(scenarios.latestPlanCardId() ?? '')
     if (!plan) return false
@@ -123,12 +112,5 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     // Whoever names other endpoints wants those tested.
     const tested = plan.steps.map(stepRef)
     return mentionedRefs(text).every((ref) => tested.includes(ref))
-  }
-
-  async function instruct(text: string) {
-    if (!(await scenarios.handleChatInstruction(text))) return false
-    remember('user', text)
-    remember('assistant', 'Updated the active test plan in place.')
-    return true
   }
 }

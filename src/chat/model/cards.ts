@@ -36,6 +36,8 @@ export type PatchCard = Proposal & {
   /** Of the document that it was made for, where an earlier version has kept no more. */
   baseSpecFingerprint?: string
   status?: 'pending' | 'applied' | 'rejected' | 'superseded'
+  /** It was applied, and waits again. */
+  isTakenBack?: true
   /** Why it was superseded. */
   note?: string
 }
@@ -100,7 +102,7 @@ export type ScenarioFixCard = {
   applied?: true
 }
 
-/** What a model may put into its reply: `normalizeCard` lets it in, and `turnDigest` remembers it. */
+/** What a model may put into its reply: `normalizeCard` lets it in. */
 export type ModelCard =
   PatchCard | QuestionCard | SummaryCard | ValidationCard | ActionCard | DataTableCard | ScenarioFixCard
 
