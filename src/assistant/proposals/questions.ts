@@ -2,6 +2,7 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { changeCards } from '../../chat/model/change-cards'
 import { separatorOf } from '../../chat/model/chosen-labels'
+import { openSince } from '../../chat/model/open-proposals'
 import { afterAnswers } from '../../chat/model/own-requests'
 import { i18n } from '../../locales/i18n'
 
@@ -28,7 +29,7 @@ export function answerQuestion(
     ),
   }))
   say(text)
-  if (questions.size === 0 && state.pendingPatches.size === 0) return ask(afterAnswers)
+  if (questions.size === 0 && openSince(state.messages, cardId).length === 0) return ask(afterAnswers)
   const key = questions.size > 0 ? 'waitingRemainingAnswers' : 'reviewChanges'
   store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
 }

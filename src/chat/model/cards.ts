@@ -31,6 +31,8 @@ export type PatchCard = Proposal & {
   affects: { paths: string[]; resources: string[] }
   /** What it takes away from that document, whatever its author says. */
   lost?: LostParts
+  /** The numbers of those that waited and that it takes the place of, as its author was shown them. */
+  replaces?: number[]
   /** What was filled in because it could only be meant in one way, in sentences for the user. */
   mended?: string[]
   /** Of the document that it was made for, where an earlier version has kept no more. */
