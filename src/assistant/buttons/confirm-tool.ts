@@ -14,7 +14,7 @@ export async function confirmTool(
   ask: (text: string) => void,
 ): Promise<void> {
   if (card.status !== 'awaiting') return
-  const { status, error } = await tools.resolveConfirmation(card.confirmId, isApproved)
+  const { status, error, found } = await tools.resolveConfirmation(card.confirmId, isApproved)
   // The card tells it; below the next answer nobody would know what it was about.
   tools.drainTrace()
   const isDone = status === 'applied' || status === 'denied'
@@ -25,5 +25,6 @@ export async function confirmTool(
   const isWaiting = cardsOf(store.getState().messages, 'tool-confirm').some(
     ({ status }) => status === 'awaiting',
   )
-  if (status === 'applied' && card.next && !isWaiting) ask(`${afterConfirmation} ${card.next}`)
+  const next = card.next ?? (found && 'Answer with what was found.')
+  if (status === 'applied' && next && !isWaiting) ask(`${afterConfirmation} ${next}`)
 }

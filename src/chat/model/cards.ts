@@ -169,6 +169,8 @@ export type ToolConfirmCard = {
   detail: string
   status: 'awaiting' | 'applied' | 'denied' | 'error'
   error?: string
+  /** The detail is what a tool has read of the user's own: the model gets it once they agree. */
+  isShownFirst?: true
   /** What the model goes on with once it is done. */
   next?: string
 }

@@ -15,6 +15,11 @@ const summaryPath = ['paths', '/pets', 'get', 'summary']
 const affects = { paths: [], resources: [] }
 const listed = (ref: string) => ({ ref, method: '', path: '', tags: [], protocol: 'http', secured: false })
 
+const found = {
+  ...{ type: 'tool-confirm' as const, cardId: '1', confirmId: '1', tool: 'database.runSelect' },
+  ...{ title: 'May it read this?', detail: 'Ann', isShownFirst: true as const },
+}
+
 test.each<[string, ChatCard, string]>([
   [
     'a proposal with what stood there before',
@@ -64,6 +69,16 @@ test.each<[string, ChatCard, string]>([
       status: 'denied',
     },
     '[denied] theme.set: Dark',
+  ],
+  [
+    'nothing yet of what a tool has found',
+    { ...found, status: 'awaiting' },
+    '[awaiting] database.runSelect: May it read this?',
+  ],
+  [
+    'what was found once the user agrees',
+    { ...found, status: 'applied' },
+    '[applied] database.runSelect: Ann',
   ],
   ['nothing of what nobody here knows', { type: 'hologram' } as never, ''],
 ])('a model reads %s', (_, card, line) => {

@@ -6,7 +6,9 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
+import { credentialsOf } from '../../openapi/secrets/secrets-of-exchange'
 import { sameValue } from '../../openapi/text/same-value'
+import { rememberSecrets } from '../../platform/secrets-of-page'
 import { clearJournal, readJournal } from '../../request/draft-journal'
 import { documentedRequests } from '../../request/model/documented-requests'
 import { followDocument, followMembers, followMessages } from '../../request/model/follow-document'
@@ -111,6 +113,8 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected
   const unsubscribe = store.subscribe((state, before) => {
     if (isBusy(before) && !isBusy(state)) catchUp()
+    const { sent, result } = state
+    if (sent !== before.sent || result !== before.result) rememberSecrets(credentialsOf(sent, result))
     if (hasScripts(state.scripts) && !hasScripts(before.scripts)) getReady()
   })
 

@@ -17,6 +17,9 @@ const kinds = [
   'published',
   'named',
   'form',
+  'reviewed',
+  'read',
+  'decided',
 ] as const
 type KindBeside = (typeof kinds)[number]
 

@@ -3,10 +3,9 @@ import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { longestAnswer } from '../../openapi/judge/verdict'
 import { type DescribedOperation, ownServers } from '../../openapi/reading/operations'
-import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { serversOf } from '../../openapi/reading/servers'
 import { isAbsoluteUrl, typedBaseUrl } from '../../request/model/request-url'
 import type { CallValues } from '../../request/model/sending/operation-call'
-import { serverRows } from '../../request/model/server-rows'
 import type { SnippetRequest } from '../../snippets/request'
 import { callOperation } from '../calls/call-operation'
 import { routed } from '../settings/stored-transport'
@@ -27,7 +26,7 @@ export function chosenBackend(
 ): string | undefined {
   const given = typedBaseUrl(String(wanted ?? ''))
   if (given) return given
-  const isOffered = documentServers(document).some(({ url }) => url === baseUrl)
+  const isOffered = serversOf(document).some(({ url, server }) => [url, server.url].includes(baseUrl))
   const isElsewhere = operation !== undefined && ownServers(operation) !== undefined
   // Of a path alone nobody knows the server.
   return isOffered && (isElsewhere || !isAbsoluteUrl(baseUrl)) ? undefined : typedBaseUrl(baseUrl)
@@ -35,9 +34,7 @@ export function chosenBackend(
 
 /** The chosen backend, or the document's first server. */
 export function backendOf(document: OpenApiDocument, context: ToolContext, wanted: unknown): string {
-  const servers = serverRows(documentServers(document), 'doc-server-')
-  const url =
-    chosenBackend(document, context, wanted) ?? servers.find((server) => isAbsoluteUrl(server.url))?.url
+  const url = chosenBackend(document, context, wanted) ?? serversOf(document)[0]?.url
   if (!url) throw new Error('The document names no absolute server.')
   return url
 }

@@ -8,7 +8,6 @@ import type { EndpointLocation } from '../../openapi/move-operation'
 import { findOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { partsOf } from '../../openapi/schemas/parts-of'
-import { currentPart } from '../../openapi/upgrade/current-part'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import { schemaProblems } from './schema-problems'
 
@@ -26,8 +25,7 @@ export function checkAnswer(
   place: EndpointLocation,
   { status, headers, body, media }: HttpAnswer,
 ): AnswerCheck {
-  const part = currentPart(document, [place.path])
-  const responses = recordOf(findOperation(part, place)?.operation.responses)
+  const responses = recordOf(findOperation(document, place)?.operation.responses)
   const codes = Object.keys(responses)
   const code = [String(status), `${String(status)[0]}XX`, 'default'].find((each) => codes.includes(each))
   if (code === undefined) {
@@ -36,7 +34,7 @@ export function checkAnswer(
     const problem = `${status} is none of: ${codes.join(', ') || 'no documented answer'}`
     return { findings: [finding(statusFinding, isFree ? [] : [problem])] }
   }
-  const response = recordOf(dereference(responses[code], part))
+  const response = recordOf(dereference(responses[code], document))
   const sent = new Map(
     Object.entries(headers).map(([name, value]) => [name.toLowerCase(), [value].flat()[0]!]),
   )
@@ -44,7 +42,7 @@ export function checkAnswer(
     // Nobody knows what stands behind a reference that leads nowhere.
     finding(statusFinding, [], typeof response.$ref === 'string' ? [response.$ref] : []),
   ]
-  if (isRecord(response.headers)) findings.push(checkHeaders(response.headers, sent, part))
+  if (isRecord(response.headers)) findings.push(checkHeaders(response.headers, sent, document))
 
   const contents = Object.entries(recordOf(response.content))
   if (contents.length === 0 || place.method.toLowerCase() === 'head') return { findings, code }
@@ -58,8 +56,8 @@ export function checkAnswer(
     const documented = contents.map(([name]) => name).join(', ')
     return { findings: [...findings, finding(kind, [`${found} is none of: ${documented}`])], code }
   }
-  const { schema } = recordOf(dereference(content[1], part)) as MediaType
-  return { findings: [...findings, finding(kind), ...checkBody(type, body, schema, part)], code }
+  const { schema } = recordOf(dereference(content[1], document)) as MediaType
+  return { findings: [...findings, finding(kind), ...checkBody(type, body, schema, document)], code }
 }
 
 function checkBody(type: string, body: string, schema: unknown, document: OpenApiDocument): Finding[] {

@@ -2,8 +2,8 @@ import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { verdictOf } from '../../openapi/judge/verdict'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { operationServers, type PlacedOperation } from '../../openapi/reading/operations'
-import { isAbsoluteUrl } from '../../request/model/request-url'
+import type { PlacedOperation } from '../../openapi/reading/operations'
+import { serversOf } from '../../openapi/reading/servers'
 import { bodyValue } from '../../scenario/model/run/answer'
 import { asAssertion } from '../../scenario/model/run/judge-answer'
 import type { ReportStep } from '../../scenario/model/run/scenario-report'
@@ -43,8 +43,8 @@ export async function testOperation(
     const ref = formatOperationRef(placed.method, placed.path)
     const isAllowed = mayChange === 'all' || mayChange.includes(ref)
     const trial = await tryOperation(document, placed, records, isAllowed, (example) => {
-      const hasServer = operationServers(document, placed).length > 0 && isAbsoluteUrl(example.baseUrl)
-      if (!server && !hasServer) throw new Error('The document names no server: add --server.')
+      if (!server && serversOf(document, placed).length === 0)
+        throw new Error('The document names no server: add --server.')
       const sent = complete(outgoing({ ...example, baseUrl: server ?? example.baseUrl }), bearer)
       request = reportedRequest(sent)
       return sender.send(sent)

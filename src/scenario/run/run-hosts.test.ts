@@ -14,12 +14,14 @@ test('a run goes to an environment or to any server that the document names, eac
     { url: 'https://a.example/{version}', variables: { version: { default: 'v1' } } },
     { url: 'https://{region}.example' },
   ]
-  const paths = { '/a': { servers: [own], get: { servers: [{ url: 'https://a.example/v1' }, null] } } }
+  const paths = {
+    '/a': { servers: [own], get: { servers: [{ url: 'https://a.example/v1' }, null] }, put: {} },
+  }
   const chosen = chooseRunHost({ servers, paths } as never, { initialUrl: '' })
   expect(useRunHostChooser.getState().request?.options).toEqual([
     staging,
     { id: 'spec-server-0', name: 'Server 1', url: 'https://a.example/v1' },
-    { id: 'spec-server-2', name: 'Uploads', url: 'https://b.example' },
+    { id: 'spec-server-3', name: 'Uploads', url: 'https://b.example' },
   ])
   useRunHostChooser.getState().finish(own.url)
   expect(await chosen).toBe(own.url)

@@ -1,19 +1,20 @@
 import { serverName } from '../../documents/environment/server-name'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { OpenApiDocument } from '../../openapi/document'
-import { listOperations } from '../../openapi/path-item'
-import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { operationsOf, ownServers } from '../../openapi/reading/operations'
+import { serversOf } from '../../openapi/reading/servers'
 import { environmentsFor, serverRows } from '../../request/model/server-rows'
 import { type RunHost, type RunHostRequest, useRunHostChooser } from './run-host-chooser'
 
 /** Every server that the document names, for itself or for some of its operations, once. */
 export function documentHosts(document: OpenApiDocument): RunHost[] {
-  const places = Object.values(document.paths ?? {}).flatMap((pathItem) => [
-    pathItem,
-    ...listOperations(pathItem).map(([, operation]) => operation),
-  ])
-  const listed = places.flatMap((place) => (Array.isArray(place?.servers) ? place.servers : []))
-  const rows = serverRows([...documentServers(document), ...listed], 'spec-server-', serverName)
+  const elsewhere = operationsOf(document).filter(ownServers)
+  const servers = [undefined, ...elsewhere].flatMap((operation) => serversOf(document, operation))
+  const rows = serverRows(
+    servers.map((server, place) => ({ ...server, place })),
+    'spec-server-',
+    serverName,
+  )
   return rows.filter(({ url }, index) => rows.findIndex((row) => row.url === url) === index)
 }
 

@@ -1,6 +1,6 @@
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
-import { documentServers } from '../../../openapi/upgrade/servers-20-to-30'
+import { serversOf } from '../../../openapi/reading/servers'
 import { serverRows } from '../../../request/model/server-rows'
 import type { Translate } from '../../../request/model/translate'
 import type { ScenarioDefinition, ScenarioStep } from './scenario-plan'
@@ -17,7 +17,7 @@ export function webAddress(url: unknown): string | undefined {
 
 /** The first server of a document that has an address of its own. */
 const documentServerUrl = (document: OpenApiDocument): string | undefined =>
-  serverRows(documentServers(document), 'doc-server-')
+  serverRows(serversOf(document), 'doc-server-')
     .map(({ url }) => webAddress(url))
     .find(Boolean)
 

@@ -183,7 +183,7 @@ test('a run goes to the server that was chosen, else to that of the plan, else t
   expect(choose(' http://b.example// ', 'http://c.example')).toEqual({ serverUrl: 'http://b.example' })
   expect(choose('b.example', 'http://c.example')).toEqual({ serverUrl: 'http://c.example' })
   expect(choose('', '')).toEqual({ serverUrl: 'https://a.example/api' })
-  const [relative] = document.servers
-  expect(choose('', '', 'http', [relative!]).reason).toContain('No absolute server URL.')
-  expect(choose('', '', 'websocket', [relative!])).toEqual({})
+  expect(choose('', '', 'http', [{ url: '/api' }])).toEqual({ serverUrl: 'http://localhost:8080/api' })
+  expect(choose('', '', 'http', []).reason).toContain('No absolute server URL.')
+  expect(choose('', '', 'websocket', [])).toEqual({})
 })

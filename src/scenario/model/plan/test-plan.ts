@@ -11,12 +11,11 @@ import {
 import { exampleMaker } from '../../../openapi/example-value/example-maker'
 import { identifierIn } from '../../../openapi/identifier-in'
 import { formatOperationRef } from '../../../openapi/operation-ref'
+import { bodyTypes } from '../../../openapi/reading/body-types'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/reading/operations'
 import { dereference } from '../../../openapi/references/resolve-reference'
 import { partsOf } from '../../../openapi/schemas/parts-of'
-import { preferredType } from '../../../request/model/body-example'
 import { isFormType } from '../../../request/model/form-rows'
-import { operationBody } from '../../../request/model/operation-parameters'
 import { responseSchemaFor, schemaForMediaType } from '../../../request/model/schemas/operation-schemas'
 import type { Translate } from '../../../request/model/translate'
 import type { ScenarioDefinition, ScenarioRequest, ScenarioStep, ScenarioValues } from './scenario-plan'
@@ -141,8 +140,8 @@ const asJsonPath = (keys: string[]): string =>
 
 /** What a body can't do without; nothing where it has no members. */
 function neededBody(place: PlacedOperation, document: OpenApiDocument, open: (name: string) => string) {
-  const { content } = recordOf(dereference(operationBody(document, place), document)) as RequestBody
-  const type = preferredType(content) ?? ''
+  const { content } = recordOf(dereference(place.operation.requestBody, document)) as RequestBody
+  const [type = ''] = bodyTypes(content)
   if (!isJsonType(type) && !isFormType(type)) return undefined
   const schema = schemaForMediaType(content, type) ?? {}
   const needed = (written: unknown): JsonObject | undefined => {
