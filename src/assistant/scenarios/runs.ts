@@ -94,6 +94,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     signal.addEventListener('abort', dismiss)
     const chosen = await chooseRunHost(document, {
       documentId,
+      secrets: signedIn(plan, document, documentId).secrets,
       initialUrl: last?.proposed === serverUrl ? last.chosen : serverUrl,
       hasLocalSteps: localSteps.length > 0,
     })
@@ -115,7 +116,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     let isNew = true
     const { secrets, ...order } = signedIn(plan, target.document, documentId)
     const report = await runOnHost({
-      ...{ ...target, ...order, signal, secrets: [...secrets, ...plans.secretsOf(planCardId)] },
+      ...{ ...target, ...order, documentId, signal, secrets: [...secrets, ...plans.secretsOf(planCardId)] },
       onProgress(state) {
         error = state.error
         const card = scenarioRunCard(runCardId, state, planCardId)
