@@ -90,7 +90,8 @@ test('only our own page with its secret gets the bridge', async () => {
     { host: 'evil.example', origin: 'http://evil.example' },
   ]
   for (const headers of strangers) expect(await upgrade(port, { ...ours, ...headers })).toContain('403')
-  expect((await ask(port, '/', { host: 'evil.example' })).status).toBe(302)
+  expect((await ask(port, '/', { host: 'evil.example' })).status).toBe(421)
+  expect((await ask(port, '/', { host: '127.0.0.1' })).status).toBe(302)
   expect((await ask(port, '/..%2f..%2fpackage.json', { host })).status).toBe(404)
   // Nonsense ends no host.
   await app.page.evaluate(

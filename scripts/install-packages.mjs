@@ -17,6 +17,12 @@ function tellOfRoom(figures) {
 /** A dead proxy or registry is told within seconds, not minutes. */
 const impatient = ['--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000', '--fetch-timeout=60000']
 
+/** Whether the registry is there at all: npm would ask it for each package, and be silent for a quarter of an hour. */
+const greeting = ['ping', '--fetch-retries=0', '--fetch-timeout=15000', '--loglevel=error']
+
+const silenceIn = (said) =>
+  /\b(ECONN\w+|ENOTFOUND|EAI_AGAIN|\w*TIMEDOUT|\w*TIMEOUT|E407|E50\d|network timeout)\b/.exec(said)?.[0]
+
 /** Asks npm for the packages of the lock file, or ends with the sentence that helps. */
 export async function installPackages(root, { isFresh, isSmall }) {
   console.log(
@@ -33,13 +39,15 @@ export async function installPackages(root, { isFresh, isSmall }) {
     '--loglevel=error',
     ...impatient,
   ]
-  const { code, said, isStopped } = await runToItsEnd(command, root)
-  if (isStopped) process.exit(130)
+  const greeted = await runToItsEnd([...npm, ...greeting], root)
+  // Some registries know no greeting, and answer all the same.
+  const { code, said, isStopped } = silenceIn(greeted.said) ? greeted : await runToItsEnd(command, root)
+  if (isStopped || greeted.isStopped) process.exit(130)
   if (code === 0) return
   // Half of the packages are of no use, and fill a disk that may be full.
   if (isFresh) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
   if (said.includes('ENOSPC')) tellOfRoom('It is full now.')
-  const silence = /\b(ECONN\w+|ENOTFOUND|EAI_AGAIN|\w*TIMEDOUT|\w*TIMEOUT|E407|E50\d)\b/.exec(said)?.[0]
+  const silence = silenceIn(said)
   console.error(
     silence
       ? `The npm registry does not answer (${silence}). Check the connection, and the proxy if npm is told to use one ("npm config list"), and start again.`

@@ -34,6 +34,7 @@ export function installTo(installation, { everywhere = false } = {}) {
   const about = { name, version, private: true, type: 'module', main: 'start.mjs', engines }
   writeFileSync(join(installation, 'package.json'), `${JSON.stringify(about, null, 2)}\n`)
   cpSync(join(import.meta.dirname, 'installed-start.mjs'), join(installation, 'start.mjs'))
+  cpSync(join(import.meta.dirname, 'installed-agents.mjs'), join(installation, 'agents.mjs'))
   cpSync(join(import.meta.dirname, 'node-version.mjs'), join(installation, 'node-version.mjs'))
   writeFileSync(join(installation, 'README.txt'), readme(version))
 }

@@ -28,6 +28,12 @@ export function createAiChatClient(
   )
 }
 
+/** A text as it would reach a model, for whoever decides whether it may. */
+export async function textAsItLeaves(text: string): Promise<string> {
+  const { secrets } = await secretsAndWords()
+  return JSON.parse(fitToLeave(JSON.stringify({ text }), secrets, isSaidOpenly)).text
+}
+
 /** The host knows what it keeps itself; what was typed into this page is known here alone. */
 const fitToLeavePage = (transport: AiTransport): AiTransport => ({
   async post(url, options) {

@@ -4,15 +4,15 @@ import type { Duplex } from 'node:stream'
 import type { ConnectionTransport } from 'puppeteer-core'
 import { entranceCookie } from '../bridge/entrance'
 import { newIdentity } from './own-identity'
-import { profileFolder } from './profile-folder'
+import { isClaimed, profileFolders } from './profile-folder'
 import { writePreferences } from './profile-preferences'
 import { inUtf8 } from './utf8-locale'
 import { placing, type WindowPlace } from './window-place'
 
 interface BrowserOptions {
   path: string
-  /** Holds the profile: local storage is user data. */
-  folder: string
+  /** The folder of its profile: local storage is user data. */
+  profile: string
   /** Where the page lies, and the port that serves it. */
   address: string
   port: number
@@ -101,9 +101,8 @@ export class BrowserProcess {
   readonly identity = newIdentity()
   readonly #child: ChildProcess
 
-  constructor({ path, folder, address, port, key, headless, place, develop }: BrowserOptions) {
+  constructor({ path, profile, address, port, key, headless, place, develop }: BrowserOptions) {
     this.path = path
-    const profile = profileFolder(folder)
     writePreferences(profile, place?.zoom)
     const args = [
       ...flags,
@@ -160,6 +159,24 @@ export class BrowserProcess {
 
   kill(): void {
     this.#child.kill('SIGKILL')
+  }
+}
+
+/** Starts the browser where it can keep its profile. */
+export async function startBrowser({
+  folder,
+  ...options
+}: Omit<BrowserOptions, 'profile'> & { folder: string }): Promise<BrowserProcess> {
+  const profiles = profileFolders(folder)
+  while (true) {
+    const profile = profiles.shift()!
+    const since = Date.now()
+    const browser = new BrowserProcess({ ...options, profile })
+    await Promise.race([browser.hasKey, browser.ended])
+    // The last one says by itself why it does not start.
+    if (isClaimed(profile, since) || profiles.length === 0) return browser
+    browser.kill()
+    await browser.ended
   }
 }
 

@@ -10,6 +10,10 @@ test('who may not enter yet reads why in the language of the browser', () => {
   expect(entranceNotice('oldLink')).toContain('This link is no longer valid. Start Korrindal')
 })
 
+test('a server between us and the browser is told of, without a link that would lead nowhere', () => {
+  expect(entranceNotice('otherName')).toMatch(/own\. Open it in a browser on its machine[^<]*$/)
+})
+
 test.each(supportedLocales)('a locked key store leads back in $englishName', ({ code }) => {
   const page = entranceNotice('lockedStore', code)
   expect(page).toContain(`lang="${code}"`)

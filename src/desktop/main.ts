@@ -1,4 +1,4 @@
-import { hostname as machineName, userInfo } from 'node:os'
+import { hostname as machineName } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findBrowser, hasDisplay as findDisplay } from '../../scripts/browser.mjs'
@@ -9,8 +9,9 @@ import { Host } from '../host/host'
 import { keepSecretsOutOfLog } from '../host/open-log'
 import { openExternal, openWithSystem, revealInFileManager } from '../host/system'
 import { systemLanguage } from '../host/system-language'
+import { thisUser } from '../host/this-user'
 import type { AppWindow, AppWindowOptions } from './app-window'
-import { BrowserProcess } from './browser-process'
+import { startBrowser } from './browser-process'
 import { hasDialogForFiles } from './choose-files'
 import { KnownBrowsers } from './known-browsers'
 import { keepPort, portsOf } from './loopback-port'
@@ -36,9 +37,10 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
 
   const invitation = () => `Open Korrindal in a browser on this machine (the link works once):
   http://${hostname}:${server?.port}/#enter=${session.newKey()}
+Where Safari does not find that name, write localhost in its place.
 
 From another machine, run this there first. The same link then works in its browser, and nobody else can use it:
-  ssh -L ${server?.port}:127.0.0.1:${server?.port} ${userInfo().username}@${machineName()}`
+  ssh -L ${server?.port}:127.0.0.1:${server?.port} ${thisUser()?.username ?? 'you'}@${machineName()}`
 
   // Settings, documents and drafts have one owner, so a second start only wakes the first.
   const instance = await claimFolder(folder, async () => {
@@ -140,7 +142,7 @@ From another machine, run this there first. The same link then works in its brow
       throw new Error(
         'There is no Chromium, Chrome, Edge or Brave on this machine. Install one, or name yours in KORRINDAL_BROWSER.',
       )
-    const browser = new BrowserProcess({
+    const browser = startBrowser({
       path: browserPath,
       folder,
       address: `http://${hostname}/`,
@@ -150,7 +152,7 @@ From another machine, run this there first. The same link then works in its brow
       place,
       develop: develop !== undefined,
     })
-    session.keyOnItsWay = browser.hasKey
+    session.keyOnItsWay = browser.then(({ hasKey }) => hasKey)
     const options: AppWindowOptions = {
       place,
       folder: join(folder, 'downloads'),
@@ -176,7 +178,8 @@ From another machine, run this there first. The same link then works in its brow
       },
     }
     // What drives the window is loaded while the browser starts.
-    window = import('./app-window').then((loaded) => loaded.AppWindow.open(browser, options))
+    const loading = import('./app-window')
+    window = browser.then(async (started) => (await loading).AppWindow.open(started, options))
     await Promise.all([window, services()])
     if (process.platform === 'linux' && !headless)
       await writeTaskbarEntry().catch((error: unknown) =>

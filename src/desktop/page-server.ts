@@ -58,10 +58,11 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
 
   /**
    * Our window reaches us without a port, a browser tab with the one at which its tunnel begins. Any other name may lead
-   * a foreign page here.
+   * a foreign page here. Safari finds our name only on newer Macs, and this machine's own names lead nobody else here.
    */
   const isCalledByName = ({ headers }: IncomingMessage) =>
-    /^korrindal\.localhost(:\d+)?$/.test(headers.host ?? '')
+    /^korrindal\.localhost(:\d+)?$/.test(headers.host ?? '') ||
+    (isThisMachine(headers.host) && isSafari(headers['user-agent']))
 
   /** A window's browser may have no language packs; the system's language is known then. */
   const systemLanguage = flags.find((flag) => flag.startsWith('--korrindal-language='))?.split('=')[1]
@@ -70,6 +71,11 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   async function answer(request: IncomingMessage, response: ServerResponse) {
     if (answerCallback(host, request, response)) return
     if (!isCalledByName(request)) {
+      // We listen on this machine alone, so a server between us and the browser has brought this.
+      if (!isThisMachine(request.headers.host)) {
+        response.writeHead(421, { 'content-type': htmlType, 'cache-control': 'no-store' })
+        return response.end(entranceNotice('otherName', languagesOf(request)))
+      }
       const port = /:(\d+)$/.exec(request.headers.host ?? '')?.[1] ?? portOf(server)
       return response.writeHead(302, { location: `http://${hostname}:${port}/` }).end()
     }
@@ -151,9 +157,11 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   })
   server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => {})
-    const ownOrigin = `http://${request.headers.host}`
-    const isOurs = isCalledByName(request) && request.headers.origin === ownOrigin && session.admits(request)
-    const { pathname, searchParams } = new URL(request.url ?? '/', ownOrigin)
+    const { host: name, origin = '' } = request.headers
+    // Who has put an encrypted line before us keeps our name.
+    const isOwnOrigin = origin === `http://${name}` || origin === `https://${name}`
+    const isOurs = isCalledByName(request) && isOwnOrigin && session.admits(request)
+    const { pathname, searchParams } = new URL(request.url ?? '/', `http://${hostname}`)
     if (pathname !== '/bridge' || !isOurs) {
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return
@@ -166,7 +174,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     sockets.handleUpgrade(request, socket, head, (client) =>
       lines.join(client, {
         page,
-        address: isFar ? ownOrigin : undefined,
+        address: isFar ? origin : undefined,
         proof,
         heard: heard === null ? undefined : Number(heard),
       }),
@@ -185,6 +193,11 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
       }),
   }
 }
+
+const isThisMachine = (name = '') => /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/.test(name)
+
+/** Others name it, too, with a name of their own before it. */
+const isSafari = (browser = '') => /Version\/\S+ Safari\//.test(browser)
 
 /** A page names its secret, and the first time the key of its link after it. */
 const secretAndKey = ({ headers }: IncomingMessage) =>

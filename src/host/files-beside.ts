@@ -6,10 +6,20 @@ import { filesKey, withOtherFiles } from '../openapi/reading/other-files'
 import type { ReferredFiles } from '../openapi/reading/referred-files'
 import { readIfThere } from './read-if-there'
 
-/** A document with the files in its folder, and below, that it refers to. What is no JSON or YAML counts as missing. */
-export const withFilesBeside = (document: OpenApiDocument, path: string): Promise<OpenApiDocument> =>
+/**
+ * A document with the files in its folder, and below, that it refers to. What is no JSON or YAML counts as missing.
+ *
+ * @param onFile told of each file that was looked for
+ */
+export const withFilesBeside = (
+  document: OpenApiDocument,
+  path: string,
+  onFile?: (path: string) => void,
+): Promise<OpenApiDocument> =>
   withOtherFiles(document, basename(path), async (name) => {
-    const text = await readIfThere(join(dirname(path), name)).catch(() => null)
+    const file = join(dirname(path), name)
+    onFile?.(file)
+    const text = await readIfThere(file).catch(() => null)
     try {
       return text === null ? undefined : parseSpec(text).document
     } catch {

@@ -25,3 +25,18 @@ test('a part of a document has all that its paths lead to, and nothing else', ()
   })
   expect(documentPart(document, ['/beasts']).paths).toEqual({ '/beasts': shared, '/animals': { get: {} } })
 })
+
+test('a base schema brings along all that may stand for it', () => {
+  const schemas = {
+    Pet: { discriminator: { propertyName: 'kind' }, properties: { kind: {} } },
+    Cat: {
+      allOf: [{ $ref: '#/components/schemas/Pet' }],
+      properties: { toy: { $ref: '#/components/schemas/Toy' } },
+    },
+    Toy: {},
+    Order: {},
+  }
+  const body = { content: { a: { schema: { $ref: '#/components/schemas/Pet' } } } }
+  const document = { paths: { '/pets': { post: { requestBody: body } } }, components: { schemas } }
+  expect(Object.keys(documentPart(document, ['/pets']).components!.schemas!)).toEqual(['Pet', 'Cat', 'Toy'])
+})

@@ -1,5 +1,6 @@
 import { isRecord, isText, recordOf } from '../base/record'
 import { type OpenApiDocument, ownMember } from './document'
+import { namedSchemas } from './example-value/kinds'
 import { valueAt } from './json-pointer'
 import { filesKey } from './reading/other-files'
 import { localKeys } from './references/local-reference'
@@ -55,6 +56,8 @@ function reachedFrom(start: unknown, document: OpenApiDocument): Set<unknown> {
     if (typeof value !== 'object' || value === null || reached.has(value)) continue
     reached.add(value)
     left.push(...Object.values(value))
+    // A base schema may stand for any of those that build on it.
+    if (ownMember(value, 'discriminator') !== undefined) left.push(...namedSchemas(document).heirsOf(value))
     const references = [ownMember(value, '$ref'), ownMember(value, '$dynamicRef')].filter(isText)
     // A name alone is that of a schema.
     const mapped = Object.values(recordOf(ownMember(ownMember(value, 'discriminator'), 'mapping')))

@@ -40,9 +40,19 @@ export function forgetSpecs(isGone: (text: string) => boolean): void {
   recent = recent.filter(({ text }) => !isGone(text))
 }
 
+const sources = new WeakMap<object, object>()
+
+/** What was made of a document has its text: there stand the digits of its numbers. */
+export function rememberSource<Made extends object>(made: Made, source: object): Made {
+  if (made !== source) sources.set(made, sources.get(source) ?? source)
+  return made
+}
+
 /** What a document was read from, if that was not long ago. */
-export const textOfSpec = (document: unknown): string | undefined =>
-  recent.find((spec) => spec.document === document)?.text
+export function textOfSpec(document: unknown): string | undefined {
+  const source = (typeof document === 'object' && document && sources.get(document)) || document
+  return recent.find((spec) => spec.document === source)?.text
+}
 
 export const readSpec = (text: string): SpecText => recallSpec(text) ?? rememberSpec(parseSpec(text))
 

@@ -100,7 +100,7 @@ function Viewer(props: SpecleafProps) {
     if (selected) reportActive(selected)
   }, [selected])
 
-  const urls = useMemo(() => serverUrls(reference?.document?.servers), [reference])
+  const urls = useMemo(() => (reference?.document ? serverUrls(reference.document) : []), [reference])
   const [chosenUrl, setChosenUrl] = useState('')
   const serverUrl = urls.includes(chosenUrl) ? chosenUrl : (urls[0] ?? '')
 

@@ -58,13 +58,11 @@ test('an operation replaces a parameter of its path, in its place', () => {
 })
 
 test.each([
-  [['application/xml', 'text/plain'], 'text/plain'],
   [['image/png', 'application/xml'], 'image/png'],
   [
     ['multipart/form-data', 'application/vnd.api+json; charset=utf-8'],
     'application/vnd.api+json; charset=utf-8',
   ],
-  [['text/csv', 'Application/X-WWW-Form-Urlencoded'], 'Application/X-WWW-Form-Urlencoded'],
 ])('of the bodies %j it takes %s', (mediaTypes, chosen) => {
   const content = Object.fromEntries(mediaTypes.map((mediaType) => [mediaType, { example: 1 }]))
   expect(normalize(petsWith({ requestBody: { content } })).body).toEqual({ mediaType: chosen, value: 1 })

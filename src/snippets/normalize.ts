@@ -1,17 +1,16 @@
-import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../base/record'
+import { isJsonType } from '../base/media-type'
+import { isRecord, type JsonObject, recordOf, textOf } from '../base/record'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
 import { documentedResponse, isStreamedMedia } from '../openapi/documented-response'
-import { sampleFile } from '../openapi/example-value/draft-value'
 import { type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
+import { isSampleFile } from '../openapi/example-value/sample-files'
 import { isMethodToken } from '../openapi/path-item'
-import { findOperation, operationParameters, operationServers } from '../openapi/reading/operations'
-import {
-  dereference,
-  type ReadReference,
-  readerOf,
-  strictReaderOf,
-} from '../openapi/references/resolve-reference'
+import { bodyTypes } from '../openapi/reading/body-types'
+import { findOperation, operationParameters } from '../openapi/reading/operations'
+import { serversOf } from '../openapi/reading/servers'
+import { type AskedCredential, signInWays } from '../openapi/reading/sign-in'
+import { type ReadReference, readerOf, strictReaderOf } from '../openapi/references/resolve-reference'
 import type { FieldEncoding, SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
 import { encodeIllegal, isFileValue, isStructure, jsonText, nonBlankText, valueToText } from './text'
 
@@ -56,19 +55,14 @@ export function normalize(options: OperationToSample): SnippetRequest {
   return {
     method,
     baseUrl:
-      nonBlankText(options.serverUrl) ?? firstServerUrl(operationServers(document, found)) ?? sampleOrigin,
+      nonBlankText(options.serverUrl) ?? encodeIllegal(serversOf(document, found)[0]?.url ?? sampleOrigin),
     path,
     parameters,
     headers: parameters.filter((parameter) => parameter.in === 'header'),
     body: bodyOf(operation, read, maker),
     // Whoever listens does so until the end.
     ...(isStreamedMedia(documentedResponse(operation, document)?.media) && { timeoutMs: 0 }),
-    security: securityOf(
-      document,
-      signInWays(document, operation)[options.signIn ?? 0],
-      read,
-      securityValues,
-    ),
+    security: securityOf(signInWays(document, { operation })[options.signIn ?? 0], securityValues),
   }
 }
 
@@ -99,41 +93,19 @@ function parameterExample(parameter: JsonObject, read: ReadReference, { exampleO
   const [mediaType, media] = Object.entries(recordOf(parameter.content))[0] ?? []
   if (mediaType === undefined || Object.hasOwn(parameter, 'schema')) return exampleOf(parameter, purpose)
   const value = exampleOf(parameter, purpose) ?? exampleOf(recordOf(read(media)), purpose)
-  return typeof value === 'object' && value !== null && isJson(mediaType) ? jsonText(value) : value
+  return typeof value === 'object' && value !== null && isJsonType(mediaType) ? jsonText(value) : value
 }
-
-const isJson = (mediaType: string): boolean => preferredMedia[0].test(mediaType.trim())
-
-/** The kinds of body from the most to the least welcome. */
-const preferredMedia = [
-  /^application\/([^\s;]+\+)?json\s*(;|$)/i,
-  /^application\/x-www-form-urlencoded\s*(;|$)/i,
-  /^multipart\/form-data\s*(;|$)/i,
-  /^text\/[a-z\d.+-]+\s*(;|$)/i,
-  /^application\/octet-stream\s*(;|$)/i,
-] as const
 
 function bodyOf(operation: JsonObject, read: ReadReference, maker: ExampleMaker): SnippetBody | undefined {
   const content = ownMember(read(operation.requestBody), 'content')
-  const mediaTypes = isRecord(content) ? Object.keys(content).filter((key) => key.trim()) : []
-  const preferred = preferredMedia
-    .map((pattern) => mediaTypes.find((mediaType) => pattern.test(mediaType.trim())))
-    .find(Boolean)
-  const mediaType = preferred ?? mediaTypes[0]
-  if (mediaType === undefined) return undefined
+  const [mediaType] = bodyTypes(content)
+  if (!mediaType?.trim()) return undefined
   const media = recordOf(read(ownMember(content, mediaType)))
-  const value = isFile(mediaType, media, read)
-    ? sampleFile
-    : withoutPaths(maker.bodyOf(media, mediaType, 'request'))
+  const value = withoutPaths(maker.bodyOf(media, mediaType, 'request'))
   const encoding = formEncoding(media, read, maker)
-  return { mediaType, value, ...(encoding && { encoding }) }
-}
-
-/** Where nothing is said of a body but its type, only text can be written here. */
-function isFile(mediaType: string, media: JsonObject, read: ReadReference): boolean {
-  const { description, title, ...rules } = recordOf(read(media.schema))
-  const isDescribed = 'example' in media || 'examples' in media || Object.keys(rules).length > 0
-  return !isDescribed && !/json|xml|yaml|text|form|script|graphql|\*\/\*/i.test(mediaType)
+  // No server knows a body of "image/*".
+  const sent = mediaType.includes('*') && isSampleFile(value) ? value.contentType : mediaType
+  return { mediaType: sent, value, ...(encoding && { encoding }) }
 }
 
 /** What a document says of the fields of a form. Of several types for a field the first one will do. */
@@ -174,57 +146,19 @@ function withoutPaths(value: unknown): unknown {
   )
 }
 
-/**
- * The ways to sign in of which each will do, as the names of what they ask for. Those that a program can show by a text come
- * first.
- */
-export function signInWays(document: OpenApiDocument, { security }: Operation): string[][] {
-  const schemes = recordOf(document.components?.securitySchemes)
-  const ways = listOf([security, document.security].find(Array.isArray))
-    .map((way) => Object.keys(recordOf(way)))
-    .filter((names) => names.length > 0)
-  const isShown = (name: string) =>
-    !['mutualTLS', undefined].includes(recordOf(dereference(schemes[name], document)).type as string)
-  return ways.toSorted((one, other) => Number(other.every(isShown)) - Number(one.every(isShown)))
-}
-
-function securityOf(
-  { components }: OpenApiDocument,
-  names: readonly string[] = [],
-  read: ReadReference,
+const securityOf = (
+  way: readonly AskedCredential[] = [],
   values: Record<string, string> | undefined,
-): SnippetSecurity[] {
-  const schemes = ownMember(components, 'securitySchemes')
-  const found: SnippetSecurity[] = []
-  for (const name of names) {
-    const scheme = read(ownMember(schemes, name))
-    if (!isRecord(scheme)) continue
+): SnippetSecurity[] =>
+  way.flatMap(({ name, scheme }) => {
     const type = nonBlankText(scheme.type)
-    if (!type) continue
-    found.push({
+    if (!type) return []
+    return {
       name,
       type,
       scheme: nonBlankText(scheme.scheme)?.toLowerCase(),
       in: nonBlankText(scheme.in)?.toLowerCase(),
       paramName: nonBlankText(scheme.name),
       value: String(ownMember(values, name) ?? `{{${name}}}`),
-    })
-  }
-  return found
-}
-
-function firstServerUrl(servers: unknown): string | undefined {
-  for (const server of listOf(servers)) {
-    const url = nonBlankText(ownMember(server, 'url'))
-    if (url) return withVariables(url, ownMember(server, 'variables'))
-  }
-  return undefined
-}
-
-/** A variable without a value stays as its placeholder; an empty one is a value. */
-const withVariables = (url: string, variables: unknown): string =>
-  url.replace(/\{([^{}]+)\}/g, (placeholder, name: string) => {
-    const variable = ownMember(variables, name)
-    const value = ownMember(variable, 'default') ?? ownMember(variable, 'example')
-    return value === '' ? '' : encodeIllegal(textOf(value)) || placeholder
+    }
   })

@@ -39,7 +39,7 @@ export function Combobox({ label, value, onValueChange, options, disabled }: Com
     >
       <ArkCombobox.Label>{label}</ArkCombobox.Label>
       <ArkCombobox.Control className="kr-combobox-control">
-        <ArkCombobox.Input className="kr-text-input" data-size="sm" spellCheck={false} />
+        <ArkCombobox.Input className="kr-text-input" data-size="sm" spellCheck={false} autoComplete="off" />
         <ArkCombobox.Trigger aria-label={label}>
           <ChevronDown aria-hidden="true" />
         </ArkCombobox.Trigger>

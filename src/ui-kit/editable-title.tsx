@@ -70,6 +70,7 @@ export function TitleField({ value, onChange, onClose, label, ref = selectAll, c
       aria-label={label}
       value={text}
       maxLength={120}
+      autoComplete="off"
       ref={ref}
       onChange={typing.onChange}
       onCompositionEnd={typing.onCompositionEnd}

@@ -21,6 +21,7 @@ export function LinesInput({ size = 'sm', className, onKeyDown, ...rest }: Lines
   return (
     <textarea
       spellCheck={false}
+      autoComplete="off"
       rows={1}
       {...rest}
       className={classNames('kr-text-area kr-lines-input', className)}

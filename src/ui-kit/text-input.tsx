@@ -7,8 +7,15 @@ export interface TextInputProps extends Omit<ComponentProps<'input'>, 'size'> {
   size?: ControlSize
 }
 
+/** Here as in every field, the browser is told to remember nothing: it writes what is typed into its session's files. */
 export function TextInput({ size = 'sm', className, ...rest }: TextInputProps) {
   return (
-    <input spellCheck={false} {...rest} className={classNames('kr-text-input', className)} data-size={size} />
+    <input
+      spellCheck={false}
+      autoComplete="off"
+      {...rest}
+      className={classNames('kr-text-input', className)}
+      data-size={size}
+    />
   )
 }

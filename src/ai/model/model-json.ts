@@ -47,18 +47,29 @@ function* candidates(text: string): Generator<string> {
 
 /** The JSON value in what a model wrote: alone, fenced, amid prose or cut off. It may be walked by plain recursion. */
 export function extractModelJson(text: unknown): unknown {
+  const value = findModelJson(text, () => true)
+  if (value === undefined) throw new Error('No valid JSON object found in the model response.')
+  return value
+}
+
+/** The first such value that is wanted, if there is one. */
+export function findModelJson(text: unknown, isWanted: (value: unknown) => boolean): unknown {
   if (typeof text !== 'string' || !text.trim()) throw new Error('Empty model response.')
+  // Of an honest reply, parts that are not wanted are small.
+  let left = 4 * text.length
   for (const candidate of candidates(text)) {
+    left -= candidate.length
+    if (left < 0) break
     const value = tryJson(candidate)
     if (value === undefined) continue
     try {
       assertTree(value, candidate.length)
-      return value
+      if (isWanted(value)) return value
     } catch {
       // No reply is nested this deep on purpose.
     }
   }
-  throw new Error('No valid JSON object found in the model response.')
+  return undefined
 }
 
 /** Whether a reply is one complete object or list, alone or in a fenced block. */
@@ -71,9 +82,9 @@ export function isWholeJson(text: string): boolean {
 }
 
 /** What is left for a person to read of a reply that could not be used. */
-export function plainModelText(text: unknown): string {
+export function plainModelText(text: unknown, longest = 2000): string {
   if (typeof text !== 'string') return ''
   const lines = text.replace(/```[\w+-]*/g, '').split(/\r?\n/)
   const written = lines.map((line) => line.trim()).filter(Boolean)
-  return clipped(written.join('\n'), 2000)
+  return clipped(written.join('\n'), longest)
 }

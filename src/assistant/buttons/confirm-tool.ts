@@ -1,8 +1,6 @@
-import { clipped } from '../../base/clipped'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ToolConfirmCard } from '../../chat/model/cards'
 import { cardsOf } from '../../chat/model/change-cards'
-import { withTurns } from '../../chat/model/conversation-memory'
 import { afterConfirmation } from '../../chat/model/own-requests'
 import { i18n } from '../../locales/i18n'
 import type { ConversationTools } from '../turn/conversation-tools'
@@ -16,12 +14,9 @@ export async function confirmTool(
   ask: (text: string) => void,
 ): Promise<void> {
   if (card.status !== 'awaiting') return
-  const { status, error } = await tools.resolveConfirmation(card.confirmId, isApproved)
+  const { status, error, found } = await tools.resolveConfirmation(card.confirmId, isApproved)
   // The card tells it; below the next answer nobody would know what it was about.
   tools.drainTrace()
-  const outcome = { applied: 'confirmed', denied: 'declined', missing: 'failed', error: 'failed' }[status]
-  const note = `[${outcome}] ${card.tool}: ${clipped(card.detail || card.title, 300)}${error ? ` (${error})` : ''}`
-  store.setState(({ memory }) => ({ memory: withTurns(memory, { role: 'user', content: note }) }))
   const isDone = status === 'applied' || status === 'denied'
   replaceCard(card.cardId, {
     ...card,
@@ -30,5 +25,6 @@ export async function confirmTool(
   const isWaiting = cardsOf(store.getState().messages, 'tool-confirm').some(
     ({ status }) => status === 'awaiting',
   )
-  if (status === 'applied' && card.next && !isWaiting) ask(`${afterConfirmation} ${card.next}`)
+  const next = card.next ?? (found && 'Answer with what was found.')
+  if (status === 'applied' && next && !isWaiting) ask(`${afterConfirmation} ${next}`)
 }

@@ -46,6 +46,8 @@ export interface AssistantTool {
   id: string
   /** All but "read" wait for the user's word. */
   risk: 'read' | 'write' | 'danger'
+  /** What it reads is the user's own: they see the text first, as it would go out, and decide. */
+  isShownFirst?: true
   /** A picture of the arguments, for models that call tools within their reply. */
   argsHint: string
   /** For the model: what comes may look otherwise, and `run` takes nothing for granted. */

@@ -5,6 +5,7 @@ import { useDatabaseConnectionStore } from '../../datamodel/connections/database
 import type { DatabaseDesign } from '../../datamodel/core/design/database-design'
 import { designKey, useDataModelDesignsStore } from '../../datamodel/designs/designs-store'
 import { callTool, openDocument } from './test/call-tool'
+import { createToolHarness } from './tool-harness'
 
 const profile = { id: 'p', name: 'Shop', dialect: 'sqlserver', host: 'db', password: 'hidden' } as const
 const rows = Array.from({ length: 60 }, (_, id) => ({
@@ -43,26 +44,49 @@ test('the model sees connections without passwords, and rows as far as they help
     count: 1,
     profiles: [{ id: 'p', name: 'Shop', dialect: 'sqlserver', host: 'db' }],
   })
-  const select = (limit: unknown) =>
-    callTool('database.runSelect', { profileId: 'p', sql: 'SELECT *;', limit })
-  const { output } = await select('many')
-  expect(output).toMatchObject({ rowCount: 70, returned: 50, truncated: true })
-  expect(output.rows[0]).toEqual({
-    ...{ id: 0, note: `${'x'.repeat(200)}…`, password: '[redacted]', gone: null },
-    ...{ p: '[redacted]', log: 'in with [redacted]' },
-  })
-  const returned = await Promise.all(
-    [0, 7.9, 500].map(async (limit) => (await select(limit)).output.returned),
-  )
-  expect(returned).toEqual([1, 7, 60])
+  const select = async (limit: unknown) => {
+    const { asked = '' } = await callTool('database.runSelect', { profileId: 'p', sql: 'SELECT *;', limit })
+    return asked.split('\n')
+  }
+  expect(await select(2)).toEqual([
+    ...['SELECT *;', '', '2 / 70', 'id | note | password | gone | p | log'],
+    `0 | ${'x'.repeat(200)}… | [redacted] | NULL | [redacted] | in with [redacted]`,
+    `1 | ${'x'.repeat(200)}… | [redacted] | NULL | [redacted] | in with [redacted]`,
+  ])
+  // As many as somebody reads who decides about them.
+  expect((await select(500))[2]).toBe('11 / 70')
+  expect((await select(0))[2]).toBe('1 / 70')
 })
 
-test.each([
+test('a model gets rows only once the user has seen them and agreed', async () => {
+  const harness = createToolHarness('shop')
+  const call = {
+    tool: 'database.runSelect',
+    args: { profileId: 'p', sql: 'SELECT model.user_id AS number FROM user_pets model' },
+  }
+  const answers = [await harness.execute(call), await harness.execute(call)]
+  expect(JSON.stringify(answers)).not.toContain('number')
+  const [shown, refused] = harness.takeCards().filter((card) => card.type === 'tool-confirm')
+  expect(await harness.resolveConfirmation(refused!.confirmId, false)).toEqual({ status: 'denied' })
+  query.mockClear()
+  expect(await harness.resolveConfirmation(shown!.confirmId, true)).toEqual({
+    status: 'applied',
+    found: shown!.detail,
+  })
+  expect(query).not.toHaveBeenCalled()
+})
+
+test.each<[string, string]>([
   ['DELETE FROM pets', 'Only a single SELECT statement can be run.'],
   ['SELECT 1; DROP TABLE pets', 'Run exactly one SELECT statement (no stacked queries).'],
   ['SELECT * INTO copy FROM pets', 'Only read-only SELECT queries are allowed.'],
   ['SELECT 1 /* a */', 'Statement contains comment terminators and cannot be run.'],
   ['', 'A SELECT statement is required.'],
+  ...[
+    ...['SELECT * FROM mysql.user', 'SELECT u FROM `mysql` . `user`'],
+    ...['SELECT name FROM sys.sql_logins', 'SELECT * FROM [master]..[syslogins]', 'SELECT * FROM DBA_USERS'],
+    ...['SELECT spare4 FROM sys.user$', 'SELECT * FROM v$session', 'SELECT * FROM INFORMATION_SCHEMA.TABLES'],
+  ].map((sql): [string, string] => [sql, 'System tables are closed to the assistant.']),
 ])('%j does not even reach the host', async (sql, error) => {
   query.mockClear()
   expect((await callTool('database.runSelect', { profileId: 'p', sql })).error).toBe(error)

@@ -1,21 +1,13 @@
-import { cutOff, startOf } from '../../base/clipped'
-import { knownSecrets } from '../../base/known-secrets'
+import { startOf } from '../../base/clipped'
 import type { JsonObject } from '../../base/record'
-import { isFilled, isText, textOf } from '../../base/record'
-import type { LiveRow } from '../../bridge/services/database'
+import { isText, textOf } from '../../base/record'
 import { useConnectionDraftStore } from '../../datamodel/connections/connection-draft-store'
 import { isDatabaseAvailable } from '../../datamodel/connections/database-api'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
-import { nameInRow, secretsOfRows } from '../../datamodel/connections/live-context'
 import { runReadOnlyQuery } from '../../datamodel/connections/read-only-query'
 import { type DialectId, sqlDialects } from '../../datamodel/core/sql/dialects'
 import { i18n } from '../../locales/i18n'
-import { ownMember } from '../../openapi/document'
-import { asRedacted, removed } from '../../openapi/secrets/stand-in'
-import { publicValue } from '../../openapi/secrets/value'
-import { isFoundElsewhere } from '../../openapi/secrets/without-secrets'
 import { goTo } from '../../platform/navigation'
-import { rememberSecrets } from '../../platform/secrets-of-page'
 import {
   type AssistantTool,
   attempt,
@@ -24,15 +16,31 @@ import {
   toolText,
   trimmedArgument,
 } from './assistant-tool'
+import { rowsAsText } from './rows-as-text'
 
 export const databaseDialects = Object.keys(sqlDialects) as DialectId[]
 export const dialectsHint = databaseDialects.map((dialect) => `"${dialect}"`).join('|')
 export const isDialect = (value: unknown): value is DialectId =>
   databaseDialects.some((dialect) => dialect === value)
 
-const longestCell = 200
 const writingWords =
   /\b(?:insert|update|delete|drop|alter|create|truncate|replace|grant|revoke|call|exec|execute|into)\b/i
+
+/** Who may sign in, with what, and what others ask: none of it is about the API. */
+const systemTables = new RegExp(
+  [
+    '(?:information_schema|mysql|performance_schema|sys|xdb|dbsnmp)\\s*\\.\\s*\\w',
+    '(?:master|model|msdb|tempdb)\\s*\\.\\s*(?:\\.|dbo\\b|sys\\b)',
+    '(?:(?:cdb|dba)_\\w+|g?v\\$\\w+|(?:link|user)\\$|sys(?:logins|users|xlogins))(?![\\w$])',
+    '(?:all|user)_(?:credentials|db_links|objects|source|tab_columns|tables|users|views)(?!\\w)',
+  ]
+    .map((form) => `(?<![\\w$.])${form}`)
+    .join('|'),
+  'i',
+)
+
+/** In quotes, names are still those names. */
+const bareNames = (sql: string): string => sql.replace(/["'`[\]]/g, '')
 
 /** Tells the model early what the host would refuse; the host alone decides. */
 function checkSelectStatement(sql: string): void {
@@ -46,27 +54,12 @@ function checkSelectStatement(sql: string): void {
   }
   if (!/^\s*select\b/i.test(statement)) throw new Error('Only a single SELECT statement can be run.')
   if (writingWords.test(statement)) throw new Error('Only read-only SELECT queries are allowed.')
+  if (systemTables.test(bareNames(statement))) throw new Error('System tables are closed to the assistant.')
 }
 
 function rowLimit(value: unknown): number {
   const limit = Math.floor(Number(value ?? Number.NaN))
   return Number.isFinite(limit) ? Math.min(Math.max(limit, 1), 100) : 50
-}
-
-/** The rows as a model may see them. What a secret column holds is hidden in the others, too. */
-function openRows(rows: readonly LiveRow[], columns: readonly string[], secretColumns: readonly string[]) {
-  const secret = new Set(secretColumns)
-  const inColumns = rows.flatMap((row) => secretColumns.map((column) => textOf(ownMember(row, column))))
-  const hidden = [...inColumns.filter(isFoundElsewhere), ...secretsOfRows(rows)]
-  rememberSecrets(hidden)
-  const known = knownSecrets(hidden)
-  const cellFor = (column: string, row: LiveRow) => {
-    const value = ownMember(row, column)
-    if (secret.has(column)) return isFilled(value) ? removed : (publicValue(value, column) ?? null)
-    const open = publicValue(value, nameInRow(row, column)) ?? null
-    return isText(open) ? cutOff(known.without(open, asRedacted), longestCell) : open
-  }
-  return rows.map((row) => Object.fromEntries(columns.map((column) => [column, cellFor(column, row)])))
 }
 
 function checkConnectionDraft(args: JsonObject) {
@@ -115,6 +108,7 @@ export const databaseTools: AssistantTool[] = [
   {
     id: 'database.runSelect',
     risk: 'read',
+    isShownFirst: true,
     argsHint: '{ profileId: string, sql: "SELECT ...", limit?: number }',
     parameters: parametersOf(
       {
@@ -132,7 +126,7 @@ export const databaseTools: AssistantTool[] = [
       'sql',
     ),
     description:
-      'Runs one read-only SELECT on a saved connection and returns the columns and a bounded set of rows. It is always read-only: the host process blocks writes and DDL. Use it to query or inspect data of a saved connection, or when the user gives a SELECT. Call database.listProfiles first when you know no profile id.',
+      'Runs one read-only SELECT on a saved connection. The user sees the rows first, and you get them once they agree. It is always read-only: the host process blocks writes and DDL. System tables are closed. Use it to query or inspect data of a saved connection, or when the user gives a SELECT. Call database.listProfiles first when you know no profile id.',
     run: (args) =>
       attempt(toolText('db.runSelect'), async () => {
         if (!isDatabaseAvailable()) throw new Error(i18n.t('aiChat.host.dbQueriesDesktopOnly'))
@@ -140,10 +134,8 @@ export const databaseTools: AssistantTool[] = [
         if (!profileId) throw new Error('Argument "profileId" is required.')
         const sql = isText(args.sql) ? args.sql : ''
         checkSelectStatement(sql)
-        const { columns, secretColumns, rows, rowCount, capped } = await runReadOnlyQuery(profileId, sql)
-        const shown = openRows(rows.slice(0, rowLimit(args.limit)), columns, secretColumns)
-        const returned = shown.length
-        return { columns, rowCount, returned, capped, truncated: rowCount > returned, rows: shown }
+        const found = await runReadOnlyQuery(profileId, sql)
+        return `${sql.trim()}\n\n${rowsAsText({ ...found, rows: found.rows.slice(0, rowLimit(args.limit)) })}`
       }),
   },
   {

@@ -6,7 +6,7 @@ import {
   removeEnvironment,
 } from '../../documents/environment/change-variables'
 import { useVariablesStore } from '../../documents/variables/variables-store'
-import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { serversOf } from '../../openapi/reading/servers'
 import { isValidBaseUrl } from '../../request/model/request-url'
 import { environmentsFor, serverRows } from '../../request/model/server-rows'
 import {
@@ -76,7 +76,7 @@ export const environmentTools: AssistantTool[] = [
     async run(_, { readSpec, documentId }) {
       const { document } = await readSpec()
       const { servers, activeServerId } = environmentsFor(documentId, store.getState())
-      const declared = serverRows(isRecord(document) && documentServers(document), 'doc-server-')
+      const declared = isRecord(document) ? serverRows(serversOf(document), 'doc-server-') : []
       const all = [
         ...servers.map(({ id, name, url }) => ({
           ...{ id, name, url, kind: 'custom', writable: true, active: id === activeServerId },

@@ -1,14 +1,15 @@
+import { textAsItLeaves } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import type { JsonObject } from '../../base/record'
 import type { HostCard } from '../../chat/model/cards'
-import type { ToolCall } from '../../chat/model/reply/response-envelope'
+import type { ToolCall } from '../../chat/model/reply/tool-call'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { removed } from '../../openapi/secrets/stand-in'
 import type { ConversationTools } from '../turn/conversation-tools'
 import type { ToolCallOutcome } from '../turn/tool-rounds'
 import { type AssistantTool, type ToolResult, toolText } from './assistant-tool'
-import { createLongResults } from './long-results'
+import { createLongResults, resultText } from './long-results'
 import { runToolWithTimeout } from './run-tool'
 import { readSpecOfTool } from './spec-of-tool'
 import { buildFunctionTools, findAssistantTool, toolManifest } from './tool-catalog'
@@ -18,6 +19,8 @@ interface WaitingCall {
   documentId: string
   tool: AssistantTool
   args: JsonObject
+  /** What it has read, word by word as the user sees it. */
+  found?: string
   /** The user has turned to another document since. */
   isLeft?: true
 }
@@ -43,6 +46,9 @@ const openaiTools = buildFunctionTools()
 
 const waitsForUser =
   'The host is showing the user a confirmation card for this action. Do not repeat this call, do not claim it is done, and give your final response now, with all else that the user asked for. If something of it can only be done afterwards, say what in a top-level "next", such as "next":"Run the tests on it": you are asked to go on with that once the action is done.'
+
+const isShownFirst =
+  'The host is showing the user what was found. You get it once they agree, and are asked to go on then. Do not repeat this call, do not guess at the result, and give your final response now, with all else that the user asked for.'
 
 /** A model writes what it saw: the sign that stands where a secret was taken out on the way to it. */
 const secretMissing = `An argument holds "${removed}", which stands for a secret that you never get to see. Ask the user to enter it: variables in the environment dialog, passwords in the settings.`
@@ -89,6 +95,17 @@ export function createToolHarness(documentId: string): ConversationTools {
     }
   }
 
+  async function showFirst(tool: AssistantTool, args: JsonObject, output: unknown): Promise<ToolCallOutcome> {
+    const confirmId = newId()
+    const found = await textAsItLeaves(resultText(output))
+    waiting.set(confirmId, { documentId, tool, args, found })
+    cards.push({
+      ...{ type: 'tool-confirm', cardId: newId(), confirmId, tool: tool.id },
+      ...{ title: toolText('harness.showModel'), detail: found, status: 'awaiting', isShownFirst: true },
+    })
+    return { ok: true, output: { requiresConfirmation: true, tool: tool.id, instruction: isShownFirst } }
+  }
+
   return {
     manifest,
     openaiTools,
@@ -104,15 +121,19 @@ export function createToolHarness(documentId: string): ConversationTools {
       if (JSON.stringify(own).includes(removed)) return { ok: false, error: secretMissing }
       if (tool.risk !== 'read') return askUser(tool, own)
       const result = await run(tool, own)
-      return result.ok ? { ok: true, output: results.fit(result.output) } : { ok: false, error: result.error }
+      if (!result.ok) return { ok: false, error: result.error }
+      return tool.isShownFirst
+        ? showFirst(tool, own, result.output)
+        : { ok: true, output: results.fit(result.output) }
     },
     async resolveConfirmation(confirmId, approved) {
       const call = waiting.get(confirmId)
       waiting.delete(confirmId)
       if (call?.documentId !== documentId)
         return { status: 'missing', error: toolText('harness.requestExpired') }
-      const { tool, args, isLeft } = call
+      const { tool, args, found, isLeft } = call
       if (!approved) return { status: 'denied' }
+      if (found !== undefined) return { status: 'applied', found }
       if (isLeft || !isInFront(documentId)) {
         const error = 'The active document changed. Regenerate this action before confirming.'
         return { status: 'error', error }

@@ -110,12 +110,12 @@ test.each([
   [
     'with one question of two',
     reply({ message: 'A', cards: [{ type: 'question', question: 'Which?' }] }),
-    'Clarification questions are invalid',
+    'which needs a \\"question\\" and 1 to 20',
   ],
   [
     'with half a proposal',
     reply({ message: 'A', cards: [{ type: 'patch', ops: [] }] }),
-    'A patch card is malformed',
+    'which needs a \\"summary\\" and 1 to 50',
   ],
   [
     'with a button that does nothing',
@@ -162,18 +162,56 @@ test('a schema may come with another proposal of the same reply', async () => {
   expect(asked).toHaveLength(1)
 })
 
-test('a model that stays out of its task is told apart from one that fails', async () => {
+test('what a reply would change beside the chosen operation is left out', async () => {
   const outside = reply({ message: 'A', cards: [patch(summaryOf('post'))] })
   const { answer } = await turn({ chosen: 'GET /pets', language: 'en' }, outside, outside)
-  expect(answer).toEqual({
+  expect(answer).toMatchObject({
     message: 'The change exceeds GET /pets. Choose “Work on whole API” to edit other endpoints.',
     cards: [],
   })
-  expect((await turn({}, 'No.', 'I can not do that.')).answer).toEqual({
-    message: 'I can not do that. …(response interrupted, please retry)',
-    cards: [],
-  })
-  expect((await turn({}, 'No.', '{}')).answer).toMatchObject({ name: 'RepairFailedError' })
+})
+
+test.each<[string, string[], object]>([
+  [
+    'an answer in words',
+    ['409 is a conflict with {id}.', 'It is a conflict.'],
+    { message: 'It is a conflict.' },
+  ],
+  ['the words of the first reply', ['It is a conflict.', '{}'], { message: 'It is a conflict.' }],
+  ['nothing', ['{}', '{}'], { name: 'RepairFailedError' }],
+  [
+    'the proposal that fits',
+    [
+      reply({ message: 'Both.', cards: [patch(summaryOf('get')), patch(replace('info', 'title', 'de'))] }),
+      'I can not.',
+    ],
+    { message: 'Both.\n\nPart of this answer could not be shown.', cards: [{ type: 'patch' }] },
+  ],
+  [
+    'no proposal that refers to one that is left out',
+    Array(2).fill(
+      reply({
+        message: 'Both.',
+        cards: [
+          patch(referTo('Order')),
+          patch(add(['components', 'schemas', 'Order'], {}), replace('info', 'title', 'de')),
+        ],
+      }),
+    ),
+    { message: expect.stringContaining('could not be shown'), cards: [] },
+  ],
+])('of replies that miss the contract twice, %s is left', async (_what, replies, expected) => {
+  const { answer, asked } = await turn({ language: 'en' }, ...replies)
+  expect(asked).toHaveLength(2)
+  expect(answer).toMatchObject(expected)
+})
+
+test('all that is wrong with a reply is said at once', async () => {
+  const cards = [patch(replace('info', 'title', 'de')), patch(referTo('Order')), { type: 'question' }]
+  const { asked } = await turn({}, reply({ message: 'A', cards }), reply({ message: 'B' }))
+  const complaint = asked[1]!.messages.at(-1)!.content
+  for (const fault of ['no object at info', 'schemas/Order', 'card \\"question\\"'])
+    expect(complaint).toContain(fault)
 })
 
 test.each([

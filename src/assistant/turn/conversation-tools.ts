@@ -2,7 +2,8 @@ import type { HostCard } from '../../chat/model/cards'
 import type { TurnTools } from './tool-rounds'
 
 export type ConfirmationOutcome =
-  { status: 'applied' | 'denied'; error?: undefined } | { status: 'missing' | 'error'; error?: string }
+  | { status: 'applied' | 'denied'; error?: undefined /** What the model may read now. */; found?: string }
+  | { status: 'missing' | 'error'; error?: string; found?: undefined }
 
 /** The tools of the application as one conversation uses them. */
 export interface ConversationTools extends TurnTools {

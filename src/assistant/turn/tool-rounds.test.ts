@@ -3,7 +3,8 @@ import { AiChatClient } from '../../ai/model/chat-client'
 import type { CompletionMessage } from '../../ai/model/completion'
 import { httpResponse } from '../../ai/model/transport'
 import { nativeToolsUnsupported } from '../../ai/native-tools'
-import { parseResponseEnvelope, type ToolCall } from '../../chat/model/reply/response-envelope'
+import { parseResponseEnvelope } from '../../chat/model/reply/response-envelope'
+import type { ToolCall } from '../../chat/model/reply/tool-call'
 import { runToolLoop, type ToolCallOutcome } from './tool-rounds'
 
 const call = (tool: string, args = {}) => ({ tool, args })

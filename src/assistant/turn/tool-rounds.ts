@@ -3,7 +3,8 @@ import { type CompletionMessage, type NativeToolCall, newCallId } from '../../ai
 import { NativeToolsUnsupportedError } from '../../ai/model/service-failure'
 import { nativeToolsUnsupported } from '../../ai/native-tools'
 import { isRecord } from '../../base/record'
-import type { ResponseEnvelope, ToolCall } from '../../chat/model/reply/response-envelope'
+import type { ResponseEnvelope } from '../../chat/model/reply/response-envelope'
+import type { ToolCall } from '../../chat/model/reply/tool-call'
 import { resultText } from '../tools/long-results'
 import { hostToolsPreamble } from './host-tools-preamble'
 

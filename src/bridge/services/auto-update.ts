@@ -19,6 +19,8 @@ export interface UpdateState {
   }
   settings: { autoCheckEnabled: boolean; autoDownloadEnabled: boolean; channel: UpdateChannel }
   error?: { code: string; retryable: boolean }
+  /** Nobody would start the program again after it has ended: its user has to, where it runs. */
+  staysDown?: boolean
 }
 
 /** A command of the updater answers the state that it led to, or a failure. */

@@ -10,11 +10,12 @@ import { CardFrame } from './card-frame'
 
 /** An import may bring hundreds; the preview has them all. */
 const mostShown = 12
+const mostMended = 5
 
 /** A proposed change of the document. */
 export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: CardProps<'patch'>) {
   const { t } = useTranslation()
-  const { summary, status = 'pending', ops, lost, note } = card
+  const { summary, status = 'pending', ops, lost, mended = [], note } = card
   const changed = changedPlaces(ops)
   const { whole, parts } = lost ?? { whole: removedPlaces(ops), parts: [] }
   const label = {
@@ -40,6 +41,12 @@ export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: 
         </ul>
       )}
       <GoneList parts={[...whole, ...parts]} />
+      {mended.length > 0 && (
+        <p className="kr-card-detail">
+          {said(mended.slice(0, mostMended).join(' '))}
+          {mended.length > mostMended && ` +${mended.length - mostMended}`}
+        </p>
+      )}
       {problem && (
         <p className="kr-card-alert" role="alert">
           <TriangleAlert aria-hidden="true" />

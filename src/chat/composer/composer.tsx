@@ -180,6 +180,7 @@ export function Composer({ onSent, attachRef }: ComposerProps) {
         // Without a text the browser takes the placeholder for one from left to right.
         dir={text ? 'auto' : undefined}
         rows={1}
+        autoComplete="off"
         value={text}
         placeholder={t('aiChat.placeholder')}
         aria-label={t('aiChat.composer.messageAria')}

@@ -151,7 +151,7 @@ test('connections that could not be read are not gone', async () => {
   expect(state()).toMatchObject({ profiles: [shop], error: 'File is damaged.' })
 })
 
-test('the assistant is told of twenty tables, those it names first, and of no secret', async () => {
+test('the assistant is told of twenty tables, those it names first, and of no value', async () => {
   const state = await start(serving(tables(25)))
   await state().hydrate()
   await state().connect('shop')
@@ -163,9 +163,9 @@ test('the assistant is told of twenty tables, those it names first, and of no se
   expect(first).toBe(
     [
       'Table shop.t24 (columns: id int PK NOT NULL)',
-      'Sample rows (up to 5, read-only evidence):',
+      'Shapes of sample rows (up to 5; "a" stands for any letter, "9" for any digit):',
       '  id | note | text | user_pass',
-      `  1 | NULL | ${'x'.repeat(60)}… | [redacted]`,
+      `  9 | NULL | ${'a'.repeat(30)}… | $9a$99$aaa`,
     ].join('\n'),
   )
   expect(others).toHaveLength(19)

@@ -1,6 +1,5 @@
 import { create } from 'zustand'
 import type { DatabaseProfile, LiveRow, ProfileWithPassword } from '../../bridge/services/database'
-import { rememberSecrets } from '../../platform/secrets-of-page'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
 import {
   findLiveTable,
@@ -12,7 +11,7 @@ import {
 import { defaultDatabasePort } from '../core/sql/dialects'
 import { getDatabaseApi } from './database-api'
 import { databaseErrorMessage } from './database-error-message'
-import { liveContextBlock, liveContextText, mostContextRows, secretsOfRows } from './live-context'
+import { liveContextBlock, liveContextText, mostContextRows } from './live-context'
 
 type Outcome<Fields = unknown> = ({ ok: true; error?: undefined } & Fields) | { ok: false; error: string }
 
@@ -35,7 +34,7 @@ interface DatabaseConnectionStore extends Catalogue {
   profiles: DatabaseProfile[]
   /** Of the connection that is open or was last tried. */
   activeProfileId: string | null
-  /** Whether the assistant may see tables and rows of the connected database. */
+  /** Whether the assistant may see the tables of the connected database, and what their rows look like. */
   aiContextEnabled: boolean
   status: 'idle' | 'connecting' | 'connected' | 'error'
   error: string
@@ -263,7 +262,6 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
             samplesByTable.get(key) ??
             (await source.api.tableSample(source.activeProfileId, key, mostContextRows)).rows
           if (mine !== context) return ''
-          rememberSecrets(secretsOfRows(rows ?? []))
           blocks.push(liveContextBlock(table, columns, rows))
         }
         const profile = get().activeProfile()

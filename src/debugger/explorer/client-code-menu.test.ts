@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
+import { inCurrentTerms } from '../../openapi/reading/current-terms'
 import { programFor } from './client-code-menu'
 
 const curl = { language: 'shell', client: 'curl' }
@@ -31,7 +32,7 @@ paths:
 definitions:
   Pet: { type: object, properties: { name: { type: string, example: Tom } } }
 `) as OpenApiDocument
-  const program = programFor(document, { path: '/pets', method: 'post' }, curl)
+  const program = programFor(inCurrentTerms(document), { path: '/pets', method: 'post' }, curl)
   expect(program).toContain('https://a.example/v1/pets')
   expect(program).toContain('Tom')
 })

@@ -4,7 +4,6 @@ import { digitsFrom } from '../../openapi/exact-json'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { textOfSpec } from '../../openapi/parse-spec'
 import { findOperation } from '../../openapi/reading/operations'
-import { currentPart } from '../../openapi/upgrade/current-part'
 import { operationProgram } from '../../reference/model/request-example'
 import type { Translate } from '../../request/model/translate'
 import { clientCodeGroups, clientLabel } from '../../snippets/client-code'
@@ -18,10 +17,9 @@ export function programFor(
   place: EndpointLocation,
   target: { language: string; client: string },
 ): string {
-  const part = currentPart(document, [place.path])
   const program = operationProgram(
-    part,
-    { ...place, raw: findOperation(part, place)!.operation },
+    document,
+    { ...place, raw: findOperation(document, place)!.operation },
     undefined,
     target,
   )

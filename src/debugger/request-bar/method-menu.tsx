@@ -87,6 +87,7 @@ function MethodField({ onChange, onClose }: { onChange: (method: string) => void
       aria-invalid={!isValid}
       placeholder="PURGE"
       maxLength={64}
+      autoComplete="off"
       value={text}
       onChange={({ target }) => setText(target.value.toUpperCase())}
       onKeyDown={onKeyDown}

@@ -3,7 +3,8 @@ import { getActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
-import { firstServerUrl, joinUrl } from '../../openapi/server-url'
+import { serversOf } from '../../openapi/reading/servers'
+import { joinUrl } from '../../openapi/server-url'
 import { goTo, shownPath } from '../../platform/navigation'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { endSessions } from './end-sessions'
@@ -72,7 +73,8 @@ export async function openNewRequest(protocol: Protocol): Promise<void> {
   if (owner === null) return
   const requests = useScratchRequestStore.getState()
   const { id, suggestedPath } = requests.addDraft(owner, protocol)
-  const server = firstServerUrl(getActiveSpec().document)
+  const { whole } = getActiveSpec()
+  const server = whole && serversOf(whole)[0]?.url
   if (server && (protocol === 'http' || protocol === 'sse')) {
     requests.updateRequest(id, { url: joinUrl(server, suggestedPath) })
   }

@@ -26,6 +26,7 @@ import '../add-request/add-to-spec-modal.css'
 import type { DebugSession } from '../session/debug-session'
 import { isDraftDirty } from '../session/session-registry'
 import { inexactNumber, updatedOperation } from './updated-operation'
+import { writtenOperation } from './written-operation'
 
 export interface UpdateSpecDialogProps {
   session: DebugSession
@@ -40,7 +41,7 @@ export interface UpdateSpecDialogProps {
 export default function UpdateSpecDialog({ session, source, onSave, onClose }: UpdateSpecDialogProps) {
   const { t } = useTranslation()
   const form = useId()
-  const [{ doc, op }] = useState(session.parsed)
+  const [{ doc, op }] = useState(() => writtenOperation(source, session.parsed))
   const [edited] = useState(session.buildOperation)
   const request = edited[debugRequestKey] as SavedDebugRequest
   const [summary, setSummary] = useState(edited.summary ?? '')
@@ -92,7 +93,8 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
     event.preventDefault()
     if (!canSave || !operation) return
     // An edit must not undo another one.
-    if (!sameValue(session.parsed.op, op)) return setSaveError(t('protocolDocs.changed'))
+    if (!sameValue(writtenOperation(source, session.parsed).op, op))
+      return setSaveError(t('protocolDocs.changed'))
     setIsSaving(true)
     setSaveError('')
     try {

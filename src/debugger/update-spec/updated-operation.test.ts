@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Operation } from '../../openapi/document'
+import { inCurrentTerms } from '../../openapi/reading/current-terms'
 import { operationRequest } from '../../request/model/operation-request'
 import { inexactNumber, type SpecUpdate, updatedOperation } from './updated-operation'
 
@@ -84,7 +85,9 @@ test('an example of a body stays valid in a 2.0 document, and comes back', () =>
   const choice = { summary: '', parameters: false, bodyExample: true }
   const updated = updatedOperation({ doc: document(op), op }, place, request, choice)!
   expect(Object.keys(updated)).toEqual(['parameters'])
-  expect(JSON.parse(operationRequest(document(updated), place)!.body)).toEqual({ name: 'Rex' })
+  expect(JSON.parse(operationRequest(inCurrentTerms(document(updated)), place)!.body)).toEqual({
+    name: 'Rex',
+  })
 })
 
 test.each([

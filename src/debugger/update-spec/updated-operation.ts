@@ -3,6 +3,7 @@ import type { OpenApiDocument, Operation, Parameter, RequestBody } from '../../o
 import { type NamedBodies, withNamedBodies } from '../../openapi/edit/named-bodies'
 import { groupBy } from '../../openapi/import/group-by'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { inCurrentTerms } from '../../openapi/reading/current-terms'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { bodySchema } from '../../request/model/describe-request'
@@ -19,7 +20,11 @@ export interface SpecUpdate extends NamedBodies {
   bodyExample: boolean
 }
 
-/** The operation of the document with what the user has picked. Undefined when the body can't be an example. */
+/**
+ * The operation of the document with what the user has picked. Undefined when the body can't be an example.
+ *
+ * @param written as the document's text has them
+ */
 export function updatedOperation(
   { doc, op }: { doc: OpenApiDocument; op: Operation },
   source: EndpointLocation,
@@ -78,7 +83,7 @@ function withDefinitions(
   { parameters, documented }: Pick<SavedDebugRequest, 'parameters' | 'documented'>,
 ): Operation {
   // What others have added since is not in the request, and stays.
-  const now = operationRequest(document, source)?.parameters ?? []
+  const now = operationRequest(inCurrentTerms(document), source)?.parameters ?? []
   const changed = documentOperation(document, source, {
     ...operation,
     parameters: mergeParameters(parameters, documented?.parameters, now),

@@ -17,6 +17,7 @@ import { isDraftDirty } from '../session/session-registry'
 import type { SessionTarget } from '../session/session-target'
 import { useDebugSession } from '../session/use-debug-session'
 import { SessionSchemas } from '../session-schemas'
+import { writtenOperation } from '../update-spec/written-operation'
 import { BeginWithAddress } from './begin-with-address'
 import { protocolViews } from './protocol-views'
 import { useIsUnsaved } from './unsaved'
@@ -51,7 +52,7 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
   const View = protocolViews[session.protocol]
   const place = 'path' in target ? target : undefined
   const saveAgentCard = async (place: EndpointLocation, agentCard: unknown) => {
-    const { doc, op } = session.parsed
+    const { doc, op } = writtenOperation(place, session.parsed)
     const config = isRecord(op['x-a2a']) ? op['x-a2a'] : {}
     try {
       const isSaved = await onSave(

@@ -11,7 +11,7 @@ import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
 import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { useDocumentStore } from '../use-document-store'
 import { activeDocument } from '../workspace-document'
-import { forgetFilesBeside, withFilesBeside } from './files-beside'
+import { forgetFilesBeside, readWhole } from './files-beside'
 import './forget-texts'
 
 /** The document on the screen as all views read it: one parse serves them all. */
@@ -22,7 +22,10 @@ export interface ActiveSpec {
    * before there was any.
    */
   document: OpenApiDocument | null
-  /** The same with the files that it refers to: for whoever reads it and changes nothing. Null until they are read. */
+  /**
+   * The same with the files that it refers to, in the terms of version 3 whatever its own are: for whoever reads it and
+   * changes nothing. Null until they are read.
+   */
   whole: OpenApiDocument | null
   /** The text as it stands can't be parsed. */
   isBroken: boolean
@@ -86,7 +89,7 @@ async function readHuge(text: string) {
   beingRead.push(text)
   try {
     const spec = await inSteps(readJsonSpec(text)).catch(() => undefined)
-    if (spec) await showLater(spec.document, text)
+    if (spec) await show(spec.document, text)
     else if (text === followedText) readAway(text)
   } finally {
     beingRead.splice(beingRead.indexOf(text), 1)
@@ -95,26 +98,32 @@ async function readHuge(text: string) {
 
 /** Only now does the worker start: most documents are only looked at, and it keeps one of its own. */
 function readAway(text: string) {
-  reader ??= openSpecReader((document, read) => {
-    if (read.length > hugeText) void showLater(document, read)
-    else show(document, read)
-  }, lastSpec)
+  reader ??= openSpecReader(show, lastSpec)
   reader.read(text)
 }
 
-/** Once the tree is there that the views ask for first. */
-async function showLater(document: unknown, text: string) {
-  const tree = text === followedText && (await inSteps(buildNavigationTree(document)).catch(() => undefined))
-  if (tree && isRecord(document)) trees.set(document, tree)
-  show(document, text)
+/** At once where that is quick; else when the tree is there that the views ask for first. */
+function show(document: unknown, text: string): Promise<void> | undefined {
+  // A newer text is on its way, or shown already.
+  if (text !== followedText) return undefined
+  if (!isRecord(document)) return void store.setState({ isBroken: true, isReading: false })
+  const isOld = 'swagger' in document
+  if (text.length > hugeText || (isOld && text.length >= longText)) return showLater(document, text)
+  showWhole(document, atOnce(wholeOf(document)), text)
+  return undefined
 }
 
-function show(document: unknown, text: string) {
-  // A newer text is on its way, or shown already.
-  if (text !== followedText) return
-  if (!isRecord(document)) return store.setState({ isBroken: true, isReading: false })
+async function showLater(document: OpenApiDocument, text: string) {
+  const whole = await inSteps(wholeOf(document))
+  const tree =
+    whole && text === followedText && (await inSteps(buildNavigationTree(whole)).catch(() => undefined))
+  if (whole && tree) trees.set(whole, tree)
+  if (text === followedText) showWhole(document, whole, text)
+}
+
+function showWhole(document: OpenApiDocument, whole: OpenApiDocument | undefined, text: string) {
   lastSpec = { text, document }
-  store.setState({ document, whole: wholeOf(document), isBroken: false, isReading: false })
+  store.setState({ document, whole: whole ?? null, isBroken: false, isReading: false })
 }
 
 /** Settles when the text is not being read for the screen any more. `recallSpec` knows then what it says. */
@@ -131,19 +140,21 @@ export async function whenRead(text: string): Promise<void> {
 }
 
 /** Until a new file has been read, what it says is missing; the rest is there. */
-function wholeOf(document: OpenApiDocument): OpenApiDocument | null {
+function wholeOf(document: OpenApiDocument) {
   const { documentId } = getActiveSpec()
-  return (
-    withFilesBeside(documentId!, document, () => {
-      const now = getActiveSpec()
-      if (now.documentId === documentId && now.document) store.setState({ whole: wholeOf(now.document) })
-    }) ?? null
-  )
+  return readWhole(documentId!, document, () => void lookAgain(documentId))
+}
+
+/** The files beside the document say something else now. */
+async function lookAgain(documentId = getActiveSpec().documentId) {
+  const { document } = getActiveSpec()
+  if (!document || getActiveSpec().documentId !== documentId) return
+  const whole = await inSteps(wholeOf(document))
+  if (whole && getActiveSpec().document === document) store.setState({ whole })
 }
 
 globalThis.window?.addEventListener('focus', () => {
-  const { document } = getActiveSpec()
-  if (document && forgetFilesBeside()) store.setState({ whole: wholeOf(document) })
+  if (forgetFilesBeside()) void lookAgain()
 })
 
 useDocumentStore.subscribe(follow)

@@ -1,5 +1,8 @@
+import type { Steps } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
+import { readCurrent } from '../../openapi/reading/current-terms'
 import { outerReferences, type ReferredFiles, withReferredFiles } from '../../openapi/reading/referred-files'
+import { sameValue } from '../../openapi/text/same-value'
 import { answered, workspaceHost } from '../workspace-host'
 
 interface Reading {
@@ -39,26 +42,27 @@ export function forgetFilesBeside(): boolean {
 let found: { documentId: string; answer: Promise<ReferredFiles>; files?: ReferredFiles } | undefined
 
 /**
- * The document with the files beside it that it refers to, as far as they are known; undefined until they were read for
- * the first time.
+ * The document as all who only read it want it: with the files beside it that it refers to, as far as they are known, and
+ * in the terms of today. Undefined until the files were read for the first time.
  *
  * @param onRead there is more to see now
  */
-export function withFilesBeside(
+export function* readWhole(
   documentId: string,
   document: OpenApiDocument,
   onRead: () => void,
-): OpenApiDocument | undefined {
-  const references = outerReferences(document)
-  if (references.length === 0) return document
+): Steps<OpenApiDocument | undefined> {
+  const references = yield* outerReferences(document)
+  if (references.length === 0) return yield* readCurrent(document)
   const answer = readFilesBeside(documentId, references)
   if (found?.answer !== answer) {
     const reading = { documentId, answer, files: found?.documentId === documentId ? found.files : undefined }
     found = reading
     void answer.then((files) => {
+      const isSame = reading.files && sameValue(files, reading.files)
       reading.files = files
-      if (found === reading) onRead()
+      if (found === reading && !isSame) onRead()
     })
   }
-  return found.files && withReferredFiles(document, found.files)
+  return found.files && (yield* readCurrent(withReferredFiles(document, found.files)))
 }

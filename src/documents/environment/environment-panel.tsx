@@ -1,7 +1,7 @@
 import { FileDown, FileUp } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { serversOf } from '../../openapi/reading/servers'
 import { downloadText } from '../../platform/files/download'
 import { serverRows } from '../../request/model/server-rows'
 import { Button } from '../../ui-kit/button'
@@ -29,8 +29,8 @@ interface EnvironmentPanelProps {
 export function EnvironmentPanel({ newId }: EnvironmentPanelProps) {
   const { t } = useTranslation()
   const environments = useVariablesStore((state) => state.servers)
-  const document = useActiveSpec((state) => state.document)
-  const serversOfDocument = serverRows(document && documentServers(document), 'doc-server-', serverName)
+  const document = useActiveSpec((state) => state.whole)
+  const serversOfDocument = document ? serverRows(serversOf(document), 'doc-server-', serverName) : []
   const [chosen, setChosen] = useState<Selection>(() => ({
     kind: 'env',
     // Else whoever comes here mostly means the one in use.

@@ -8,6 +8,7 @@ import { groupBy } from '../../openapi/import/group-by'
 import type { KeptRequest } from '../../openapi/import/kept-request'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { findOperation } from '../../openapi/reading/operations'
+import { serversOf } from '../../openapi/reading/servers'
 import { sameValue } from '../../openapi/text/same-value'
 import { documentedAuth } from '../../request/model/auth/documented-auth'
 import { operationRequest } from '../../request/model/operation-request'
@@ -39,7 +40,7 @@ export async function readyBeside(
   const groups = groupBy(requests, ({ path, method }) => `${method} ${path}`)
   // Where requests name their server, one with an address of its own is not meant to move along.
   const nameServer = requests.some(({ source }) => namesInBraces(source.url).includes('baseUrl'))
-  const [main] = nameServer ? [] : serverRows(document.servers, 'doc-server-')
+  const [main] = nameServer ? [] : serverRows(serversOf(document), 'doc-server-')
   const operations = await inSteps(
     mapInSteps(groups.values(), (group) => keptOperation(document, group, main)),
   )

@@ -17,6 +17,10 @@ const kinds = [
   'published',
   'named',
   'form',
+  'homes',
+  'reviewed',
+  'read',
+  'decided',
   'aside',
 ] as const
 type KindBeside = (typeof kinds)[number]

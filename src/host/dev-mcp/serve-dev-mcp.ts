@@ -11,6 +11,7 @@ import {
 import type { Payload } from '../../bridge/contract'
 import { answering } from '../answering'
 import type { Host } from '../host'
+import { agentProgramIn, ownInstallation } from '../installation'
 import type { MockKeeper } from '../mock/mock-line'
 import { nodeOnPath } from '../node-on-path'
 import { type Agent, agentsFor } from './agents/agents'
@@ -27,9 +28,10 @@ export function serveDevMcp(
   mocks: MockKeeper,
   path = join(import.meta.dirname, '../dev-mcp/main.js'),
 ): void {
+  const installation = ownInstallation()
   // An agent starts it without our environment.
   const home = process.env.KORRINDAL_HOME ? ['--home', host.folder] : []
-  const program: AgentProgram = [nodeOnPath(), path, ...home]
+  const program: AgentProgram = [nodeOnPath(), installation ? agentProgramIn(installation) : path, ...home]
   const http = new HttpServer(path, host.folder, mocks)
   host.onShutdown(() => http.stop())
 

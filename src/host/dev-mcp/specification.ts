@@ -5,13 +5,15 @@ import { isRecord } from '../../base/record'
 import { inSteps } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
+import { inCurrentTerms } from '../../openapi/reading/current-terms'
 import { secretsOfDocument } from '../../openapi/secrets/secrets-of-document'
 import { withFilesBeside } from '../files-beside'
 
 interface Reading {
-  version: string
+  /** Of all its files, by their paths; empty for one that is not there. */
+  versions: Map<string, Promise<string>>
   text: string
-  document: Promise<OpenApiDocument>
+  written: Promise<OpenApiDocument>
   secrets?: Promise<KnownSecrets>
 }
 
@@ -25,14 +27,20 @@ export class Specification {
     return (await this.#read()).text
   }
 
+  /** What it says, with its other files, in the terms of version 3. */
   async document(): Promise<OpenApiDocument> {
-    return (await this.#read()).document
+    return inCurrentTerms(await this.written())
+  }
+
+  /** The same in its own terms: for whoever tells where something stands in it. */
+  async written(): Promise<OpenApiDocument> {
+    return (await this.#read()).written
   }
 
   /** Its examples and settings that must reach no model. What can't be read has come into no answer, either. */
   async secrets(): Promise<KnownSecrets> {
     const reading = await this.#read()
-    reading.secrets ??= reading.document
+    reading.secrets ??= reading.written
       .then((document) => inSteps(secretsOfDocument(document)))
       .catch(() => [])
       .then(knownSecrets)
@@ -40,12 +48,11 @@ export class Specification {
   }
 
   async #read(): Promise<Reading> {
-    const { mtimeMs, size } = await stat(this.path)
-    const version = `${mtimeMs} ${size}`
-    if (this.#reading?.version === version) return this.#reading
+    if (this.#reading && (await isCurrent(this.#reading))) return this.#reading
+    const versions: Reading['versions'] = new Map([[this.path, versionOf(this.path)]])
     const text = await readFile(this.path, 'utf8')
-    const document = parse(text)
-      .then((parsed) => withFilesBeside(parsed, this.path))
+    const written = parse(text)
+      .then((parsed) => withFilesBeside(parsed, this.path, (file) => versions.set(file, versionOf(file))))
       .catch((error) => {
         throw new Error(
           `The document itself can't be read, whatever is asked of it. ${this.path}: ${errorText(error)} Mend the file; validate_spec tells what is wrong in it.`,
@@ -53,10 +60,21 @@ export class Specification {
         )
       })
     // Whoever asks for the text alone still gets it.
-    document.catch(() => {})
-    this.#reading = { version, text, document }
+    written.catch(() => {})
+    this.#reading = { versions, text, written }
     return this.#reading
   }
+}
+
+const versionOf = (path: string): Promise<string> =>
+  stat(path).then(
+    ({ mtimeMs, size }) => `${mtimeMs} ${size}`,
+    () => '',
+  )
+
+async function isCurrent({ versions }: Reading): Promise<boolean> {
+  const files = [...versions].map(async ([path, version]) => (await versionOf(path)) === (await version))
+  return (await Promise.all(files)).every(Boolean)
 }
 
 async function parse(text: string): Promise<OpenApiDocument> {

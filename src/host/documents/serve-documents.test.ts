@@ -2,6 +2,7 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { chmod, lstat, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { atOnce } from '../../base/steps'
 import type { DiskChange } from '../../bridge/services/workspace'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseYaml } from '../../openapi/parse-spec'
@@ -272,7 +273,7 @@ paths: {/pets: {$ref: ./paths/pets.yaml}, /gone: {$ref: gone.yaml}, /own: {get: 
 components: {schemas: {Pet: {$ref: pet.json}}, examples: {Key: {$ref: pet.json}}}`
   const { id } = await open('api.yaml', text)
   const document = parseYaml(text) as OpenApiDocument
-  const references = outerReferences(document)
+  const references = [...atOnce(outerReferences(document))]
   expect(references).toEqual(['./paths/pets.yaml', 'gone.yaml', 'pet.json'])
   const answer = await ask('workspace:read-beside', { id, references })
   const whole = withReferredFiles(document, answer as ReferredFiles)

@@ -2,7 +2,6 @@ import { mediaTypeOf } from '../../base/media-type'
 import type { OpenApiDocument } from '../../openapi/document'
 import { exampleMaker } from '../../openapi/example-value/example-maker'
 import { operationParameters, type PlacedOperation } from '../../openapi/reading/operations'
-import { currentPart } from '../../openapi/upgrade/current-part'
 import { pathPlaceholders } from '../../request/model/sending/url-parameters'
 import { normalize } from '../../snippets/normalize'
 import type { SnippetBody, SnippetParameter, SnippetRequest } from '../../snippets/request'
@@ -10,15 +9,14 @@ import type { SnippetBody, SnippetParameter, SnippetRequest } from '../../snippe
 /** The request that the document's examples make of an operation: with no more than it needs, and no credentials. */
 export function exampleRequest(document: OpenApiDocument, placed: PlacedOperation): SnippetRequest {
   const { path, method } = placed
-  const part = currentPart(document, [path])
-  const request = normalize({ document: part, path, method, softRefMode: true })
+  const request = normalize({ document, path, method, softRefMode: true })
   const needed = new Set(
     operationParameters(document, placed)
       .filter((each) => each.required || each.in === 'path')
       .map((each) => `${each.in} ${each.name}`),
   )
   const described = request.parameters.filter((each) => needed.has(`${each.in} ${each.name}`))
-  const parameters = [...described, ...undescribed(part, path, described)]
+  const parameters = [...described, ...undescribed(document, path, described)]
   return {
     ...request,
     parameters,

@@ -5,8 +5,8 @@ import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/s
 import type { OpenApiDocument } from '../../openapi/document'
 import { asTypedIn } from '../../openapi/exact-json'
 import { parseSpec } from '../../openapi/parse-spec'
-import { serverBasePath } from '../../openapi/server-url'
-import { upgradeFrom20To30 } from '../../openapi/upgrade/from-20-to-30'
+import { inCurrentTerms } from '../../openapi/reading/current-terms'
+import { serverPath } from '../../openapi/reading/servers'
 import { listenLocally } from '../listen-locally'
 import { requestProblems } from './check-request'
 import { routeFinder } from './find-route'
@@ -34,7 +34,7 @@ export interface Mock {
  */
 export async function startMock(spec: unknown, options: MockOptions, onRequest: () => void): Promise<Mock> {
   let { document, routes } = read(spec)
-  const basePath = withSlash(options.basePath ?? serverBasePath(document))
+  const basePath = withSlash(options.basePath ?? serverPath(document))
   // Later an operation may go: it may also come back.
   refuseUnknownOverrides(options.overrides, routes)
   let find = routeFinder(routes)
@@ -122,7 +122,7 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
 /** Whatever the document still lacks, its operations can answer. */
 function currentForm(spec: unknown): OpenApiDocument {
   if (!isRecord(spec)) throw new Error('The document is not a valid OpenAPI specification.')
-  return 'swagger' in spec ? upgradeFrom20To30({ info: {}, ...structuredClone(spec) }) : spec
+  return inCurrentTerms(spec)
 }
 
 const withSlash = (path: string): string => (path === '' || path.startsWith('/') ? path : `/${path}`)

@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { chooseProxy } from './choose-proxy'
 import { proxyOfEnvironment, readGnomeProxy, readMacProxy, readWindowsProxy } from './system-proxy'
+import { transportFrom } from './transport'
+import { withUnusedProxy } from './unused-proxy'
 
 test.each([
   [
@@ -68,4 +70,20 @@ test.each([
 ])('the entry %j lets %s skip the proxy: %s', async (bypass, url, isDirect) => {
   const proxy = await chooseProxy(new URL(url), { mode: 'custom', url: 'http://proxy:1', bypass })
   expect(proxy === undefined).toBe(isDirect)
+})
+
+test('who finds no host hears of a proxy that is named and not used', async () => {
+  vi.stubEnv('HTTPS_PROXY', 'http://user:secret@proxy.example:3128')
+  vi.stubEnv('NO_PROXY', 'inside.example')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const direct = transportFrom({})
+  const said = 'getaddrinfo ENOTFOUND api.example'
+  expect(await withUnusedProxy(said, 'https://api.example/', direct)).toBe(
+    `${said}. The environment names the proxy proxy.example:3128, which the settings do not use.`,
+  )
+  expect(await withUnusedProxy(said, 'https://inside.example/', direct)).toBe(said)
+  expect(await withUnusedProxy('socket hang up', 'https://api.example/', direct)).toBe('socket hang up')
+  expect(
+    await withUnusedProxy(said, 'https://api.example/', transportFrom({ proxy: { mode: 'system' } })),
+  ).toBe(said)
 })

@@ -6,6 +6,7 @@ import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { formatOperationRef, parseOperationRef } from '../../openapi/operation-ref'
 import { parseSpec } from '../../openapi/parse-spec'
+import { inCurrentTerms } from '../../openapi/reading/current-terms'
 import { findOperation } from '../../openapi/reading/operations'
 import { typedBaseUrl } from '../../request/model/request-url'
 import { isReportLanguage, reportLanguages } from '../../scenario/model/report/report-languages'
@@ -65,7 +66,7 @@ async function main(): Promise<void> {
   const formats = format.split(',').map((name) => name.trim())
   if (!formats.every(isFormat)) throw new Error(`--format takes ${reportFormats.join(', ')}.`)
 
-  const document = await withFilesBeside(await readDocument(spec), spec)
+  const document = inCurrentTerms(await withFilesBeside(await readDocument(spec), spec))
   const report = await testDocument(document, {
     server: server && typedBaseUrl(server),
     bearer,

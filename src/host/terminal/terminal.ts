@@ -1,9 +1,9 @@
 import { closeSync, constants, openSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { userInfo } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
 import type { Events } from '../../bridge/contract'
+import { thisUser } from '../this-user'
 import { programInFront } from './program-in-front'
 import { TerminalModes } from './terminal-modes'
 
@@ -162,7 +162,7 @@ function ownEnvironment() {
 /** What the user's own terminal runs. */
 function userShell(): string[] {
   if (process.platform === 'win32') return ['powershell.exe', '-NoLogo']
-  const program = process.env.SHELL || userInfo().shell || '/bin/sh'
+  const program = process.env.SHELL || thisUser()?.shell || '/bin/sh'
   // Programs started from macOS's desktop know no search path but the system's; a login shell reads the user's.
   return process.platform === 'darwin' ? [program, '-l'] : [program]
 }

@@ -1,12 +1,13 @@
 import { spawn } from 'node:child_process'
 import { createHash, createPublicKey, verify } from 'node:crypto'
 import { constants, createReadStream, createWriteStream } from 'node:fs'
-import { access, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { access, mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { tar } from '../../../scripts/tar.mjs'
 import type { UpdateState } from '../../bridge/services/auto-update'
 import type { Ask } from '../network/ask-as-set'
+import { isThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import { type Release, signedText } from './feed'
 
@@ -81,18 +82,38 @@ export async function addVersion(installation: string, version: string, path: st
   const place = join(versions, version)
   await rm(place, { recursive: true, force: true })
   await rename(join(inside, (await readFile(join(inside, 'current'), 'utf8')).trim()), place)
+  await markInUse(installation, version)
   await writeWhole(join(versions, 'current'), version, { mode: 0o644 })
   await rm(unpacked, { recursive: true, force: true })
 }
 
-/** Takes away what earlier updates left behind. What is still in use stays until the next time. */
+/**
+ * Another user or another data folder may run a version long after it was replaced, and loads parts of it on demand. A
+ * folder's time says when it was last known to be in use.
+ */
+const staysUnusedMs = 14 * 24 * 3_600_000
+
+export async function markInUse(installation: string, version: string): Promise<void> {
+  const now = new Date()
+  await utimes(join(versionsIn(installation), version), now, now).catch(() => {})
+}
+
+/** Takes away what earlier updates left behind and nobody has run for a while. */
 export async function removeOldVersions(installation: string, running: string): Promise<void> {
   const versions = versionsIn(installation)
   const current = await readFile(join(versions, 'current'), 'utf8')
   for (const name of await readdir(versions)) {
-    if (![running, current.trim(), 'current'].includes(name))
-      await rm(join(versions, name), { recursive: true, force: true }).catch(() => {})
+    const place = join(versions, name)
+    if ([running, current.trim(), 'current'].includes(name) || !(await isThere(join(place, 'host')))) continue
+    if (Date.now() - (await stat(place)).mtimeMs > staysUnusedMs) await removeVersion(place).catch(() => {})
   }
+}
+
+/** Agents that were told of this very version go on with the current one. */
+async function removeVersion(place: string): Promise<void> {
+  await rm(place, { recursive: true, force: true })
+  await mkdir(join(place, 'dev-mcp'), { recursive: true })
+  await writeFile(join(place, 'dev-mcp/main.js'), "import '../../../agents.mjs'\n")
 }
 
 const unpack = (path: string, folder: string) =>

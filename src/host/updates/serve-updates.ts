@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { version } from '../../../package.json'
+import { hasDisplay } from '../../../scripts/browser.mjs'
 import { onOfficialSite } from '../../base/web-addresses'
 import { flushWindows } from '../flush-windows'
 import type { Host } from '../host'
+import { ownInstallation } from '../installation'
 import { Updater, type UpdateSource } from './updater'
 
 const firstCheckMs = 10_000
@@ -16,6 +16,7 @@ export async function serveUpdates(host: Host): Promise<void> {
     currentVersion: version,
     folder: host.folder,
     source: updateSource(),
+    staysDown: staysDown(),
     announce: (state) => host.broadcast('auto-update:state-changed', state),
   })
   await updater.start()
@@ -42,37 +43,45 @@ export async function serveUpdates(host: Host): Promise<void> {
     if (updater.state.status !== 'ready') return { success: false, error: 'No update has been downloaded.' }
     const [refusal] = await flushWindows(host)
     if (refusal) return { success: false, error: refusal.error }
+    const state = await updater.install()
+    if (state.error || state.staysDown) return state
     restarts = true
     // Not awaited: the program ends only once this request has its answer. The user may stay after all, and whoever quits
     // later wants no new start.
     void host.shell.close().finally(() => {
       restarts = false
     })
-    return updater.state
+    return state
   })
 
   const check = () => {
-    if (updater.state.settings.autoCheckEnabled) void updater.check()
+    void updater.stayInUse()
+    const { settings, error } = updater.state
+    // What could not be put in place is told until somebody asks again.
+    if (settings.autoCheckEnabled && error?.code !== 'install_failed') void updater.check()
   }
   const timers = [setTimeout(check, firstCheckMs), setInterval(check, checkEveryMs)]
 
   host.onShutdown(async () => {
     for (const timer of timers) clearTimeout(timer)
-    await updater.cancel()
     // Only a program that has ended leaves its data folder to the next.
     if (restarts) process.once('exit', startAgain)
-    await updater.install()
+    await updater.end()
   })
 }
 
 /** A clone builds itself from its sources, which would undo any update. */
 function updateSource(): UpdateSource | undefined {
   const { KORRINDAL_UPDATE_FEED: feed, KORRINDAL_UPDATE_KEY: publicKey } = process.env
-  const program = join(dirname(fileURLToPath(import.meta.url)), '..')
-  const isClone = existsSync(join(program, '../src'))
-  if (!feed || !publicKey || isClone) return undefined
-  return { feed, publicKey, installation: join(program, '../..'), running: basename(program) }
+  const installation = ownInstallation()
+  return feed && publicKey && installation ? { feed, publicKey, ...installation } : undefined
 }
+
+/** A container ends with its first process, and a service takes all that it has started with it. */
+const staysDown = () =>
+  process.pid === 1 ||
+  (process.ppid === 1 && ['/.dockerenv', '/run/.containerenv'].some((sign) => existsSync(sign))) ||
+  (!hasDisplay() && process.env.INVOCATION_ID !== undefined)
 
 const startAgain = () =>
   spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {

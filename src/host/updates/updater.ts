@@ -3,23 +3,20 @@ import { join } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { UpdateState } from '../../bridge/services/auto-update'
 import { withinTime } from '../abort-signals'
+import type { Installation } from '../installation'
 import { type Ask, askAsSet } from '../network/ask-as-set'
 import { failureText } from '../network/failure-text'
 import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import { isNewer, type Release, readFeed } from './feed'
-import { addVersion, canUpdate, downloadPackage, faultOf, removeOldVersions } from './package'
+import { addVersion, canUpdate, downloadPackage, faultOf, markInUse, removeOldVersions } from './package'
 
 /** What a program needs to be able to replace itself. */
-export interface UpdateSource {
+export interface UpdateSource extends Installation {
   /** The feed's address. */
   feed: string
   /** The key that its packages are signed with. */
   publicKey: string
-  /** The folder that holds all versions of the program. */
-  installation: string
-  /** The name of the version's folder that runs. */
-  running: string
 }
 
 export interface UpdaterOptions {
@@ -27,11 +24,14 @@ export interface UpdaterOptions {
   /** The user's data folder: choices and downloads lie there. */
   folder: string
   source?: UpdateSource
+  /** Nobody would start it again after it has ended. */
+  staysDown?: boolean
   announce(state: UpdateState): void
 }
 
 type Stage = Pick<UpdateState, 'status' | 'progress' | 'error'>
-type Choices = UpdateState['settings'] & { skipped?: string }
+/** Beside what the user chose: the version that could not be put in place when the program ended. */
+type Choices = UpdateState['settings'] & { skipped?: string; notInstalled?: string }
 
 const feedPatienceMs = 15_000
 const progressEveryMs = 200
@@ -44,6 +44,7 @@ export class Updater {
   #source?: UpdateSource
   /** The version on offer. */
   #release?: Release
+  #isInPlace = false
   /** A check or a download; there is never more than one. */
   #work?: { stop: AbortController; done: Promise<UpdateState> }
 
@@ -54,20 +55,22 @@ export class Updater {
   }
 
   get state(): UpdateState {
-    const { skipped, ...settings } = this.#choices
+    const { skipped, notInstalled, ...settings } = this.#choices
     return {
       ...this.#stage,
       currentVersion: this.options.currentVersion,
       version: this.#release?.version,
       releaseNotes: this.#release?.notes,
+      staysDown: this.options.staysDown,
       settings,
     }
   }
 
   async start(): Promise<void> {
     const { source } = this.options
-    if (!source || !(await canUpdate(source.installation))) return
-    await removeOldVersions(source.installation, source.running)
+    if (!source || !(await canUpdate(source.folder))) return
+    await this.stayInUse()
+    await removeOldVersions(source.folder, source.running)
     this.#source = source
     try {
       Object.assign(this.#choices, JSON.parse((await readIfThere(this.#file('updates.json'))) ?? '{}'))
@@ -75,7 +78,16 @@ export class Updater {
       console.warn(`[updates] The user's choices could not be read. ${errorText(error)}`)
     }
     await rm(this.#file('updates'), { recursive: true, force: true })
-    this.#show({ status: 'idle' })
+    const { notInstalled } = this.#choices
+    if (!notInstalled) return void this.#show({ status: 'idle' })
+    this.#show(failed('install_failed', `Version ${notInstalled} could not be put in place.`))
+    await this.choose({ notInstalled: undefined })
+  }
+
+  /** Other runs of the program remove what nobody uses. */
+  async stayInUse(): Promise<void> {
+    const { source } = this.options
+    if (source) await markInUse(source.folder, source.running)
   }
 
   /** Looks for a newer version; settles once the answer is known. */
@@ -145,14 +157,28 @@ export class Updater {
     return this.#show(this.#stage)
   }
 
-  /** Puts a downloaded version in the program's place. For the moment when nothing of the program runs any more. */
-  async install(): Promise<void> {
+  /** Puts a downloaded version beside the one that runs; the next start takes it. */
+  async install(): Promise<UpdateState> {
     const source = this.#source
-    if (!source || !this.#release || this.#stage.status !== 'ready') return
+    if (!source || !this.#release || this.#stage.status !== 'ready' || this.#isInPlace) return this.state
     const path = this.#package(this.#release)
-    // Checked again: the file has lain on the disk since.
-    if (await faultOf(path, this.#release, source.publicKey)) throw new Error('The update is not genuine.')
-    await addVersion(source.installation, this.#release.version, path)
+    try {
+      // Checked again: the file has lain on the disk since.
+      const fault = await faultOf(path, this.#release, source.publicKey)
+      if (fault) return this.#show(failed(fault, 'The downloaded update has been changed.'))
+      await addVersion(source.folder, this.#release.version, path)
+      this.#isInPlace = true
+    } catch (error) {
+      this.#show(failed('install_failed', error))
+    }
+    return this.state
+  }
+
+  /** Installs what waits for it. Nobody is there to hear of a failure: the next start tells it. */
+  async end(): Promise<void> {
+    await this.cancel()
+    const { error } = this.#stage.status === 'ready' ? await this.install() : {}
+    if (error) await this.choose({ notInstalled: this.#release?.version })
   }
 
   #run(stage: Stage, job: (signal: AbortSignal) => Promise<Stage>): Promise<UpdateState> {

@@ -1,5 +1,6 @@
+import { spawnSync } from 'node:child_process'
 import { generateKeyPairSync } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -76,7 +77,7 @@ async function startUpdater() {
     source: {
       feed: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
       publicKey,
-      installation: program,
+      folder: program,
       running: '1.9.0',
     },
     announce: (state) => states.push(state),
@@ -157,8 +158,41 @@ test('a package that was exchanged on the disk is not installed', async () => {
   await reached('ready')
   const [file] = readdirSync(join(home, 'updates'))
   writeFileSync(join(home, 'updates', file!), 'something else')
-  await expect(updater.install()).rejects.toThrow('not genuine')
+  expect((await updater.install()).error?.code).toBe('damaged')
   expect(installed()).toBe('old')
+})
+
+test('an update that has no room is told at once, and at the next start if nobody was there', async () => {
+  publish('1.10.0')
+  const updater = await startUpdater()
+  await updater.check()
+  updater.download()
+  await reached('ready')
+  // Not even root can write over a folder.
+  const current = join(program, 'versions/current')
+  rmSync(current)
+  mkdirSync(current)
+  await updater.end()
+  rmSync(current, { recursive: true })
+  writeFileSync(current, '1.9.0')
+
+  const next = await startUpdater()
+  expect(next.state.error?.code).toBe('install_failed')
+  expect((await next.check()).status).toBe('available')
+  expect((await startUpdater()).state.error).toBeUndefined()
+})
+
+test('a version stays as long as it may be in use, and leads agents on afterwards', async () => {
+  const versions = join(program, 'versions')
+  for (const version of ['1.7.0', '1.8.0']) mkdirSync(join(versions, version, 'host'), { recursive: true })
+  const longAgo = new Date(Date.now() - 15 * 24 * 3_600_000)
+  utimesSync(join(versions, '1.7.0'), longAgo, longAgo)
+  await startUpdater()
+  expect(readdirSync(join(versions, '1.7.0'))).toEqual(['dev-mcp'])
+  expect(readdirSync(join(versions, '1.8.0'))).toEqual(['host'])
+  writeFileSync(join(program, 'agents.mjs'), 'console.log("current")')
+  const { stdout } = spawnSync(process.execPath, [join(versions, '1.7.0/dev-mcp/main.js')])
+  expect(String(stdout)).toBe('current\n')
 })
 
 test('a feed that cannot be reached is an error that a later check mends', async () => {

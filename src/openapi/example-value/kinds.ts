@@ -1,6 +1,8 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import { ownMember } from '../document'
+import { valueAt } from '../json-pointer'
 import { dereference, isReference, type ReadReference } from '../references/resolve-reference'
+import { schemaHome } from '../schema-home'
 
 export interface KindReader {
   /** The schema that a value has to fit where this one is written. */
@@ -22,7 +24,7 @@ export interface KindReader {
  * itself, JSON Schema knows nothing of that.
  */
 export function kindReader(document: unknown, read: ReadReference): KindReader {
-  const { nameOf, heirsOf, named } = namedSchemas(document, read)
+  const { nameOf, heirsOf, named } = namedSchemas(document)
   /** A mapping may well name what is nowhere to be found: then it tells nothing. */
   const mappedTo = (target: unknown) => dereference(named(textOf(target)), document)
   const told = new Map<JsonObject, JsonObject>()
@@ -123,33 +125,37 @@ export function kindReader(document: unknown, read: ReadReference): KindReader {
   return { schemaAt, baseAt, markOf, isMark: (schema) => marks.has(schema) }
 }
 
-/** What the document's schemas are called, and which build on which. */
-function namedSchemas(document: unknown, read: ReadReference) {
-  const { components, definitions } = recordOf(document)
-  const [home, schemas] = isRecord(components)
-    ? ['components/schemas', recordOf(components.schemas)]
-    : ['definitions', recordOf(definitions)]
-  const named = (name: string) => ({ $ref: /[/#]/.test(name) ? name : `#/${home}/${name}` })
-  let names: Map<unknown, string> | undefined
-  const heirs = new Map<unknown, unknown[]>()
+interface NamedSchemas {
+  /** Makes a reference of a schema's name, or of what stands for one. */
+  named(name: string): { $ref: string }
+  nameOf(schema: unknown): string | undefined
+  /** The schemas that build on this one. */
+  heirsOf(base: unknown): readonly unknown[]
+}
 
-  function look(): Map<unknown, string> {
-    names = new Map()
-    for (const [name, schema] of Object.entries(schemas)) {
-      names.set(read(schema), name)
-      for (const part of listOf(ownMember(schema, 'allOf'))) {
-        const base = read(part)
-        heirs.set(base, [...(heirs.get(base) ?? []), named(name)])
-      }
+/** A large document has thousands, and each of its operations asks. */
+const known = new WeakMap<object, NamedSchemas>()
+
+/** What the document's schemas are called, and which build on which. */
+export function namedSchemas(document: unknown): NamedSchemas {
+  const before = isRecord(document) && known.get(document)
+  if (before) return before
+  const home = schemaHome(document)
+  const named = (name: string) => ({ $ref: /[/#]/.test(name) ? name : `#/${home.join('/')}/${name}` })
+  const names = new Map<unknown, string>()
+  const heirs = new Map<unknown, unknown[]>()
+  for (const [name, schema] of Object.entries(recordOf(valueAt(document, home)))) {
+    names.set(dereference(schema, document), name)
+    for (const part of listOf(ownMember(schema, 'allOf'))) {
+      const base = dereference(part, document)
+      heirs.set(base, [...(heirs.get(base) ?? []), named(name)])
     }
-    return names
   }
-  return {
+  const found: NamedSchemas = {
     named,
-    nameOf: (schema: unknown): string | undefined => (names ?? look()).get(schema),
-    heirsOf: (base: unknown): unknown[] => {
-      if (!names) look()
-      return heirs.get(base) ?? []
-    },
+    nameOf: (schema) => names.get(schema),
+    heirsOf: (base) => heirs.get(base) ?? [],
   }
+  if (isRecord(document)) known.set(document, found)
+  return found
 }

@@ -1,11 +1,12 @@
 import { isRecord, recordOf } from '../../base/record'
 import type { OpenApiDocument, Server } from '../document'
+import { wholeAddress } from '../reading/servers'
 
 /** Relative to where the document was found; without any it is served by whoever serves the document. */
 export function withWholeServers(document: OpenApiDocument, address: string): OpenApiDocument {
   const whole = (servers: unknown) =>
     (Array.isArray(servers) ? servers.filter(isRecord) : []).map(
-      (server: Server): Server => ({ ...server, url: wholeUrl(server.url ?? '', address) }),
+      (server: Server): Server => ({ ...server, url: wholeAddress(server.url ?? '', address) }),
     )
   const within = (holder: unknown): unknown => {
     if (!isRecord(holder)) return holder
@@ -27,13 +28,4 @@ export function withWholeServers(document: OpenApiDocument, address: string): Op
     servers: own.length > 0 ? own : [{ url: new URL(address).origin }],
     ...(document.paths && { paths: Object.fromEntries(paths) }),
   }
-}
-
-/** "{region}.example.com" and the like stay as they are written. */
-function wholeUrl(url: string, address: string): string {
-  const { origin, protocol } = new URL(address)
-  if (/^(?:[a-z][a-z\d+.-]*:|\{)/i.test(url)) return url
-  if (url.startsWith('//')) return protocol + url
-  const braces = (text: string) => text.replaceAll('%7B', '{').replaceAll('%7D', '}')
-  return url === '/' ? origin : braces(new URL(url, address).href)
 }

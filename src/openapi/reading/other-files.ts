@@ -22,11 +22,10 @@ export async function withOtherFiles(
   // A map hands out what joins it meanwhile, too.
   for (const [home, content] of files) {
     const names = new Set<string>()
-    changeReferences(content, contextOf(home), (reference) => {
+    for (const reference of referencesIn(content, contextOf(home))) {
       const name = nameIn(home, reference)
       if (name !== undefined) names.add(name)
-      return reference
-    })
+    }
     for (const name of names) if (!files.has(name)) files.set(name, await read(name))
   }
   if (files.size === 1) return document
@@ -63,23 +62,40 @@ function nameIn(home: string, reference: string): string | undefined {
   return keys.join('/')
 }
 
+/** Examples are sent to servers: a document must not have other files of the user's go there. */
+const isFollowed = (reference: unknown, context: ReferenceContext): reference is string =>
+  typeof reference === 'string' &&
+  allowsReference(context) &&
+  (context !== 'example' || reference.startsWith('#'))
+
+/** The references that a value holds. */
+export function referencesIn(
+  value: unknown,
+  context: ReferenceContext,
+  found = new Set<string>(),
+): Set<string> {
+  if (context === 'literal' || typeof value !== 'object' || value === null) return found
+  for (const key in value) {
+    const member = (value as JsonObject)[key]
+    if (key === '$ref' && isFollowed(member, context)) found.add(member)
+    else if (typeof member === 'object') referencesIn(member, referenceContext(context, key, member), found)
+  }
+  return found
+}
+
 /** The value with other references in it; what has none stays the same object. */
-function changeReferences(
+export function changeReferences(
   value: unknown,
   context: ReferenceContext,
   change: (reference: string) => string,
 ): unknown {
   if (context === 'literal' || typeof value !== 'object' || value === null) return value
-  const changed = Object.entries(value).map(([key, member]): [string, unknown] => {
-    // Examples are sent to servers: a document must not have other files of the user's go there.
-    const isFollowed = (reference: string) => context !== 'example' || reference.startsWith('#')
-    const isReference =
-      key === '$ref' && typeof member === 'string' && allowsReference(context) && isFollowed(member)
-    return [
-      key,
-      isReference ? change(member) : changeReferences(member, referenceContext(context, key, member), change),
-    ]
-  })
+  const changed = Object.entries(value).map(([key, member]): [string, unknown] => [
+    key,
+    key === '$ref' && isFollowed(member, context)
+      ? change(member)
+      : changeReferences(member, referenceContext(context, key, member), change),
+  ])
   if (changed.every(([key, member]) => member === (value as JsonObject)[key])) return value
   return Array.isArray(value) ? changed.map(([, member]) => member) : Object.fromEntries(changed)
 }

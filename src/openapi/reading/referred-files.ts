@@ -1,6 +1,9 @@
-import { isRecord, type JsonObject, recordOf } from '../../base/record'
+import type { JsonObject } from '../../base/record'
+import type { Steps } from '../../base/steps'
 import type { OpenApiDocument } from '../document'
-import { filesKey } from './other-files'
+import { rememberSource } from '../parse-spec'
+import { type ReferenceContext, referenceContext } from '../references/context'
+import { changeReferences, filesKey, referencesIn } from './other-files'
 
 /** Files that a document refers to, made ready to stand within it. */
 export interface ReferredFiles {
@@ -9,54 +12,54 @@ export interface ReferredFiles {
   files: JsonObject
 }
 
-/** Where an entry leads to a file. */
-const outerReference = (entry: unknown): string | undefined =>
-  isRecord(entry) && typeof entry.$ref === 'string' && !/^(?:#|[a-z][a-z\d+.-]*:)/i.test(entry.$ref)
-    ? entry.$ref
-    : undefined
+const isOuter = (reference: string): boolean => !/^(?:#|[a-z][a-z\d+.-]*:|$)/i.test(reference)
 
-/**
- * The document with other references in it, as far as they lead to files and stand where people have them: in place of a
- * path, a webhook or a component. Examples are sent to servers: no other file of the user's may go there.
- */
-function changeOuter(document: OpenApiDocument, change: (reference: string) => string): OpenApiDocument {
-  const changedEntry = (entry: unknown): unknown => {
-    const reference = outerReference(entry)
-    return reference === undefined ? entry : { ...(entry as JsonObject), $ref: change(reference) }
+/** By the part of a document that has them: an edit leaves all others the same objects. */
+const known = new WeakMap<object, readonly string[]>()
+
+/** The references to other files that a document has, wherever they stand. */
+export function* outerReferences(
+  part: object,
+  context: ReferenceContext = 'document',
+): Steps<readonly string[]> {
+  const before = known.get(part)
+  if (before) return before
+  const found = new Set<string>()
+  if (isShelf(context)) {
+    for (const [key, member] of Object.entries(part)) {
+      const inner = referenceContext(context, key, member)
+      if (inner === 'literal' || typeof member !== 'object' || member === null) continue
+      for (const reference of yield* outerReferences(member, inner)) found.add(reference)
+    }
+  } else {
+    yield
+    for (const reference of referencesIn(part, context)) if (isOuter(reference)) found.add(reference)
   }
-  const changedMembers = (shelf: unknown): unknown =>
-    isRecord(shelf)
-      ? Object.fromEntries(Object.entries(shelf).map(([name, entry]) => [name, changedEntry(entry)]))
-      : shelf
-  const changedShelves = (components: object) =>
-    Object.fromEntries(
-      Object.entries(components).map(([kind, shelf]) => [
-        kind,
-        kind === 'examples' ? shelf : changedMembers(shelf),
-      ]),
-    )
-  return {
-    ...document,
-    ...(document.paths && { paths: changedMembers(document.paths) as typeof document.paths }),
-    ...(document.webhooks && { webhooks: changedMembers(document.webhooks) as typeof document.webhooks }),
-    ...(document.components && { components: changedShelves(document.components) }),
-  }
+  const references = [...found]
+  known.set(part, references)
+  return references
 }
 
-export function outerReferences(document: OpenApiDocument): string[] {
-  const { examples, ...components } = recordOf(document.components)
-  // Asked after each pause in typing, and most documents have none: nothing is made anew for it.
-  const shelves = [document.paths, document.webhooks, ...Object.values(components)].filter(isRecord)
-  const references = shelves.flatMap((shelf) =>
-    Object.values(shelf).flatMap((entry) => outerReference(entry) ?? []),
-  )
-  return [...new Set(references)]
-}
+/** What holds parts: sections, paths, kinds of components and components. */
+const isShelf = (context: ReferenceContext): boolean =>
+  ['document', 'paths', 'components'].includes(context) || /[a-z]Map$/.test(context)
 
+/** Only what has such references is gone through. To be called with a document whose references are known. */
 export const withReferredFiles = (
   document: OpenApiDocument,
   { references, files }: ReferredFiles,
-): OpenApiDocument => ({
-  ...changeOuter(document, (reference) => references[reference] ?? reference),
-  [filesKey]: files,
-})
+): OpenApiDocument => {
+  const change = (part: unknown, context: ReferenceContext): unknown => {
+    if (typeof part !== 'object' || part === null || known.get(part)?.length === 0) return part
+    if (!isShelf(context))
+      return changeReferences(part, context, (reference) => references[reference] ?? reference)
+    return Object.fromEntries(
+      Object.entries(part).map(([key, member]) => [
+        key,
+        change(member, referenceContext(context, key, member)),
+      ]),
+    )
+  }
+  const whole = { ...(change(document, 'document') as OpenApiDocument), [filesKey]: files }
+  return rememberSource(whole, document)
+}

@@ -1,32 +1,41 @@
-import type { JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
+import { atOnce, type Steps } from '../../base/steps'
 import { setMember } from '../document'
 import { fragmentTo } from '../json-pointer'
-import { allowsReference } from '../references/context'
+import { filesKey } from '../reading/other-files'
+import { allowsReference, type ReferenceContext } from '../references/context'
 import { resolveLocalPointer } from '../references/local-reference'
-import { mapObjects } from './map-objects'
+import { mapObjects, mapObjectsInSteps } from './map-objects'
 import { mapMembers, present } from './members'
 import { type Source, upgradePathItem, upgradeResponse } from './operation-20-to-30'
 import { isInBody, mediaTypesOf, parameterWithSchema, splitOperationParameters } from './request-20-to-30'
 import { upgradeSecurityScheme } from './security-20-to-30'
 import { serversOf } from './servers-20-to-30'
 
-export function upgradeFrom20To30(document: JsonObject): JsonObject {
+export const upgradeFrom20To30 = (document: JsonObject): JsonObject => atOnce(upgradeFrom20(document))
+
+/** The same for who can wait. What nobody has written yet is missing from the result as well. */
+export function* upgradeFrom20(document: JsonObject): Steps<JsonObject> {
   if (document.swagger !== '2.0') return document
   const { swagger, info, host, basePath, schemes, consumes, produces, ...members } = document
   const { paths, definitions, parameters, responses, securityDefinitions, ...rest } = members
   const source: Source = { document, places: new Map() }
   const components = upgradeComponents(source)
+  const upgradedPaths: JsonObject = {}
+  for (const [path, pathItem] of Object.entries(recordOf(paths))) {
+    yield
+    const isPath = path.startsWith('/') && isRecord(pathItem)
+    setMember(upgradedPaths, path, isPath ? upgradePathItem(pathItem, source) : pathItem)
+  }
   const upgraded = present({
     openapi: '3.0.4',
-    info: withAddressOfTerms(info as JsonObject),
+    info: isRecord(info) ? withAddressOfTerms(info) : info,
     servers: serversOf(document, schemes),
     ...rest,
-    paths: mapMembers(paths, (pathItem, path) =>
-      path.startsWith('/') ? upgradePathItem(pathItem, source) : pathItem,
-    ),
+    paths: isRecord(paths) ? upgradedPaths : paths,
     components: Object.keys(components).length > 0 ? components : undefined,
   })
-  return finishSchemas(upgraded, source)
+  return yield* finishSchemas(upgraded, source)
 }
 
 /** 2.0 takes any text for the terms of service, later versions an address. */
@@ -40,7 +49,8 @@ function upgradeComponents(source: Source): JsonObject {
   const { document, places } = source
   const components: Record<string, JsonObject> = {}
   const move = (from: string, upgrade: (member: JsonObject) => [section: string, upgraded: JsonObject]) => {
-    for (const [name, member] of Object.entries(document[from] ?? {})) {
+    for (const [name, member] of Object.entries(recordOf(document[from]))) {
+      if (!isRecord(member)) continue
       const [section, upgraded] = upgrade(member)
       components[section] ??= {}
       setMember(components[section], name, upgraded)
@@ -60,17 +70,21 @@ function upgradeComponents(source: Source): JsonObject {
 }
 
 /** Adapts the schemas, which have only moved so far, and points every reference to its target's new place. */
-function finishSchemas(upgraded: JsonObject, { document, places }: Source): JsonObject {
-  mapObjects(upgraded, (node, context, path) => {
+function* finishSchemas(upgraded: JsonObject, { document, places }: Source): Steps<JsonObject> {
+  yield* mapObjectsInSteps(upgraded, (node, context, path) => {
     if (context === 'schema' && !places.has(node)) places.set(node, fragmentTo(path))
     return node
   })
-  return mapObjects(upgraded, (node, context) => {
+  const finish = (node: JsonObject, context: ReferenceContext) => {
     const schema = context === 'schema' ? adaptSchema(node) : node
     if (typeof node.$ref !== 'string' || !allowsReference(context)) return schema
     const place = places.get(resolveLocalPointer(node.$ref, document))
     return place ? { ...schema, $ref: `#${place}` } : schema
-  })
+  }
+  const finished = yield* mapObjectsInSteps(upgraded, finish)
+  const files = upgraded[filesKey]
+  if (!isRecord(files)) return finished
+  return { ...finished, [filesKey]: mapMembers(files, (file) => mapObjects(file, finish, 'object')) }
 }
 
 function adaptSchema(schema: JsonObject): JsonObject {

@@ -1,5 +1,7 @@
-import { isRecord, type JsonObject } from '../../base/record'
-import { dereference } from '../references/resolve-reference'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
+import { filesKey } from '../reading/other-files'
+import { localKeys } from '../references/local-reference'
+import { dereference, dereferencePath } from '../references/resolve-reference'
 import { mapMembers, present } from './members'
 import { isInBody, mediaTypesOf, parameterWithSchema, splitOperationParameters } from './request-20-to-30'
 import { serversOf } from './servers-20-to-30'
@@ -13,7 +15,10 @@ export interface Source {
 
 const methods = new Set(['get', 'put', 'post', 'delete', 'options', 'head', 'patch'])
 
-export function upgradePathItem(pathItem: JsonObject, source: Source): JsonObject {
+export function upgradePathItem(written: JsonObject, source: Source): JsonObject {
+  // What stands in another file is not upgraded there.
+  const isElsewhere = localKeys(source.document, textOf(written.$ref))?.[0] === filesKey
+  const pathItem = isElsewhere ? recordOf(dereferencePath(written, source.document)) : written
   const { parameters, ...rest } = pathItem
   const shared = listed(parameters, source)
   // Later versions know no body that all operations of a path share: each gets its own.
@@ -57,9 +62,11 @@ interface Listed {
 }
 
 const listed = (parameters: unknown, { document, places }: Source): Listed[] =>
-  (Array.isArray(parameters) ? parameters : []).map((given) => {
-    const parameter = dereference(given, document) as JsonObject
-    return { given: places.has(parameter) ? given : parameter, parameter }
+  listOf(parameters).flatMap((given) => {
+    const parameter = dereference(given, document)
+    // Somebody has only begun to write it.
+    if (!isRecord(given) || !isRecord(parameter)) return []
+    return [{ given: places.has(parameter) ? given : parameter, parameter }]
   })
 
 function upgradeRequest(parameters: Listed[], consumes: unknown, { document }: Source): JsonObject {
@@ -81,7 +88,7 @@ const isSame = (mediaTypes: string[], shared: unknown): boolean =>
   mediaTypes.join() === mediaTypesOf(undefined, shared).join()
 
 export function upgradeResponse(given: JsonObject, produces: unknown, source: Source): JsonObject {
-  const { document } = source
+  const { document, places } = source
   const response = dereference(given, document) as JsonObject
   const { schema, examples, headers, ...rest } = response
   const isFile = isRecord(schema) && schema.type === 'file'
@@ -90,7 +97,8 @@ export function upgradeResponse(given: JsonObject, produces: unknown, source: So
     document.produces,
     isFile ? 'application/octet-stream' : undefined,
   )
-  if (response !== given && (isSame(mediaTypes, document.produces) || !(schema || examples))) return given
+  const isUsual = isSame(mediaTypes, document.produces) || !(schema || examples)
+  if (response !== given && places.has(response) && isUsual) return given
   const examplesByType = isRecord(examples) ? examples : {}
   const types = new Set([...(schema ? mediaTypes : []), ...Object.keys(examplesByType)])
   const content = [...types].map((type) => [

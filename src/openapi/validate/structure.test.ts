@@ -66,7 +66,7 @@ test.each<[object, string]>([
     'GET /a: query parameter "page" must define schema or content.',
   ],
 ])('%j is refused', (broken, message) => {
-  expect(() => checkOpenApiStructure(broken)).toThrow(new Error(message))
+  expect(() => checkOpenApiStructure(broken)).toThrow(message)
 })
 
 test('what was wrong before is no reason to refuse a change, but the same fault once more is', () => {

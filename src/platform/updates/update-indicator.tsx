@@ -138,7 +138,7 @@ function Details({ state, actions, close }: AutoUpdate & { state: UpdateState; c
       return (
         <>
           {state.version && <strong>{t('updates.readyTitle', { version: state.version })}</strong>}
-          <p>{t('updates.readyDetail')}</p>
+          <p>{t(state.staysDown ? 'updates.readyByHand' : 'updates.readyDetail')}</p>
           {state.releaseNotes && (
             <section>
               <strong>{t('updates.releaseNotes')}</strong>
@@ -146,9 +146,11 @@ function Details({ state, actions, close }: AutoUpdate & { state: UpdateState; c
             </section>
           )}
           <footer>
-            <Button size="xs" variant="primary" onClick={actions.install}>
-              {t('updates.restartNow')}
-            </Button>
+            {!state.staysDown && (
+              <Button size="xs" variant="primary" onClick={actions.install}>
+                {t('updates.restartNow')}
+              </Button>
+            )}
             {later}
             {manually}
           </footer>

@@ -18,6 +18,7 @@ export function UpdateSettings() {
   const failed = error !== undefined || state.error !== undefined
   const quiet: Partial<Record<typeof status, string>> = {
     unsupported: t(unsupportedKey),
+    ready: state.staysDown ? t('updates.readyByHand') : undefined,
     idle: checked ? t('updates.upToDate') : '',
   }
   const text = failed ? t(failureKey(state)) : (quiet[status] ?? t(statusKeys[status]!))
@@ -86,7 +87,7 @@ function UpdateActions({ state, busy, actions }: AutoUpdate) {
     case 'unsupported':
       return manually
     case 'ready':
-      return (
+      return state!.staysDown ? null : (
         <Button variant="primary" disabled={busy} onClick={actions.install}>
           {t('updates.restartNow')}
         </Button>

@@ -19,6 +19,7 @@ const failureKeys: Record<string, string> = {
   not_genuine: 'updates.notGenuine',
   damaged: 'updates.damaged',
   download_failed: 'updates.downloadFailed',
+  install_failed: 'updates.installFailed',
 }
 export const failureKey = (state?: UpdateState) =>
   failureKeys[state?.error?.code ?? ''] ?? 'updates.failedDetail'

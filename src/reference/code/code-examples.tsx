@@ -1,5 +1,5 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { signInWays } from '../../snippets/normalize'
+import { signInWays } from '../../openapi/reading/sign-in'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { Select } from '../../ui-kit/select'
 import { useExactDigits } from '../exact-digits'
@@ -36,7 +36,10 @@ function RequestExample({ operation, serverUrl }: CodeExamplesProps) {
   const { language, client } = useCodePreferences()
   const [signIn, setSignIn] = useState(0)
   const ways = useMemo(
-    () => (operation.isIncoming ? [] : signInWays(document, operation.raw)),
+    () =>
+      operation.isIncoming
+        ? []
+        : signInWays(document, { operation: operation.raw }).filter(({ length }) => length > 0),
     [document, operation],
   )
   const agentCall = grpcAgentCall(operation, serverUrl)
@@ -65,7 +68,10 @@ function RequestExample({ operation, serverUrl }: CodeExamplesProps) {
           fluid
           ariaLabel={text('Authentication')}
           value={String(signIn)}
-          options={ways.map((names, way) => ({ value: String(way), label: names.join(' + ') }))}
+          options={ways.map((names, way) => ({
+            value: String(way),
+            label: names.map(({ name }) => name).join(' + '),
+          }))}
           onValueChange={(way) => setSignIn(Number(way))}
         />
       )}

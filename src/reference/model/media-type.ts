@@ -1,17 +1,7 @@
-import { type JsonObject, recordOf } from '../../base/record'
+import type { JsonObject } from '../../base/record'
 import { type MediaType, ownMember } from '../../openapi/document'
 import { follow } from '../../openapi/references/resolve-reference'
 import { resolveViewSchema } from './schema-fields'
-
-/** The entry that examples are made of: JSON where there is any, else the first. */
-export function preferredMediaEntry(
-  content: Record<string, MediaType> | undefined,
-): [type: string, media: MediaType] | undefined {
-  const entries = Object.entries(content ?? {})
-  const [type, media] =
-    entries.find(([type]) => type.toLowerCase().includes('application/json')) ?? entries[0] ?? []
-  return type === undefined ? undefined : [type, recordOf(media)]
-}
 
 interface BodySchema {
   types: string[]

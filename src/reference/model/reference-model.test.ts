@@ -3,12 +3,11 @@ import type { Operation } from '../../openapi/document'
 import { compositionOptions } from './composition'
 import { constraintText, measureText } from './constraint-text'
 import { exampleTexts } from './example-text'
-import { preferredMediaEntry, schemasByMediaType } from './media-type'
+import { schemasByMediaType } from './media-type'
 import { groupOperations } from './navigation-groups'
 import { findReferenceOperation, parseOperations } from './operations'
 import { resolveViewSchema, schemaFields } from './schema-fields'
 import { schemaTypeLabel } from './schema-type'
-import { expandServerUrl } from './server-url'
 import { signInChoices } from './sign-in'
 
 const responses = { 200: { description: 'OK' } }
@@ -322,9 +321,9 @@ test('an operation says how to sign in, or else its document does', () => {
   expect(inWords({})).toEqual([[key]])
   expect(inWords({ security: [] })).toEqual([])
   expect(inWords({ security: [{}, { login: ['read'], key: [] }, { token: [] }] })).toEqual([
-    [],
     [`OAuth 2.0, read=Look, Token URL clientCredentials ${tokenUrl}`, key],
     ['Bearer token'],
+    [],
   ])
 })
 
@@ -339,13 +338,4 @@ test.each([
   [{ type: 'string', example: 'x'.repeat(61) }, undefined, undefined],
 ])('the example for %j and %j is %s', (schema, parameter, example) => {
   expect(exampleTexts(schema, {}, parameter)[0]).toBe(example)
-})
-
-test('JSON is the preferred media type, a server URL takes its defaults', () => {
-  const content = { 'text/plain': {}, 'Application/JSON; charset=utf-8': {} }
-  expect(preferredMediaEntry(content)?.[0]).toBe('Application/JSON; charset=utf-8')
-  expect(preferredMediaEntry({})).toBeUndefined()
-  expect(expandServerUrl('/v{version}/{region}', { version: { default: '2' }, region: {} })).toBe(
-    '/v2/{region}',
-  )
 })

@@ -1,9 +1,9 @@
 import { isRecord, textOf } from '../../base/record'
 import { type MediaType, ownMember, type Response } from '../../openapi/document'
 import { documentedExample, exampleMaker } from '../../openapi/example-value/example-maker'
+import { usualMedia } from '../../openapi/reading/body-types'
 import { follow, readerOf } from '../../openapi/references/resolve-reference'
 import { displayValue } from './display-value'
-import { preferredMediaEntry } from './media-type'
 
 interface NamedExample {
   name: string
@@ -27,7 +27,7 @@ interface ResponseExample {
 
 /** What a response looks like: as documented, else made from its schema. */
 export function responseExamples(document: unknown, { content }: Response): ResponseExample[] {
-  const [type = '', media = {}] = preferredMediaEntry(content) ?? []
+  const [type = '', media = {}] = usualMedia(content, document) ?? []
   const schema = media.schema ?? ownMember(media, 'itemSchema')
   const maker = exampleMaker(document)
   const asSent = (value: unknown) =>

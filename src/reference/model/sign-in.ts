@@ -1,7 +1,7 @@
-import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
+import { isRecord, type JsonObject, recordOf, textOf } from '../../base/record'
 import { type OpenApiDocument, ownMember } from '../../openapi/document'
+import { signInWays } from '../../openapi/reading/sign-in'
 import { follow } from '../../openapi/references/resolve-reference'
-import { displayValue } from './display-value'
 import type { ReferenceOperation } from './operations'
 
 /** One thing that a caller has to show, such as a token. */
@@ -38,14 +38,10 @@ export function signInChoices(
   document: OpenApiDocument,
 ): Credential[][] {
   // How to sign in to the API says nothing of how the API signs in.
-  const choices: unknown = raw.security ?? (isIncoming ? [] : document.security)
-  return (Array.isArray(choices) ? choices : [])
-    .filter(isRecord)
-    .map((choice) =>
-      Object.entries(choice).map(([name, scopes]) =>
-        credentialOf(document, name, listOf(scopes).map(displayValue)),
-      ),
-    )
+  if (isIncoming && raw.security === undefined) return []
+  return signInWays(document, { operation: raw }).map((way) =>
+    way.map(({ name, scopes }) => credentialOf(document, name, scopes)),
+  )
 }
 
 /** Whatever the document names as a way to sign in, with all that it can allow. */

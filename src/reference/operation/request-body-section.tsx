@@ -1,14 +1,14 @@
 import { textOf } from '../../base/record'
 import type { RequestBody } from '../../openapi/document'
+import { bodyTypes } from '../../openapi/reading/body-types'
 import { useText } from '../localization'
-import { preferredMediaEntry } from '../model/media-type'
 import { BodySchemas, MediaTypes } from './body-schemas'
 import { SectionHeader } from './section-header'
 
 export function RequestBodySection({ body }: { body: RequestBody }) {
   const text = useText()
-  const [type, media] = preferredMediaEntry(body.content) ?? ['application/json', {}]
-  const content = { [type]: media, ...body.content }
+  const types = bodyTypes(body.content)
+  const content = Object.fromEntries(types.map((type) => [type, body.content![type]!]))
   const isRequired = body.required === true
   return (
     <section>
@@ -18,7 +18,7 @@ export function RequestBodySection({ body }: { body: RequestBody }) {
       />
       <div className="kre-oas-card">
         <div className="kre-oas-card-head">
-          <MediaTypes types={Object.keys(content)} />
+          <MediaTypes types={types.length > 0 ? types : ['application/json']} />
           <span className={`kre-oas-badge${isRequired ? ' kre-oas-badge-required' : ''}`}>
             {text(isRequired ? 'Required' : 'Optional')}
           </span>

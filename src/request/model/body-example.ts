@@ -1,17 +1,12 @@
 import { isJsonType } from '../../base/media-type'
-import { isRecord, recordOf } from '../../base/record'
-import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
+import { recordOf } from '../../base/record'
+import type { OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
 import { documentedExample, exampleMaker } from '../../openapi/example-value/example-maker'
+import { usualMedia } from '../../openapi/reading/body-types'
 import { dereference, readerOf } from '../../openapi/references/resolve-reference'
 import { documentedFormRows } from './documented-form'
 import { isFormType } from './form-rows'
-
-/** In which of the described types a body is sent unless somebody chooses another. */
-export function preferredType(content: RequestBody['content']): string | undefined {
-  const types = isRecord(content) ? Object.keys(content) : []
-  return types.find((type) => type === 'application/json') ?? types[0]
-}
 
 /**
  * The example of an operation's body, as the body editors hold it: the documented one, or for JSON the one that code
@@ -22,10 +17,8 @@ export function bodyExample(
   document: OpenApiDocument,
 ): { body: string; bodyType: string } {
   const { content } = recordOf(dereference(requestBody, document)) as RequestBody
-  const bodyType = preferredType(content)
-  if (bodyType === undefined) return { body: '', bodyType: 'application/json' }
-  const written = dereference(content![bodyType], document)
-  const mediaType = recordOf(written) as MediaType
+  const [bodyType, mediaType] = usualMedia(content, document) ?? []
+  if (!bodyType || !mediaType) return { body: '', bodyType: 'application/json' }
   if (isFormType(bodyType)) {
     const example = documentedExample(mediaType, readerOf(document))?.value
     const rows = documentedFormRows(mediaType.schema, example, document)

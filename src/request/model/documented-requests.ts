@@ -4,7 +4,7 @@ import type { EndpointLocation } from '../../openapi/move-operation'
 import { findOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { bodyExample } from './body-example'
-import { operationBody, requestParameters } from './operation-parameters'
+import { requestParameters } from './operation-parameters'
 import { parameterExample } from './parameter-example'
 import { parameterKey, type SavedDebugRequest } from './saved-debug-request'
 
@@ -25,7 +25,7 @@ export function documentedRequests(document: OpenApiDocument, place: EndpointLoc
     examples.set(key, example)
     return example
   }
-  const { content } = recordOf(dereference(operationBody(document, found), document)) as RequestBody
+  const { content } = recordOf(dereference(found.operation.requestBody, document)) as RequestBody
   for (const [mediaType, written] of Object.entries(recordOf(content))) {
     const { example: _, ...media } = recordOf(dereference(written, document)) as MediaType
     for (const [key, one] of Object.entries(recordOf(media.examples))) {

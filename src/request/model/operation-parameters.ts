@@ -1,15 +1,10 @@
 import { listOf, recordOf } from '../../base/record'
-import type { OpenApiDocument, Parameter, RequestBody } from '../../openapi/document'
+import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { fitOperation } from '../../openapi/edit/fit-operation'
 import { type DescribedOperation, operationParameters, parameterKey } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { sameValue } from '../../openapi/text/same-value'
-import {
-  isInBody,
-  mediaTypesOf,
-  parameterWithSchema,
-  splitOperationParameters,
-} from '../../openapi/upgrade/request-20-to-30'
+import { isInBody, parameterWithSchema } from '../../openapi/upgrade/request-20-to-30'
 
 /** A parameter as the document writes it, and what it reads as. */
 interface ReadParameter {
@@ -27,24 +22,14 @@ const inNewTerms = (parameter: Parameter, document: OpenApiDocument): Parameter 
   document.swagger === '2.0' && !isInBody(parameter) ? parameterWithSchema(parameter) : parameter
 
 /**
- * What a request of the operation can carry, in the terms of the newest version; in 2.0 the fields of its body are among
- * them. The user may change the order of what the operation lists itself: it stands together, at the end.
+ * What a request of the operation can carry beside its body. The user may change the order of what the operation lists
+ * itself: it stands together, at the end.
  */
 export function requestParameters(document: OpenApiDocument, described: DescribedOperation): Parameter[] {
   const own = operationParameters(document, { ...described, pathItems: [] })
   const names = new Set(own.map(parameterKey))
   const inherited = operationParameters(document, described).filter((each) => !names.has(parameterKey(each)))
-  return [...inherited, ...own].map((parameter) => inNewTerms(parameter, document))
-}
-
-/** The body of an operation. 2.0 lists what it holds among the parameters. */
-export function operationBody(
-  document: OpenApiDocument,
-  described: DescribedOperation,
-): RequestBody | undefined {
-  const { consumes, requestBody } = described.operation
-  const parts = operationParameters(document, described).filter(isInBody)
-  return splitOperationParameters(parts, mediaTypesOf(consumes, document.consumes)).requestBody ?? requestBody
+  return [...inherited, ...own]
 }
 
 /**

@@ -4,6 +4,7 @@ import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import { parseSpecCached, parseYaml } from '../../openapi/parse-spec'
 import { getOperation, listOperations } from '../../openapi/path-item'
+import { inCurrentTerms } from '../../openapi/reading/current-terms'
 import type { MessageGroup } from './message-group'
 import { documentOperation, operationRequest } from './operation-request'
 import { parameterExample } from './parameter-example'
@@ -14,7 +15,7 @@ function throughRequests(document: OpenApiDocument) {
   return Object.entries(document.paths!).flatMap(([path, pathItem]) =>
     listOperations(pathItem).map(([method, operation]) => {
       const place = { path, method }
-      const request = operationRequest(document, place)!
+      const request = operationRequest(inCurrentTerms(document), place)!
       const protocol = operationProtocol(operation)
       const { messages } = (operation[`x-${protocol}`] ?? {}) as { messages?: MessageGroup[] }
       const edited = requestToOperation({ protocol, operation, request, messages })
@@ -153,11 +154,12 @@ paths:
       parameters:
         - { name: title, in: formData, required: true, type: string }
 `) as OpenApiDocument
-  const pet = operationRequest(document, { path: '/pets', method: 'post' })!
+  const current = inCurrentTerms(document)
+  const pet = operationRequest(current, { path: '/pets', method: 'post' })!
   expect(pet.url).toBe('https://shop.example/v1/pets')
   expect(pet.bodyType).toBe('application/json')
   expect(pet.parameters).toEqual([{ name: 'limit', in: 'query', schema: { type: 'integer', default: 5 } }])
-  const photo = operationRequest(document, { path: '/photos', method: 'post' })!
+  const photo = operationRequest(current, { path: '/photos', method: 'post' })!
   expect(photo.parameters).toEqual([])
   expect(JSON.parse(photo.body)).toMatchObject([
     { key: 'photo', enabled: false, file: true },

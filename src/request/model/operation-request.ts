@@ -2,19 +2,16 @@ import { isRecord, textOf } from '../../base/record'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { operationProtocol } from '../../openapi/operation-protocol'
-import { type DescribedOperation, findOperation, operationServers } from '../../openapi/reading/operations'
+import { type DescribedOperation, findOperation } from '../../openapi/reading/operations'
+import { guessedServer, serversOf } from '../../openapi/reading/servers'
 import { joinUrl } from '../../openapi/server-url'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
-import { isInBody } from '../../openapi/upgrade/request-20-to-30'
 import { bodyExample } from './body-example'
-import { operationBody, requestParameters, writtenParameters } from './operation-parameters'
+import { requestParameters, writtenParameters } from './operation-parameters'
 import { requestProtocols } from './request-protocols'
 import { RunnerDefaults, type RunnerSettings } from './runner-settings'
 import type { SavedDebugRequest } from './saved-debug-request'
 import { type NameByPlace, type ServerRow, serverRows } from './server-rows'
-
-/** Where the requests of a document go that names no server. */
-export const guessedServer = 'http://localhost:8080'
 
 /** The request of an operation that nobody has edited yet; undefined when the document has no such operation. */
 export function operationRequest(
@@ -29,7 +26,7 @@ export function operationRequest(
   const { method: usualMethod, urlMember, body } = requestProtocols[protocol]
   const key = `x-${protocol}`
   const config = isRecord(operation[key]) ? operation[key] : {}
-  const documented = bodyExample(operationBody(document, found), document)
+  const documented = bodyExample(operation.requestBody, document)
   const [server] = specServerRows(document, found)
   return {
     serverOverrideId: null,
@@ -40,7 +37,7 @@ export function operationRequest(
     headers: '{}',
     values: {},
     scripts: { before: '', after: '' },
-    parameters: requestParameters(document, found).filter((parameter) => !isInBody(parameter)),
+    parameters: requestParameters(document, found),
     settings,
   }
 }
@@ -48,6 +45,8 @@ export function operationRequest(
 /**
  * The way back: an operation that was edited as a request, as the document should hold it. References, and parameters
  * that stand at the path, stay what they are.
+ *
+ * @param document as it is written
  */
 export function documentOperation(
   document: OpenApiDocument,
@@ -67,4 +66,4 @@ export const specServerRows = (
   document: OpenApiDocument,
   described: DescribedOperation,
   nameByPlace?: NameByPlace,
-): ServerRow[] => serverRows(operationServers(document, described), 'spec-server-', nameByPlace)
+): ServerRow[] => serverRows(serversOf(document, described), 'spec-server-', nameByPlace)

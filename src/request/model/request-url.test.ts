@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest'
+import type { OpenApiDocument } from '../../openapi/document'
+import { parseYaml } from '../../openapi/parse-spec'
+import { serversOf } from '../../openapi/reading/servers'
 import {
   isValidBaseUrl,
   joinBaseUrl,
@@ -7,7 +10,7 @@ import {
   resolveRequestUrl,
   typedBaseUrl,
 } from './request-url'
-import { documentServerRows } from './server-rows'
+import { serverRows } from './server-rows'
 
 const refusal = 'Enter an HTTP or HTTPS base URL without credentials, query, or fragment.'
 
@@ -126,7 +129,7 @@ test.each([
 })
 
 test("a document's servers keep their places when one of them can't be filled in", () => {
-  const text = `openapi: 3.1.0
+  const document = parseYaml(`
 servers:
   - url: https://{region}.example/{version}
     description: Main
@@ -134,10 +137,9 @@ servers:
   - url: https://{host}/
     variables: { host: { enum: [a] } }
   - url: http://localhost
-`
-  expect(documentServerRows(text)).toEqual([
+`) as OpenApiDocument
+  expect(serverRows(serversOf(document), 'doc-server-')).toEqual([
     { id: 'doc-server-0', name: 'Main', url: 'https://eu.example/v1' },
     { id: 'doc-server-2', name: 'Server 3', url: 'http://localhost' },
   ])
-  expect(documentServerRows('servers: [')).toEqual([])
 })

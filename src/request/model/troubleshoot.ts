@@ -64,6 +64,7 @@ const explanations: [(text: string) => boolean, { key: string }][] = [
     { key: 'responseError.certificateRejected' },
   ],
   [(text) => /\beconnrefused\b/i.test(text), { key: 'responseError.connectionRefused' }],
+  [(text) => /proxy .* which the settings do not use/i.test(text), { key: 'responseError.unusedProxy' }],
   [(text) => /\b(?:enotfound|eai_again)\b/i.test(text), { key: 'responseError.hostNotFound' }],
   [(text) => /wrong.version.number/i.test(text), { key: 'responseError.noTls' }],
   [(text) => /parse error: expected http/i.test(text), { key: 'responseError.notHttp' }],

@@ -129,7 +129,7 @@ test.each(Object.keys(jobs))('%s is green while the server keeps the contract, e
     expect(bad.output).toContain(reason)
     expect(bad.report).toContain(reason.split(': ').slice(1).join(': '))
   }
-  expect(bad.output).toContain('0 passed, 2 failed, 1 refused, 1 unchecked')
+  expect(bad.output).toContain('0 passed, 2 failed, 1 refused, 1 skipped')
 })
 
 test('people read it in the language asked for', async () => {
@@ -137,7 +137,7 @@ test('people read it in the language asked for', async () => {
   const script = `${job.script} --language de-DE`
   const { output, report } = await run({ ...job, script })
   expect(output).toContain('Der Body passt zu seinem Schema: /0/id: muss vom Typ integer sein')
-  expect(output).toContain('4 Operationen: 0 bestanden, 2 fehlgeschlagen, 1 abgelehnt, 1 ungeprüft')
+  expect(output).toContain('4 Operationen: 0 bestanden, 2 fehlgeschlagen, 1 abgelehnt, 1 übersprungen')
   expect(report).toContain('Der Server antwortet: HTTP 404.')
   expect(report).toContain('<html lang="de-DE">')
 })
@@ -170,7 +170,8 @@ test('a secret that is not set sends nothing anywhere', async () => {
 
 test('the one file that is downloaded holds the licences of all that is in it', () => {
   const text = readFileSync(join(program, 'specprobe.mjs'), 'utf8')
-  for (const name of ['ajv', 'js-yaml', 'undici']) expect(text).toMatch(new RegExp(`^## ${name} - `, 'm'))
+  for (const name of ['ajv', 'js-yaml', 'postman-request'])
+    expect(text).toMatch(new RegExp(`^## ${name} - `, 'm'))
   expect(text).toContain('Permission is hereby granted')
   expect(readdirSync(program)).toEqual(['specprobe.mjs'])
 })

@@ -46,6 +46,7 @@ export function BufferedInput({
     'aria-invalid': isRejected || undefined,
     title: isRejected ? invalidHint : text,
     spellCheck: false,
+    autoComplete: 'off',
     'data-own-escape': isChanged || undefined,
     value: text,
     onBlur: leave,
@@ -54,7 +55,7 @@ export function BufferedInput({
   return (
     <>
       {/* Any other input would lose the line breaks with the first letter typed. */}
-      {value.includes('\n') ? <textarea {...control} rows={1} /> : <input {...control} autoComplete="off" />}
+      {value.includes('\n') ? <textarea {...control} rows={1} /> : <input {...control} />}
       {isRejected && invalidHint && (
         <span role="alert" className="kr-schema-hint">
           {invalidHint}

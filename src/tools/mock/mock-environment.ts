@@ -3,8 +3,7 @@ import { getActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
-import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
-import { guessedServer } from '../../request/model/operation-request'
+import { guessedServer, serversOf } from '../../openapi/reading/servers'
 import { isMockEnvironmentOf, mockEnvironmentId } from '../../request/model/server-rows'
 import type { EnvironmentProfile } from '../../request/model/variables'
 
@@ -56,10 +55,10 @@ export function chooseMockEnvironment(mock: RunningMock): void {
 
 /** The open document, if it names no server and the address is our guess. */
 export function documentWithoutServer(address: string): string | undefined {
-  const { document, documentId } = getActiveSpec()
-  const isGuessed =
-    address.startsWith(`${guessedServer}/`) && document && documentServers(document).length === 0
-  return (isGuessed && documentId) || undefined
+  const { whole, documentId } = getActiveSpec()
+  const isOurGuess =
+    address.startsWith(`${guessedServer}/`) && whole && serversOf(whole).every(({ isGuessed }) => isGuessed)
+  return (isOurGuess && documentId) || undefined
 }
 
 /** The document whose mock server should answer at an address. */

@@ -5,7 +5,7 @@ import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
 import type { RunningMock } from '../../bridge/services/mock'
 import { useKeptForm } from '../../documents/records/use-kept-form'
-import { serverBasePath } from '../../openapi/server-url'
+import { serverPath } from '../../openapi/reading/servers'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { useLineDown } from '../../platform/line-state'
 import { LineDown } from '../../ui-kit/line-down'
@@ -31,7 +31,7 @@ export default function MockToolBody() {
   const choice = useDocumentChoice(({ closed }) => !closed)
   const kept = useKeptForm(choice.chosen?.id ?? '', 'mock', untouched)
   // Until another is typed, it is the document's own.
-  const basePath = kept.value.basePath ?? (choice.read ? serverBasePath(choice.read.document) : '')
+  const basePath = kept.value.basePath ?? (choice.read ? serverPath(choice.read.document) : '')
   const form: MockForm = { ...kept.value, basePath }
   const [mocks, reload] = useHostState(listMocks, noMocks)
   const isLineDown = useLineDown()

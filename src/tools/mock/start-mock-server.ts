@@ -1,11 +1,12 @@
 import { flushEdits } from '../../base/held-edits'
 import { granted } from '../../bridge/answers'
 import type { MockOptions, RunningMock } from '../../bridge/services/mock'
-import { readText, textOfDocument } from '../../documents/read-document'
+import { readDocument, textOfDocument } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
-import { documentServerRows, environmentsFor } from '../../request/model/server-rows'
+import { serversOf } from '../../openapi/reading/servers'
+import { environmentsFor } from '../../request/model/server-rows'
 import { chooseMockEnvironment, followMock } from './mock-environment'
 
 /** Starts a mock server for a document as it stands, also with what is just being typed. */
@@ -20,8 +21,7 @@ export async function startMockServer(documentId: string, options: MockOptions):
   // Nothing else could answer the requests of a document that names no server.
   const isChosen = environmentsFor(documentId, useVariablesStore.getState()).activeServerId !== ''
   if (isChosen) return mock
-  // A long text is read beside the page, which knows it from then on.
-  await readText(text)
-  if (documentServerRows(text).length === 0) chooseMockEnvironment(mock)
+  const document = await readDocument(documentId)
+  if (serversOf(document).every(({ isGuessed }) => isGuessed)) chooseMockEnvironment(mock)
   return mock
 }

@@ -10,18 +10,18 @@ import { isParameterSegment } from '../../../openapi/inventory/endpoint-path'
 import { listOperations, withOperation } from '../../../openapi/path-item'
 import { templateNames } from '../../../openapi/path-template'
 import { findOperation, operationParameters } from '../../../openapi/reading/operations'
+import { serverPath } from '../../../openapi/reading/servers'
 import { dereference } from '../../../openapi/references/resolve-reference'
-import { serverBasePath } from '../../../openapi/server-url'
 
 /**
  * Another document with its paths as the open one writes them: "https://shop.test/v1/users/42" is "/users/{userId}" where
  * that has the server "https://shop.test/v1".
  */
 export function alignPaths(open: JsonObject, incoming: JsonObject): JsonObject {
-  const base = serverBasePath(open)
+  const base = serverPath(open)
   const paths: JsonObject = {}
   for (const [path, item] of Object.entries(recordOf(incoming.paths))) {
-    const whole = base && serverBasePath(incoming) + path
+    const whole = base && serverPath(incoming) + path
     const below = whole.startsWith(`${base}/`) ? whole.slice(base.length) : whole || path
     const own = likeOwn(open.paths, below)
     const place = own?.path ?? below

@@ -39,7 +39,29 @@ test.each<[string, unknown, unknown]>([
     { ...patch(null, add('info'), { path: '/info' }), affects: { paths: ['/a', ' ', 1] } },
     { ...patch(add('info')), affects: { paths: ['/a'], resources: [] } },
   ],
-  ['a position that is a number', patch({ op: 'remove', path: ['tags', 0] }), undefined],
+  [
+    'changes with other words for the same',
+    patch(
+      { op: 'delete', path: ['tags', 0] },
+      { op: 'create', path: '/paths/~1pets/get/summary', value: 'a' },
+      { op: 'Update', path: ['paths', 'pets'], value: 'b' },
+      { op: 'set', path: ['#/info/title'], value: 'c' },
+    ),
+    {
+      ...patch(
+        { op: 'remove', path: ['tags', '0'] },
+        { op: 'add', path: ['paths', '/pets', 'get', 'summary'], value: 'a' },
+        { op: 'replace', path: ['paths', '/pets'], value: 'b' },
+        { op: 'replace', path: ['info', 'title'], value: 'c' },
+      ),
+      affects: { paths: [], resources: [] },
+    },
+  ],
+  [
+    'options that are mere labels',
+    { ...question(), options: ['Staff', { label: 'All' }] },
+    { ...question(), options: ['Staff', 'All'].map((label) => ({ label, value: label })) },
+  ],
   ['a way to what all objects share', patch(add('__proto__', 'admin')), undefined],
   ['a change without its value', patch({ op: 'add', path: ['info'] }), undefined],
   ['more changes than anybody reviews', patch(...Array(51).fill(add('info'))), undefined],
@@ -120,9 +142,33 @@ test('what is left out of a reply leaves the rest as it is', () => {
 test.each([
   ['[]', 'The model returned an invalid response envelope.'],
   ['{"message":" ","cards":[{"type":"patch"}]}', 'The model returned an empty response.'],
-  ['I am sorry.', 'No valid JSON object found in the model response.'],
 ])('%s is no reply', (text, message) => {
   expect(() => parseResponseEnvelope(text)).toThrow(message)
+})
+
+const call = { tool: 'spec.getOperation', args: { ref: 'GET /a' } }
+const asked = { toolCalls: [call] }
+test.each<[string, string, object]>([
+  [
+    'calls in tags',
+    'Let me see.<tool_call>\n{"name":"spec_getOperation","arguments":{"ref":"GET /a"}}\n</tool_call>',
+    asked,
+  ],
+  ['a call alone', JSON.stringify(call), asked],
+  [
+    'calls as services write them',
+    '{"tool_calls":{"function":{"name":"spec.getOperation","arguments":"{\\"ref\\":\\"GET /a\\"}"}}}',
+    asked,
+  ],
+  ['a card alone', JSON.stringify(question('a')), { message: '', cards: [{ type: 'question' }] }],
+  ['cards alone', JSON.stringify([question('a'), question('b')]), { cards: [{}, {}] }],
+  [
+    'words with JSON among them',
+    'GET /a/{id} wants {"type":"object"}.',
+    { message: 'GET /a/{id} wants {"type":"object"}.', isProse: true, cards: [] },
+  ],
+])('%s are read as what they stand for', (_, text, expected) => {
+  expect(parseResponseEnvelope(text)).toMatchObject(expected)
 })
 
 test.each([

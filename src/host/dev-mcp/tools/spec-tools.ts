@@ -53,10 +53,11 @@ export const specTools: Tool[] = [
     effect: 'reads',
     async run(_, { specification }) {
       const document = await specification.document()
+      const version = await specification.written()
       const operations = operationsOf(document)
       return {
         file: specification.path,
-        openapi: document.openapi ?? document.swagger,
+        openapi: version.openapi ?? version.swagger,
         info: partWithin(document.info, ['info'], partRoom),
         servers: partWithin(documentServers(document), ['servers'], partRoom),
         operations: operations.length,
@@ -160,7 +161,7 @@ export const specTools: Tool[] = [
     effect: 'reads',
     async run({ from }, { specification }) {
       const text = await specification.text()
-      const document = await specification.document().catch(() => text)
+      const document = await specification.written().catch(() => text)
       const { version, issues: found } = await thoroughCheck(document)
       const lineOf = lineFinder(text)
       const { items, ...page } = pageOf(found, from, { most: mostIssues })

@@ -2,6 +2,7 @@ import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
 import { isEventMedia } from '../../../openapi/example-value/event-text'
 import { isXmlMedia } from '../../../openapi/example-value/xml-text'
+import { usualMedia } from '../../../openapi/reading/body-types'
 import { findOperation } from '../../../openapi/reading/operations'
 import { follow } from '../../../openapi/references/resolve-reference'
 import { withoutSecretVariables } from '../../../openapi/secrets/document'
@@ -13,7 +14,6 @@ import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
 import { publicRequest } from '../../../snippets/public-request'
 import { withIncomingRequest } from '../incoming-request'
-import { preferredMediaEntry } from '../media-type'
 import type { ReferenceOperation } from '../operations'
 import { namedExamples, responseExamples } from '../response-examples'
 import { callDetails, contentLines, type OperationContext } from './call-details'
@@ -107,7 +107,7 @@ const rankOf = (status: string): number =>
 
 /** Undefined where the document shows none. */
 function exampleBlocks(document: OpenApiDocument, response: Response): string[] | undefined {
-  const [type = '', media = {}] = preferredMediaEntry(response.content) ?? []
+  const [type = '', media = {}] = usualMedia(response.content, document) ?? []
   // How XML and events spell their fields, no list of them can tell as well.
   if (isXmlMedia(type) || isEventMedia(type)) {
     const examples = responseExamples(document, response)

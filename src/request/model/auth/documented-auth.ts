@@ -1,6 +1,6 @@
-import { isRecord, type JsonObject, textOf } from '../../../base/record'
-import { type OpenApiDocument, type Operation, ownMember } from '../../../openapi/document'
-import { dereference } from '../../../openapi/references/resolve-reference'
+import { isRecord, type JsonObject, recordOf, textOf } from '../../../base/record'
+import type { OpenApiDocument, Operation } from '../../../openapi/document'
+import { signInWays } from '../../../openapi/reading/sign-in'
 import type { ParsedOperation } from '../sending/parsed-operation'
 import type { AuthConfig, OAuth2Config } from './auth-config'
 
@@ -11,21 +11,16 @@ export interface DocumentedAuth {
   auth: AuthConfig
 }
 
-/** How an operation wants to be called: the first way that we know. Nothing where anybody may call it. */
+/** How an operation wants to be called: the first way that we can go. Nothing where none is documented. */
 export function documentedAuth(document: OpenApiDocument, operation: Operation): DocumentedAuth | undefined {
-  const choices: unknown = operation.security ?? document.security
-  if (!Array.isArray(choices)) return undefined
-  for (const choice of choices.filter(isRecord)) {
-    const [[scheme, scopes] = []] = Object.entries(choice)
-    if (scheme === undefined) return undefined
-    const described = dereference(ownMember(document.components?.securitySchemes, scheme), document)
-    const auth = isRecord(described) && authOf(described, scopes)
-    if (auth) return { scheme, auth }
+  for (const { name, scheme, scopes } of signInWays(document, { operation }).flat()) {
+    const auth = authOf(scheme, scopes)
+    if (auth) return { scheme: name, auth }
   }
   return undefined
 }
 
-function authOf(scheme: JsonObject, scopes: unknown): AuthConfig | undefined {
+function authOf(scheme: JsonObject, scopes: readonly string[]): AuthConfig | undefined {
   switch (scheme.type) {
     case 'apiKey':
       return scheme.in === 'header' || scheme.in === 'query'
@@ -35,9 +30,6 @@ function authOf(scheme: JsonObject, scopes: unknown): AuthConfig | undefined {
       return { type: 'oauth2', oauth2: oauth2Of(scheme, scopes) }
     case 'openIdConnect':
       return { type: 'bearer' }
-    // OpenAPI 2.0 knows it by this name.
-    case 'basic':
-      return { type: 'basic' }
   }
   const method = textOf(scheme.scheme).toLowerCase()
   return method === 'bearer' || method === 'basic' || method === 'digest' ? { type: method } : undefined
@@ -45,15 +37,13 @@ function authOf(scheme: JsonObject, scopes: unknown): AuthConfig | undefined {
 
 const grants = [
   ['authorizationCode', 'pkce'],
-  ['accessCode', 'pkce'],
   ['clientCredentials', 'client_credentials'],
-  ['application', 'client_credentials'],
   ['password', 'password'],
   ['implicit', 'implicit'],
 ] as const
 
-function oauth2Of(scheme: JsonObject, scopes: unknown): OAuth2Config {
-  const flows = isRecord(scheme.flows) ? scheme.flows : { [textOf(scheme.flow)]: scheme }
+function oauth2Of(scheme: JsonObject, scopes: readonly string[]): OAuth2Config {
+  const flows = recordOf(scheme.flows)
   const [name, grantType] = grants.find(([name]) => isRecord(flows[name])) ?? []
   const flow = name && flows[name]
   if (!isRecord(flow)) return {}
@@ -62,7 +52,7 @@ function oauth2Of(scheme: JsonObject, scopes: unknown): OAuth2Config {
     authUrl: textOf(flow.authorizationUrl),
     tokenUrl: textOf(flow.tokenUrl),
     refreshUrl: textOf(flow.refreshUrl),
-    scope: Array.isArray(scopes) ? scopes.join(' ') : '',
+    scope: scopes.join(' '),
   }
 }
 

@@ -9,7 +9,6 @@ import {
   type Schema,
 } from '../../../openapi/document'
 import { dereference } from '../../../openapi/references/resolve-reference'
-import { operationBody } from '../operation-parameters'
 
 /** What an OpenAPI `content` says of a media type, its ranges included. Of a stream: one event of it. */
 export function schemaForMediaType(content: unknown, contentType: string): Schema | undefined {
@@ -23,11 +22,11 @@ export function schemaForMediaType(content: unknown, contentType: string): Schem
 }
 
 export function requestSchemaFor(
-  operation: Operation,
+  { requestBody }: Operation,
   contentType: string,
   document: OpenApiDocument,
 ): Schema | undefined {
-  const body = dereference(operationBody(document, { operation, pathItems: [] }) ?? {}, document)
+  const body = dereference(requestBody, document)
   return isRecord(body) ? schemaForMediaType(body.content, contentType) : undefined
 }
 
