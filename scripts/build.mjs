@@ -114,7 +114,14 @@ const bundle = async ({ build, ...options }) =>
     root,
     logLevel: 'warn',
     publicDir: false,
-    build: { ...build, rolldownOptions: { ...build.rolldownOptions, checks: { bundlerTimings: false } } },
+    build: {
+      ...build,
+      rolldownOptions: {
+        ...build.rolldownOptions,
+        // What the page loads on demand, another program may need from the start.
+        checks: { bundlerTimings: false, ineffectiveDynamicImport: false },
+      },
+    },
     ...options,
   })
 

@@ -2,7 +2,7 @@ import { mediaTypeOf } from '../base/media-type'
 import { ownMember } from '../openapi/document'
 import { buildHttpRequest } from './http-request'
 import type { FieldEncoding, FileValue, SnippetBody, SnippetRequest } from './request'
-import { type Pair, serializeParameter } from './serialize-parameter'
+import { asWritten, type Pair, serializeParameter } from './serialize-parameter'
 import {
   encodeComponent,
   encodeIllegal,
@@ -152,9 +152,10 @@ export function fieldsOf({ value, encoding }: SnippetBody): Field[] {
   return Object.entries(value).flatMap(([name, items]): Field[] => {
     const { mediaType, headers, ...style }: FieldEncoding = ownMember(encoding, name) ?? {}
     return Object.keys(style).length > 0 && typeof items === 'object'
-      ? serializeParameter({ name, in: 'query', value: items, ...style, allowReserved: true }).map(
-          ([key, text]) => [key, text],
-        )
+      ? serializeParameter({ name, in: 'query', value: items, ...style }, asWritten).map(([key, text]) => [
+          key,
+          text,
+        ])
       : [items].flat().map((item) => [name, item, mediaType, headers])
   })
 }

@@ -1,4 +1,5 @@
 import type { AuthConfig } from '../../request/model/auth/auth-config'
+import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { HttpSettings } from '../../request/model/runner-settings'
 import type { ScriptReport } from '../../request/model/script-report'
@@ -14,8 +15,11 @@ export interface RunnerOptions {
 }
 
 export interface ProtocolSendOptions {
-  /** Whose request it is: cookies go back only with requests of the document that received them. */
-  documentId?: string
+  /**
+   * Whose request it is. Its credentials go nowhere else without a question, and cookies come back only with requests of
+   * the document that received them. Without it the request is nobody's, and has none.
+   */
+  home?: CredentialHome
   /** An OpenAPI 3.2 document that holds only the one operation. */
   spec: Opaque
   /** The path as it goes out, percent-encoded; or a template that `values.path` fills. */
@@ -134,6 +138,7 @@ export interface ProtocolRequests {
 export function protocolApi(line: Line) {
   const { invoker } = operationsOver<ProtocolRequests>(line, {
     'protocol:send': runsLong,
+    'protocol:discover': waitsForPerson,
     'protocol:select-proto': waitsForPerson,
   })
   return {

@@ -2,6 +2,7 @@ import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import type { Opaque } from '../../bridge/answers'
 import type { SessionEvent } from '../../bridge/services/session'
+import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { FormFieldRow } from '../../request/model/form-rows'
 import { a2aCall } from '../../request/model/sending/a2a-call'
 import { checkRequest } from '../../request/model/sending/check-request'
@@ -20,7 +21,10 @@ import { sessionOrder } from '../../request/model/sending/session-order'
 import type { SentRequest } from '../../request/model/sent-request'
 import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
-import type { MayReach, RequestEngine } from '../protocol/request-engine'
+import { CredentialGuard } from '../network/credential-guard'
+import type { RequestEngine } from '../protocol/request-engine'
+import type { Grant } from '../protocol/wish'
+import { leavingWith } from '../sessions/opening'
 import { englishText } from '../texts'
 import { converse } from './converse'
 import { type Reply, sayResponse } from './reply'
@@ -32,10 +36,12 @@ export interface CallRoad extends Routed<object> {
   folder: string
   /** Those of earlier calls, where no others may be seen. */
   cookies?: Opaque[]
+  /** Whose credentials it carries. */
+  home?: CredentialHome
   /** Where scripts that somebody else wrote may send without a question; anywhere if they are missing. */
   knownHosts?: string[]
-  /** Asked for all others. */
-  mayReach?: MayReach
+  /** Asked for all others, and for credentials that would leave their home; nobody allows it without. */
+  grant?: Grant
 }
 
 /** What became of a call: a reply, or the reason why there is none. */
@@ -66,15 +72,16 @@ export async function callOperation(
     checkRequest(context)
     const prepared = prepareRequest(context)
     request = sentRequest(prepared, context)
+    const guard = new CredentialGuard(road.home, road.grant ?? (async () => false))
     if (isSessionProtocol(context.protocol)) {
       const order = { ...sessionOrder(prepared, context), sessionId: newId(), network: road.network }
+      await guard.letPass({ ...leavingWith(order), text: String(prepared.payload ?? '') })
       return { request, ...(await converse(order, messageOf(prepared, context), road.folder, signal)) }
     }
     if (context.protocol === 'a2a' && context.request.protocolConfig.binding === 'GRPC') {
-      return {
-        request,
-        ...(await askAgent({ ...a2aCall(prepared, context), network: road.network }, signal)),
-      }
+      const call = { ...a2aCall(prepared, context), network: road.network }
+      await guard.letPass({ ...leavingWith(call), text: String(prepared.payload ?? '') })
+      return { request, ...(await askAgent(call, signal)) }
     }
     const answer = await road.engine.send(
       {
@@ -82,12 +89,13 @@ export async function callOperation(
         sessionId: newId(),
         network: road.network,
         keptCookies: road.cookies,
+        home: road.home,
         knownHosts: road.knownHosts,
         endsStreams: true,
       },
       signal,
       () => {},
-      road.mayReach,
+      road.grant,
     )
     const { request: sent = request, response, scripts, keptCookies: cookies } = answer.result
     if (!response) return { request: sent, error: answer.error, scripts }

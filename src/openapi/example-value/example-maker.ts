@@ -1,6 +1,7 @@
 import { isJsonLines } from '../../base/media-type'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { numberAsText } from '../exact-json'
 import { type ReadReference, readerOf } from '../references/resolve-reference'
 import { draftValue, type Use } from './draft-value'
 import { eventText, isEventMedia } from './event-text'
@@ -35,6 +36,7 @@ export interface ExampleMaker {
 /** Makes the values of a document's examples: the same for everybody who asks, and valid. */
 export function exampleMaker(document: unknown, read: ReadReference = readerOf(document)): ExampleMaker {
   const kinds = kindReader(document, read)
+  const textOfNumber = (value: number) => (isRecord(document) ? numberAsText(value, document) : String(value))
   const fitters = new Map<string, ReturnType<typeof valueFitter>>()
 
   const maker: ExampleMaker = {
@@ -45,7 +47,7 @@ export function exampleMaker(document: unknown, read: ReadReference = readerOf(d
     fitted(value, schema, { name = '', ...use } = {}) {
       if (value === undefined || schema === undefined) return value
       const key = JSON.stringify(use)
-      const fit = fitters.get(key) ?? valueFitter(kinds, use)
+      const fit = fitters.get(key) ?? valueFitter(kinds, use, textOfNumber)
       fitters.set(key, fit)
       return fit(value, schema, name)
     },

@@ -27,6 +27,7 @@ const misfit = Symbol('misfit')
 export function valueFitter(
   kinds: KindReader,
   use: Use,
+  textOfNumber: (value: number) => string = String,
 ): (value: unknown, schema: unknown, name: string) => unknown {
   const { schemaAt, baseAt } = kinds
   /** By schema and name; undefined for those that are being made. */
@@ -151,8 +152,11 @@ export function valueFitter(
     const types = [schema.type ?? []].flat()
     if (types.length > 0 && !types.some((type) => isOfType(value, type))) {
       beforeChange()
-      // People write "5" and "a,b" where a number or a list is meant.
-      const meant = typeof value === 'string' ? [tryJson(value), value.split(',')] : []
+      // People write "5" and "a,b" where a number or a list is meant, and 5 where a text is.
+      const meant =
+        typeof value === 'string'
+          ? [tryJson(value), value.split(',')]
+          : [typeof value === 'number' ? textOfNumber(value) : typeof value === 'boolean' && String(value)]
       const read = meant.find((each) => types.some((type) => isOfType(each, type)))
       if (read !== undefined) return fitMembers(read, schema, name)
       const type = types.find((each) => each !== 'null')

@@ -37,7 +37,7 @@ export function carriedOver(
   for (const { state, marks, isOpen, lineNow } of followEach(states, ({ judged }) => judged, change)) {
     const ids = new Set(found.findings.map(({ id }) => id))
     const findings = [...state.findings, ...(state.closed ?? [])].filter(({ id }) => !ids.has(id))
-    const judgement = { judged: marks, findings: findingsNow(findings, lineNow, isDecided) }
+    const judgement = { judged: marks, findings: findingsNow(change, findings, lineNow, isDecided) }
     found = joined(change, found, judgement, (line) => !isOpen(line), isDecided)
   }
   const isClosed = ({ id, hasChanged }: ReviewFinding) => hasChanged && dispositionOf(id) === 'dismissed'
@@ -63,23 +63,26 @@ type LineFinder = ReturnType<typeof followLines>['lineNow']
 
 /** Where the findings stand now. One whose line was edited or is gone stays only if the user has decided of it. */
 function findingsNow(
+  { path }: FileChange,
   findings: readonly ReviewFinding[],
   lineNow: LineFinder,
   isDecided: (id: string) => boolean,
 ): ReviewFinding[] {
   return findings.flatMap((finding) => {
     const { line, is } = lineNow(finding.side, finding.line)
-    if (is === 'there') return [{ ...finding, line }]
+    if (is === 'there') return [{ ...finding, path, line }]
     if (!isDecided(finding.id)) return []
     // A removal that was settled is none any more.
-    return [{ ...finding, line, ...((is === 'gone' || finding.side === 'old') && { hasChanged: true }) }]
+    return [
+      { ...finding, path, line, ...((is === 'gone' || finding.side === 'old') && { hasChanged: true }) },
+    ]
   })
 }
 
 /** What was said of an earlier state of a change, where it still holds. */
 export function judgementNow(change: FileChange, { judged, findings }: Judgement): Judgement {
   const { marks, lineNow } = followLines(judged, change)
-  return { judged: marks, findings: findingsNow(findings, lineNow, () => false) }
+  return { judged: marks, findings: findingsNow(change, findings, lineNow, () => false) }
 }
 
 /** Adds what another judgement of the same change says of lines that the first does not know. */

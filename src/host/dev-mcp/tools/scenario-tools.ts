@@ -6,7 +6,7 @@ import type { ReportStep, ScenarioReport } from '../../../scenario/model/run/sce
 import { runScenario } from '../../scenario/run-scenario'
 import { routed } from '../../settings/stored-transport'
 import { fromParameter, pageOf, startWithin, textPage } from '../answer-size'
-import { chosenBackend, withHint } from '../call-backend'
+import { chosenBackend, homeOfBackend, withHint } from '../call-backend'
 import { checkScenario } from '../scenarios/read-scenario'
 import { SavedScenarios } from '../scenarios/saved-scenarios'
 import { scenarioSchema } from '../scenarios/scenario-schema'
@@ -73,7 +73,7 @@ export const scenarioTools: Tool[] = [
       const timeOut = AbortSignal.timeout(Number(seconds ?? usualSeconds) * 1000)
       const report = await runScenario(
         { scenario: checked.scenario, spec: document, config },
-        await routed({ engine, folder }, folder),
+        await routed({ engine, folder, home: homeOfBackend(document, context) }, folder),
         AbortSignal.any([signal, timeOut]),
         () => {},
       )

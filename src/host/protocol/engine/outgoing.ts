@@ -14,6 +14,8 @@ export interface Outgoing {
   body?: Blob
   /** What `body` encodes, where it is a plain form: OAuth 1.0 signs the fields. */
   form?: Field[]
+  /** What somebody has written of the body; files are left out. */
+  text?: string
 }
 
 export async function outgoingOf({ method, url, header, body }: Draft): Promise<Outgoing> {
@@ -21,7 +23,7 @@ export async function outgoingOf({ method, url, header, body }: Draft): Promise<
     case undefined:
       return { method, url, header }
     case 'raw':
-      return { method, url, header, body: new Blob([body.raw]) }
+      return { method, url, header, body: new Blob([body.raw]), text: body.raw }
     case 'urlencoded':
       return { method, url, header, ...encodedForm(body.urlencoded) }
     case 'formdata': {
@@ -31,6 +33,7 @@ export async function outgoingOf({ method, url, header, body }: Draft): Promise<
         url,
         header: withHeader(header, 'Content-Type', `multipart/form-data; boundary=${boundary}`),
         body: await multipart(body.formdata, boundary),
+        text: formText(body.formdata.filter((field) => 'value' in field)),
       }
     }
   }
@@ -45,10 +48,10 @@ export function bodyText({ body }: Draft): string | undefined {
 const formText = (form: readonly Field[]): string =>
   new URLSearchParams(form.map(({ key, value }): [string, string] => [key, value])).toString()
 
-export const encodedForm = (form: Field[]): Required<Pick<Outgoing, 'body' | 'form'>> => ({
-  form,
-  body: new Blob([formText(form)]),
-})
+export function encodedForm(form: Field[]): Required<Pick<Outgoing, 'body' | 'form' | 'text'>> {
+  const text = formText(form)
+  return { form, text, body: new Blob([text]) }
+}
 
 /** In place of whatever stands there in other letter case. */
 function withHeader(header: readonly Field[], key: string, value: string): Field[] {

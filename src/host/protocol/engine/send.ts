@@ -1,4 +1,4 @@
-import { isCredentialHeader } from '../../network/credential-header'
+import { isCredentialHeader } from '../../../openapi/secrets/credential-header'
 import { RequestFailure } from '../../network/request-failure'
 import type { Transport } from '../../network/transport'
 import type { Authenticator } from './authenticator'
@@ -22,6 +22,8 @@ export interface SendRules {
   cookies?: Cookies
   /** Fails for a request that may not go where it would, also when a redirect leads it there. */
   mayGo?: (request: Outgoing) => Promise<void>
+  /** The same for what it carries once it is signed. */
+  mayCarry?: (request: Outgoing, isRedirected: boolean) => Promise<void>
 }
 
 export interface Received extends ResponseHead {
@@ -65,7 +67,7 @@ export async function send(
     for (let redirects = 0; ; redirects++) {
       await rules.mayGo?.(request)
       const isHome = new URL(request.url).origin === origin
-      const answer = await answerTo(request, isHome ? authenticator : undefined)
+      const answer = await answerTo(request, isHome ? authenticator : undefined, redirects > 0)
       const next = rules.followRedirects ? redirected(request, answer) : undefined
       if (!next) {
         const redirectedFrom = redirects > 0 ? first.url : undefined
@@ -80,11 +82,12 @@ export async function send(
     if (connections !== shared) connections.close()
   }
 
-  async function answerTo(request: Outgoing, signer: Authenticator | undefined) {
+  async function answerTo(request: Outgoing, signer: Authenticator | undefined, isRedirected: boolean) {
     const way = await wayTo(new URL(request.url), rules.transport)
     if (way.warning) warnings.add(way.warning)
     for (let signatures = 1; ; signatures++) {
       const signed = signer ? await signer.sign(request) : request
+      await rules.mayCarry?.(signed, isRedirected)
       const header = (await rules.cookies?.addTo(signed.url, signed.header)) ?? signed.header
       const reader = new Reader(rules.maxResponseSize, { stream, growing }, (warning) =>
         warnings.add(warning),
