@@ -27,7 +27,8 @@ export function createEventQueue(store: DebugSessionStore): EventQueue {
     waiting = []
     const { settings, setMessages, state, messages } = store.getState()
     for (const { data } of events.slice(0, Math.max(0, mostRead - messages.length))) {
-      rememberSecrets(credentialsOf(null, { headers: {}, body: data }))
+      const body = typeof data === 'string' ? data : JSON.stringify(data)
+      rememberSecrets(credentialsOf(null, { headers: {}, body }))
     }
     // A request that streams its answer says nothing else before its end.
     if (state === 'Connecting' && events.some(({ direction }) => direction === 'in')) {
