@@ -1,15 +1,18 @@
-import { expect, test } from 'vitest'
+import { IDBFactory } from 'fake-indexeddb'
+import { expect, test, vi } from 'vitest'
 import { changeText, goBack } from '../documents/active-document/edit-document'
+import { documentRecords } from '../documents/records/document-records'
 import { useDocumentStore } from '../documents/use-document-store'
 import { findScratchRequest, useScratchRequestStore } from '../request/scratch-request-store'
 import { deleteQuickRequest } from './delete-quick-request'
 import { tabActions, tabsOf } from './tabs/workspace-tabs'
 
+vi.stubGlobal('indexedDB', new IDBFactory())
 const document = { id: 'd', name: 'd', path: null, hash: null, closed: false, dirty: true }
 const requests = useScratchRequestStore.getState
 const isThere = (id: string) => findScratchRequest(requests(), id) !== undefined
 
-test('a quick request that was deleted comes back in its turn, among the edits of its document', () => {
+test('a quick request that was deleted comes back in its turn, among the edits of its document', async () => {
   useDocumentStore.setState({ documents: [{ ...document, value: 'a' }], activeId: 'd' })
   const { id } = requests().add('d', 'http')
   tabActions('d').openScratch(id)
@@ -30,9 +33,10 @@ test('a quick request that was deleted comes back in its turn, among the edits o
     ['a', false],
     ['ab', false],
   ])
+  await documentRecords.written()
 })
 
-test('a quick request that was never saved has a tab, whatever became of the list of tabs', () => {
+test('a quick request that was never saved has a tab, whatever became of the list of tabs', async () => {
   const { id } = requests().addDraft('other', 'http')
   requests().add('other', 'http')
   expect(
@@ -40,4 +44,5 @@ test('a quick request that was never saved has a tab, whatever became of the lis
       .getState()
       .tabs.map(({ scratchId }) => scratchId),
   ).toEqual([undefined, id])
+  await documentRecords.written()
 })
