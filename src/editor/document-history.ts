@@ -48,7 +48,8 @@ const typingPause = 1000
 export class DocumentHistory {
   #done: Step[] = []
   #undone: Step[] = []
-  #stretch: { field: string; at: number } | undefined
+  /** What was typed last in a field: since when, in how many steps, and how long the text was before. */
+  #stretch: { field: string; at: number; steps: number; length: number } | undefined
   /** Where the steps have led. Only an editor that holds back what is typed knows more. */
   text: string | undefined
   editor: HistoryEditor | undefined
@@ -113,13 +114,26 @@ export class DocumentHistory {
     const exchange = exchangeBetween(before, after)
     noteChange(before, changeOf(exchange), after)
     const now = performance.now()
-    const last = this.#stretch
-    const isContinued = field !== undefined && last?.field === field && now - last.at < typingPause
+    const last = field !== undefined && this.#stretch?.field === field ? this.#stretch : undefined
+    const isContinued = last !== undefined && now - last.at < typingPause
     const step = { exchanges: [exchange], isContinued }
     this.push(step)
-    if (field !== undefined) this.#stretch = { field, at: now }
+    const { steps = 0, length = before.length } = last ?? {}
+    if (field !== undefined) this.#stretch = { field, at: now, steps: steps + 1, length }
     this.text = after
     this.editor?.carryOut(step, after)
+    if (after.length === length) this.#forgetTakenBack()
+  }
+
+  /** What was typed in a field and given up there is nothing that somebody wants back. */
+  #forgetTakenBack() {
+    const { steps = 0 } = this.#stretch ?? {}
+    const typed = this.#done.slice(-steps)
+    if (steps < 2 || typed.length < steps) return
+    const before = typed.reduceRight((text, step) => afterStep(text, inverse(step)), this.text!)
+    if (before !== this.text) return
+    this.#done.splice(-steps)
+    this.#stretch = undefined
   }
 
   /** What the latest step did to a text that the editor can't hold as it is. */
