@@ -78,6 +78,7 @@ export async function buildSpecprobe(outDir = join(root, 'build/page/specprobe')
       alias: {
         './proxy-script': join(root, 'scripts/no-proxy-script.mjs'),
         './old-bundle': join(root, 'scripts/no-old-bundle.mjs'),
+        './authenticator': join(root, 'scripts/no-signatures.mjs'),
       },
     },
     build: {

@@ -45,7 +45,7 @@ export interface ProtocolSendOptions {
     querystring?: string | Record<string, unknown>
     header?: Record<string, unknown>
     cookie?: Record<string, unknown>
-    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow. */
+    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow. { __file: path } alone is a whole file. */
     body?: unknown
   }
   /** `session:close` with it ends the request. */
@@ -85,6 +85,8 @@ export interface ProtocolResponse {
   body: string
   /** A picture or a PDF document as a data URL; `body` is empty then unless it is written as text. */
   media?: string
+  /** What is wrong with the body's bytes: they are packed or written in another way than the headers say. */
+  unreadable?: string
   /** Of the body in bytes, decompressed. */
   size: number
   /** Where redirects have led. */

@@ -7,7 +7,7 @@ import type { FormFieldRow } from '../../request/model/form-rows'
 import { a2aCall } from '../../request/model/sending/a2a-call'
 import { checkRequest } from '../../request/model/sending/check-request'
 import { httpOrder } from '../../request/model/sending/http-order'
-import { callContext, type OperationCall } from '../../request/model/sending/operation-call'
+import { callContext, type OperationCall, OwnFile } from '../../request/model/sending/operation-call'
 import { parseMessage } from '../../request/model/sending/parse-message'
 import { prepareRequest } from '../../request/model/sending/prepare-request'
 import type { PreparedRequest } from '../../request/model/sending/prepared-request'
@@ -27,6 +27,7 @@ import type { Grant } from '../protocol/wish'
 import { leavingWith } from '../sessions/opening'
 import { englishText } from '../texts'
 import { converse } from './converse'
+import { withOwnFiles } from './own-files'
 import { type Reply, sayResponse } from './reply'
 
 /** What a call needs of the program that makes it. */
@@ -67,7 +68,9 @@ export async function callOperation(
     // The call has no word of its own in this.
     const strictSSL = road.network.tls?.strictSSL !== false
     const settings = { strictSSL, ...call.settings }
-    const { context: given, parsed } = callContext({ ...call, settings }, englishText)
+    const body = await withOwnFiles(call.values?.body)
+    const values = call.values && { ...call.values, body }
+    const { context: given, parsed } = callContext({ ...call, values, settings }, englishText)
     const context = given.isLiteral ? given : await withGenerated(given)
     checkRequest(context)
     const prepared = prepareRequest(context)
@@ -83,9 +86,15 @@ export async function callOperation(
       await guard.letPass({ ...leavingWith(call), text: String(prepared.payload ?? '') })
       return { request, ...(await askAgent(call, signal)) }
     }
+    const order = httpOrder(prepared, context, parsed)
+    const file = body instanceof OwnFile && {
+      header: { ...order.values.header, 'Content-Type': context.request.bodyType },
+      body: { __file: body.path },
+    }
     const answer = await road.engine.send(
       {
-        ...httpOrder(prepared, context, parsed),
+        ...order,
+        values: { ...order.values, ...file },
         sessionId: newId(),
         network: road.network,
         keptCookies: road.cookies,

@@ -1,7 +1,7 @@
 import { type JsonObject, textOf } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
-import { longestAnswer } from '../../openapi/judge/verdict'
+import { longestAnswer, mostTestEvents, patienceMs, streamMs } from '../../openapi/judge/verdict'
 import { type DescribedOperation, ownServers } from '../../openapi/reading/operations'
 import { serversOf } from '../../openapi/reading/servers'
 import { type CredentialHome, originOf } from '../../request/model/credentials/credential-home'
@@ -14,8 +14,6 @@ import { callOperation } from '../calls/call-operation'
 import { routed } from '../settings/stored-transport'
 import type { LocatedOperation } from './operations'
 import type { ToolContext } from './tool'
-
-const timeoutMs = 15_000
 
 /**
  * Where the backend is, if the call or the user says so. Otherwise each operation has its own servers: also where the
@@ -69,7 +67,8 @@ export async function callBackend(
       values,
       serverUrl,
       settings: {
-        ...{ timeoutMs, maxStreamMs: timeoutMs, maxResponseSize: longestAnswer },
+        ...{ timeoutMs: patienceMs, maxStreamMs: streamMs, maxEvents: mostTestEvents },
+        maxResponseSize: longestAnswer,
         // A redirect is an answer of its own, which the document describes.
         ...{ disableCookies: true, followRedirects: false },
       },

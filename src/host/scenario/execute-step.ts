@@ -83,7 +83,7 @@ export async function executeStep(
       {
         response: answer,
         durationMs,
-        judgement: judge(order.document, found, response),
+        judgement: judge(order.document, found, response, sent.request?.headers ?? {}),
         tested,
       },
       nestedValues((name) => (Object.hasOwn(seen, name) ? seen[name] : undefined), isWrittenIn(seen)),

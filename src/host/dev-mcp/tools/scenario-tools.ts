@@ -1,5 +1,6 @@
 import { clipped } from '../../../base/clipped'
 import { recordOf } from '../../../base/record'
+import { patienceMs } from '../../../openapi/judge/verdict'
 import { scenarioReportCard } from '../../../scenario/model/cards/report-card'
 import { maskReport } from '../../../scenario/model/run/mask-secrets'
 import type { ReportStep, ScenarioReport } from '../../../scenario/model/run/scenario-report'
@@ -13,7 +14,6 @@ import { scenarioSchema } from '../scenarios/scenario-schema'
 import { withoutSecretValues } from '../scenarios/without-secret-values'
 import { baseUrlParameter, secondsParameter, type Tool, type ToolContext, usualSeconds } from '../tool'
 
-const requestTimeoutMs = 15_000
 const mostFailures = 5
 const longestBody = 2000
 
@@ -66,7 +66,7 @@ export const scenarioTools: Tool[] = [
       }
       const { engine, folder } = context
       const config = {
-        timeout: requestTimeoutMs,
+        timeout: patienceMs,
         serverUrl: chosenBackend(document, context, baseUrl),
         requester: {},
       }

@@ -1,11 +1,10 @@
 import { errorText } from '../../../base/error-text'
 import { fillBraces } from '../../../base/names-in-braces'
-import { answerPart, type ProtocolResponse, type ProtocolSendAnswer } from '../../../bridge/services/protocol'
+import { answerPart, type ProtocolSendAnswer } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
-import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 import { largestResponse } from '../../../request/model/runner-settings'
 import type { SentRequest } from '../../../request/model/sent-request'
 import { fillAll, valuesOfScopes } from '../../../request/model/variables'
@@ -19,13 +18,13 @@ import { SessionLog } from '../../sessions/session-log'
 import type { Grant } from '../wish'
 import { Cookies, cookiesAfter, cookiesOf } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
-import { decodeText } from './decode-text'
-import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
+import { type Draft, draftOf, fillsVariables, headerRecord, operationOf } from './draft'
 import { EventStream, HeardEnough } from './event-stream'
 import { fillDraft } from './fill-draft'
 import { GrowingAnswer } from './growing-answer'
 import { bodyText, type Outgoing, outgoingOf } from './outgoing'
 import type { RequestOrder } from './request-order'
+import { responseOf } from './response-of'
 import { scopesOf } from './scopes'
 import { ScriptPermissions } from './script-permissions'
 import type { ScriptContext, Scripts } from './scripts'
@@ -96,8 +95,10 @@ export async function runRequest(
           mayGo: (request: Outgoing) => permissions.letSpeak(request),
           mayCarry: (request: Outgoing) => guard.letPass(request, 'script'),
         }
-        const received = await send(await outgoingOf(draft), credentialsFromScript(auth), watched, signal)
-        return answerForScripts(received, rules)
+        const outgoing = await outgoingOf(draft)
+        const started = performance.now()
+        const received = await send(outgoing, credentialsFromScript(auth), watched, signal)
+        return answerForScripts(received, rules, Math.round(performance.now() - started))
       })
     }
     const typed = draftOf(order)
@@ -179,30 +180,10 @@ function rulesOf({ network, runner, maxResponseSize }: RequestOrder, cookies: Co
   }
 }
 
-function responseOf(
-  { status, statusText, header, body, url, redirectedFrom }: Received,
-  durationMs: number,
-): ProtocolResponse {
-  const contentType = headerOf(header, 'content-type')?.value
-  const mediaType = body.length > 0 ? viewedMediaType(contentType) : undefined
-  const isText = !mediaType || isWrittenMedia(mediaType)
-  return {
-    status,
-    statusText,
-    headers: headerRecord(header),
-    body: isText ? decodeText(body, contentType) : '',
-    ...(mediaType && { media: `data:${mediaType};base64,${body.toString('base64')}` }),
-    size: body.length,
-    url,
-    ...(redirectedFrom && { redirectedFrom }),
-    durationMs,
-  }
-}
-
 async function answerForScripts(
   received: Received,
   { cookies }: SendRules,
-  responseTime = 0,
+  responseTime: number,
 ): Promise<ScriptContext> {
   const { status, statusText, header, body, url } = received
   const response = {

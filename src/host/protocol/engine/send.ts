@@ -32,6 +32,8 @@ export interface Received extends ResponseHead {
   /** Absent unless redirects were followed. */
   redirectedFrom?: string
   body: Buffer
+  /** Why the body can't be unpacked as its headers say. */
+  damage?: string
   warnings: string[]
 }
 
@@ -100,7 +102,7 @@ export async function send(
       await rules.cookies?.keep(signed.url, reader.head.header)
       const { status, header: received } = reader.head
       if (!signer || signatures === mostSignatures || (await signer.accepts(status, received))) {
-        return { ...reader.head, body: reader.body }
+        return { ...reader.head, body: reader.body, ...(reader.damage && { damage: reader.damage }) }
       }
     }
   }
@@ -108,6 +110,7 @@ export async function send(
 
 class Reader {
   head: ResponseHead = { status: 0, statusText: '', header: [] }
+  damage: string | undefined
   #isStream = false
   #size = 0
   readonly #chunks: Buffer[] = []
@@ -126,6 +129,11 @@ class Reader {
     this.head = head
     const type = headerOf(head.header, 'content-type')?.value ?? ''
     this.#isStream = /^\s*text\/event-stream\b/i.test(type)
+  }
+
+  onDamage(problem: string): void {
+    this.damage = problem
+    this.onWarning(problem)
   }
 
   onData(chunk: Buffer): void {

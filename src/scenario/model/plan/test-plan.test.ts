@@ -99,7 +99,11 @@ test('a single operation is tested with all that it must be given', () => {
           ref: 'GET /pets/{id}',
           name: 'One pet',
           request: {
-            values: { path: { id: '{{id}}' }, query: { 'page-size': '{{pageSize}}' } },
+            values: {
+              path: { id: '{{id}}' },
+              query: { 'page-size': '{{pageSize}}' },
+              cookie: { session: '{{session}}' },
+            },
             assertions: [{ name: 'Responds with 200', assert: 'status', value: 200 }],
           },
         },
