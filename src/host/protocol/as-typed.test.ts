@@ -12,7 +12,7 @@ import { withGenerated } from '../../request/model/sending/request-context'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { englishText } from '../texts'
 import { useEngine } from './test/engine-for-tests'
-import { listen } from './test/servers'
+import { echo, listen, serve } from './test/servers'
 
 const engine = useEngine()
 
@@ -101,6 +101,7 @@ async function sendEdited(url: string, edits: Partial<RequestState>, variables: 
     () => {},
   )
   if (!answer.success) throw new Error(answer.error)
+  return answer.result.response.body
 }
 
 const posted = (type: string, body: string, method = 'POST'): Typed => ({
@@ -170,7 +171,7 @@ const isInstalled = spawnSync('curl', ['--version']).status === 0
 test.skipIf(!isInstalled)('200 requests leave as the plainest client sends them, byte by byte', async () => {
   expect(requests.length).toBeGreaterThan(200)
   const { host, requests: recorded } = await startRecorder()
-  const heard = async (typed: Typed, send: typeof byUs) => {
+  const heard = async (typed: Typed, send: (url: string, typed: Typed) => Promise<unknown>) => {
     const url = `http://${typed.user ? `${typed.user}@` : ''}${host}${typed.address ?? ''}`
     const problem = await send(url, typed).then(
       () => '',
@@ -325,6 +326,93 @@ test('fields of a form have the style that the document gives them', async () =>
   await engine.send({ ...order, sessionId: 'one', network: {} }, AbortSignal.timeout(60_000), () => {})
   expect(recorded[0]).toMatch(/\r\n\r\ntags=a%2Cb&where%5Bx%5D=1&ids=1&ids=2$/)
 })
+
+/** What breaks texts that are put together without care. */
+const awkward = [
+  ...[
+    '"quoted"',
+    "it's",
+    'back\\slash',
+    'C:\\new\\table',
+    'salt & pepper',
+    'C# dev',
+    '$& $1 $$',
+    '{a} {"b": 1}',
+  ],
+  ...[
+    'two\nlines',
+    'a\r\nb',
+    'ä€😀',
+    '9007199254740993',
+    '0012',
+    '100%',
+    '%20',
+    'a+b',
+    'a;b,c=d',
+    '?x/y',
+    '<b>',
+    ' ',
+  ],
+]
+
+test.each(['', '1'])(
+  'twenty variables arrive as they are in every field of a request; a script before: "%s"',
+  async (before) => {
+    const server = await serve(echo)
+    const parameters: Parameter[] = ['path', 'query', 'header'].map((place) => ({ name: 'p', in: place }))
+    const values = Object.fromEntries(
+      ['path', 'query', 'header'].map((place) => [
+        parameterKey(place, 'p'),
+        { value: 'x{{v}}', enabled: true },
+      ]),
+    )
+    const row = { id: '1', key: 'f', value: '{{v}}', enabled: true }
+    const bodies = {
+      'application/json': '{"text": "{{v}}"}',
+      'text/plain': '{{v}}',
+      'application/x-www-form-urlencoded': JSON.stringify([row]),
+      'multipart/form-data': JSON.stringify([row]),
+    }
+    for (const v of awkward) {
+      for (const [bodyType, body] of Object.entries(bodies)) {
+        const edited = {
+          requestMethod: 'POST',
+          parameters,
+          values,
+          body,
+          bodyType,
+          scripts: { before, after: '' },
+        }
+        const heard = JSON.parse(await sendEdited(`${server}/{p}/a?line={{v}}`, edited, { v }))
+        const url = new URL(heard.url, server)
+        const texts = new Response(heard.body, { headers: { 'Content-Type': heard.headers['content-type'] } })
+        const arrived = {
+          path: decodeURIComponent(url.pathname.split('/')[1]!),
+          query: url.searchParams.get('p'),
+          line: url.searchParams.get('line'),
+          header: Buffer.from(heard.headers.p, 'latin1').toString(),
+          body:
+            bodyType === 'application/json'
+              ? JSON.parse(heard.body).text
+              : bodyType === 'text/plain'
+                ? heard.body
+                : (await texts.formData()).get('f'),
+        }
+        expect.soft(arrived, `${v} in ${bodyType}`).toEqual({
+          path: `x${v}`,
+          query: `x${v}`,
+          line: v,
+          // A line break would start a header of its own.
+          header: `x${v}`.replace(/[\r\n]+/g, ' ').trimEnd(),
+          body: v,
+        })
+      }
+    }
+    await expect(
+      sendEdited(`${server}/users/{{v}}`, { scripts: { before, after: '' } }, { v: '' }),
+    ).rejects.toThrow('Enter path parameter v.')
+  },
+)
 
 test('each part of a form has the type that the document gives it', async () => {
   const { host, requests: recorded } = await startRecorder()

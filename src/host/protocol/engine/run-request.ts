@@ -10,6 +10,7 @@ import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
+import { isHeldBack } from '../../../request/model/request-error'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 import { largestResponse } from '../../../request/model/runner-settings'
 import type { SentRequest } from '../../../request/model/sent-request'
@@ -23,7 +24,7 @@ import { withUnusedProxy } from '../../network/unused-proxy'
 import { SessionLog } from '../../sessions/session-log'
 import { Cookies, cookiesAfter, cookiesOf } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
-import { decodeText } from './decode-text'
+import { decodeText, isBinary } from './decode-text'
 import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
 import { EventStream, HeardEnough } from './event-stream'
 import { fillDraft } from './fill-draft'
@@ -43,6 +44,9 @@ const scriptFailed = 'The script before the request failed, so nothing was sent.
 
 const notAllowed = (host: string) =>
   `A script wanted to speak to ${host}, which this run doesn’t test, and nobody has allowed it.`
+
+/** The page offers to send such a request all the same. */
+const heldBackCode = 'HELD_BACK'
 
 /** A timer can't wait for ever. */
 const longestTimer = 2 ** 31 - 1
@@ -116,7 +120,7 @@ export async function runRequest(
     const scopes = scripts?.scopes ?? scopesOf(order)
     const generated = isOpen ? await generatedFor([draft, order.auth, scopes]) : undefined
     const valueFor = valuesOfScopes(scopes, order.baseUrl, generated)
-    const filled = isOpen ? fillAll(valueFor, (value) => fillDraft(draft, value)) : draft
+    const filled = isOpen ? fillAll(valueFor, (value) => fillDraft(draft, value, order.isAsItIs)) : draft
     const fill = (text: string) => (isOpen ? fillBraces(text, valueFor) : text)
     const credentials = order.auth && credentialsOf(order.auth, fill)
 
@@ -151,7 +155,8 @@ export async function runRequest(
     growing.flush()
     const isLate = late.signal.aborted && !stopped.aborted
     const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
-    const code = reason instanceof RequestFailure ? reason.code : undefined
+    const code =
+      reason instanceof RequestFailure ? reason.code : isHeldBack(reason) ? heldBackCode : undefined
     const said = code ? errorText(reason) : failureText(reason)
     const message = request ? await withUnusedProxy(said, request.url, rules.transport) : said
     const result = { error: { code, message }, request, scripts: scripts?.report }
@@ -187,7 +192,7 @@ function responseOf(
   durationMs: number,
 ): ProtocolResponse {
   const contentType = headerOf(header, 'content-type')?.value
-  const mediaType = body.length > 0 ? viewedMediaType(contentType) : undefined
+  const mediaType = body.length > 0 ? mediaTypeOf(body, contentType) : undefined
   const isText = !mediaType || isWrittenMedia(mediaType)
   return {
     status,
@@ -201,6 +206,10 @@ function responseOf(
     durationMs,
   }
 }
+
+/** Of what can't be read as a text. */
+const mediaTypeOf = (body: Buffer, contentType?: string): string | undefined =>
+  viewedMediaType(contentType) ?? (isBinary(body, contentType) ? 'application/octet-stream' : undefined)
 
 async function answerForScripts(
   received: Received,
