@@ -10,6 +10,7 @@ import { credentialsOf } from '../../openapi/secrets/secrets-of-exchange'
 import { sameValue } from '../../openapi/text/same-value'
 import { rememberSecrets } from '../../platform/secrets-of-page'
 import { clearJournal, readJournal } from '../../request/draft-journal'
+import { originOf } from '../../request/model/credentials/credential-home'
 import { documentedRequests } from '../../request/model/documented-requests'
 import { followDocument, followMembers, followMessages } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
@@ -21,7 +22,7 @@ import { placedParameters } from '../../request/model/sending/request-address'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
-import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
+import { environmentsFor, isSpecServer, type ServerRow } from '../../request/model/server-rows'
 import { isSecretVariable, substituteVariables, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
@@ -36,11 +37,11 @@ import { describedRequest, documentedRequest, type Found, fieldsOfNamed, openReq
 import { createPasting } from './paste-request'
 import { requestContext } from './run/request-context'
 import { createRunner } from './run/runner'
+import { sendTo } from './send-to'
 import { journalKeyOf, type SessionTarget } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
 export interface LiveSession extends SessionActions {
-  documentId: string
   /** The operation as its document was last seen. */
   found: StoreApi<Found>
   tracker: DraftDirtyTracker
@@ -96,6 +97,14 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     template,
     baseUrl,
     variableHome: home,
+    wayHome,
+  }
+  function wayHome() {
+    const own = servers().find(isSpecServer)
+    const leadsThere = () => originOf(store.getState().url) === originOf(own?.url ?? '')
+    if (!own || leadsThere()) return undefined
+    // One that followed an environment may have got there by itself.
+    return () => leadsThere() || sendTo({ documentId, store, protocol, validServers: servers() }, own.id)
   }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)

@@ -2,10 +2,11 @@ import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/
 import { tryJson } from '../../base/try-json'
 import { ownMember, setMember } from '../document'
 import { sameValue } from '../text/same-value'
-import { draftValue, isHidden, sampleFile, type Use } from './draft-value'
+import { draftValue, holdsFile, isHidden, type Use } from './draft-value'
 import { fitNumber, numberOr } from './fit-number'
 import { fitText } from './fit-text'
 import type { KindReader } from './kinds'
+import { isSampleFile, sampleFile } from './sample-files'
 import { textPattern } from './text-pattern'
 import { variantsOf } from './variants-of'
 
@@ -42,7 +43,7 @@ export function valueFitter(
 
   /** @param schema as a value has to fit it, references followed */
   function fitRead(value: unknown, schema: unknown, name: string): unknown {
-    if (!isRecord(schema) || value === sampleFile || --stepsLeft < 0 || depth > deepest) return value
+    if (!isRecord(schema) || isSampleFile(value) || --stepsLeft < 0 || depth > deepest) return value
     if (isUnfit(value)) {
       beforeChange()
       return value
@@ -90,6 +91,11 @@ export function valueFitter(
 
   function fitTo(value: unknown, schema: JsonObject, name: string): unknown {
     if (value === null && schema.nullable === true) return value
+    if (use.hasFiles && holdsFile(schema)) {
+      // An example can only tell the name of a file.
+      beforeChange()
+      return sampleFile(schema, name)
+    }
     if ('const' in schema) return sameValue(value, schema.const, false) ? value : schema.const
     if (Array.isArray(schema.enum) && schema.enum.length > 0) {
       const types = [schema.type ?? []].flat()

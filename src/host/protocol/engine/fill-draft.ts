@@ -48,6 +48,8 @@ export function fillDraft(draft: Draft, valueFor: ValueFor, isAsItIs = false): D
         return { mode: 'urlencoded', urlencoded: body.urlencoded.map(fillField) }
       case 'formdata':
         return { mode: 'formdata', formdata: body.formdata.map(fillField) }
+      case 'file':
+        return body
     }
   }
 }
