@@ -42,7 +42,7 @@ export function checkAnswer(
   )
   const findings = [
     // Nobody knows what stands behind a reference that leads nowhere.
-    finding(statusFinding, [], typeof response.$ref === 'string' ? [response.$ref] : []),
+    finding(statusFinding, [], typeof response.$ref === 'string' ? [response.$ref] : [], true),
   ]
   const documented = dereference(response.headers, document)
   if (isRecord(documented)) findings.push(checkHeaders(documented, sent, document))
@@ -97,14 +97,14 @@ function checkEvents(
   const names = partsOf(schema, document).flatMap(({ properties }) => Object.keys(recordOf(properties)))
   const hasFields = names.includes('data') || names.includes('event')
   const isText = !isOfParts(schema, document)
-  if (isText && schemaProblems(whole, body).problems.length === 0) return [finding(name, [], missing)]
+  if (isText && schemaProblems(whole, body).problems.length === 0) return [finding(name, [], missing, true)]
   const found = events.flatMap(({ event, id, data }) => {
     if (hasFields) return fits(name, whole, [{ event, ...(id && { id }), data }], missing)
     const value = tryJson(data)
     // Some end with a word of their own.
     return isText || value !== undefined ? fits(name, whole, isText ? [value, data] : [value], missing) : []
   })
-  const [first = finding(name, [], missing)] = found
+  const [first = finding(name, [], missing, true)] = found
   return [found.find(({ passed }) => !passed) ?? first]
 }
 
@@ -136,6 +136,7 @@ function checkHeaders(
     name,
     found.flatMap(({ problems = [] }) => problems),
     found.flatMap(({ unchecked = [] }) => unchecked),
+    found.some(({ isFlawed }) => isFlawed),
   )
 }
 
@@ -153,16 +154,13 @@ function checkHeader(
   const items = text.split(',').map((item) => item.trim())
   const { schema: whole, missing } = answerSchema(schema, document)
   const { problems, unchecked } = fits(name, whole, [text, tryJson(text), items, items.map(tryJson)], missing)
-  return finding(
-    name,
-    problems?.map((problem) => `${name}: ${problem}`),
-    unchecked,
-  )
+  const told = problems?.map((problem) => `${name}: ${problem}`)
+  return finding(name, told, unchecked, true)
 }
 
 /** Whether one of the ways to read a value fits the schema. */
 function fits(name: string, schema: Schema, readings: unknown[], missing: string[]): Finding {
   const found = readings.filter((value) => value !== undefined).map((value) => schemaProblems(schema, value))
   const best = found.find(({ problems }) => problems.length === 0) ?? found[0]!
-  return finding(name, best.problems, [...missing, ...best.unchecked])
+  return finding(name, best.problems, [...missing, ...best.unchecked], true)
 }

@@ -42,7 +42,8 @@ SPECPROBE_API_KEY, for one of the type "basic" a text such as name:password.
 On the server the test changes and deletes only what it has made itself, and that it deletes again where the document
 says how.
 
-Ends with 0 when no test has failed, with 1 when one has failed or was refused, and with 2 when nothing was tested.`
+Ends with 0 when no test has failed, with 1 when one has failed, was refused, or could not be judged as the document
+itself is wrong, and with 2 when nothing was tested.`
 
 const text = { type: 'string' } as const
 const options = {
@@ -81,7 +82,9 @@ async function main(): Promise<void> {
     ...{ formats, folder: output, secrets: secretsIn(wallet) },
     ...{ language, say },
   })
-  process.exitCode = failuresIn(report.summary) > 0 ? 1 : report.summary.passed > 0 ? 0 : 2
+  const isFlawed = report.steps.some(({ assertions = [] }) => assertions.some((each) => each.isFlawed))
+  const hasFailed = failuresIn(report.summary) > 0 || isFlawed
+  process.exitCode = hasFailed ? 1 : report.summary.passed > 0 ? 0 : 2
 }
 
 /** Fails for a name that no operation has: its request would be left out for ever. */

@@ -202,6 +202,18 @@ test('what has nothing to test has neither passed nor failed', async () => {
   expect(await run(job, { ...document, paths: {} })).toMatchObject({ code: 2 })
 })
 
+test('what nobody can judge because the document is wrong is no success', async () => {
+  const wrong = { type: 'array', items: { properties: { id: { type: 'interger' } } } }
+  const paths = { '/pets': { get: answers(200, wrong) }, '/pets/7': { get: answers(200, pet) } }
+  const { code, output } = await run(jobs.github!({ OPENAPI_SERVER: await servePets() }), {
+    ...document,
+    paths,
+  })
+  expect(output).toContain('1 passed, 0 failed, 1 unchecked')
+  expect(output).toContain('/items/properties/id/type "interger" must be')
+  expect(code).toBe(1)
+})
+
 test('a secret that is not set sends nothing anywhere', async () => {
   const { code, output } = await run(jobs.github!({}))
   expect(code).toBe(2)
