@@ -101,7 +101,7 @@ export function createToolHarness(documentId: string): ConversationTools {
     waiting.set(confirmId, { documentId, tool, args, found })
     cards.push({
       ...{ type: 'tool-confirm', cardId: newId(), confirmId, tool: tool.id },
-      ...{ title: toolText('harness.showModel'), detail: found, status: 'awaiting' },
+      ...{ title: toolText('harness.showModel'), detail: found, status: 'awaiting', isShownFirst: true },
     })
     return { ok: true, output: { requiresConfirmation: true, tool: tool.id, instruction: isShownFirst } }
   }

@@ -8,6 +8,7 @@ import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import { filledAuth } from '../../request/model/auth/documented-auth'
 import { type FormFieldRow, isFormType, parseFormRows } from '../../request/model/form-rows'
 import { requestError } from '../../request/model/request-error'
+import { styledRows } from '../../request/model/sending/form-pairs'
 import { documentedMedia, type ParsedOperation } from '../../request/model/sending/parsed-operation'
 import { isSameQueryValue, queryOf } from '../../request/model/sending/query-rows'
 import { queryWithout, typedQuery } from '../../request/model/sending/request-address'
@@ -89,10 +90,16 @@ function bodyOf(
 ): SnippetRequest['body'] {
   if (!body) return undefined
   if (isFormType(mediaType)) {
-    const rows = parseFormRows(body)
+    const rows = styledRows(
+      parseFormRows(body).filter(({ enabled, key }) => enabled && key),
+      mediaType,
+      parsed,
+    )
     const own = rows.flatMap((row) => (row.mediaType ? [[row.key, { mediaType: row.mediaType }]] : []))
     const documented = formEncoding(documentedMedia(parsed, mediaType), readerOf(parsed.doc))
-    return { mediaType, value: formOf(rows), encoding: { ...documented, ...Object.fromEntries(own) } }
+    // Their style is written already.
+    const types = Object.entries(documented ?? {}).map(([name, { mediaType }]) => [name, { mediaType }])
+    return { mediaType, value: formOf(rows), encoding: Object.fromEntries([...types, ...own]) }
   }
   // Only to find mistakes: parsing would round long numbers.
   if (isJsonType(mediaType) && !hasBraces(body) && tryJson(body) === undefined) {
@@ -104,8 +111,7 @@ function bodyOf(
 /** A field that occurs several times gives a list. */
 function formOf(rows: FormFieldRow[]): Record<string, unknown[]> {
   const fields: Record<string, unknown[]> = {}
-  for (const { key, value, enabled, file, files = [] } of rows) {
-    if (!enabled || !key) continue
+  for (const { key, value, file, files = [] } of rows) {
     const values = file ? files.map(({ name, path }): FileValue => ({ __file: true, name, path })) : [value]
     fields[key] = [...(fields[key] ?? []), ...values]
   }

@@ -29,6 +29,8 @@ export interface DebugSession extends SessionActions {
 
 /** What can be done with an open request. None of it fails where a failure can be shown: that stands in the store. */
 export interface SessionActions extends Runner, Discovery {
+  /** To whom it belongs. */
+  documentId: string
   store: DebugSessionStore
   protocol: Protocol
   /** To whom its environment variables belong. */

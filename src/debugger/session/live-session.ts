@@ -6,8 +6,11 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
+import { credentialsOf } from '../../openapi/secrets/secrets-of-exchange'
 import { sameValue } from '../../openapi/text/same-value'
+import { rememberSecrets } from '../../platform/secrets-of-page'
 import { clearJournal, readJournal } from '../../request/draft-journal'
+import { originOf } from '../../request/model/credentials/credential-home'
 import { documentedRequests } from '../../request/model/documented-requests'
 import { followDocument, followMembers, followMessages } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
@@ -18,7 +21,7 @@ import { parameterKey } from '../../request/model/saved-debug-request'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
-import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
+import { environmentsFor, isSpecServer, type ServerRow } from '../../request/model/server-rows'
 import { variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
@@ -32,11 +35,11 @@ import type { RunState } from './model/session-state'
 import { describedRequest, documentedRequest, type Found, fieldsOfNamed, openRequest } from './open-request'
 import { createPasting } from './paste-request'
 import { createRunner } from './run/runner'
+import { sendTo } from './send-to'
 import { journalKeyOf, type SessionTarget } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
 export interface LiveSession extends SessionActions {
-  documentId: string
   /** The operation as its document was last seen. */
   found: StoreApi<Found>
   tracker: DraftDirtyTracker
@@ -92,6 +95,14 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     template,
     baseUrl,
     variableHome: home,
+    wayHome,
+  }
+  function wayHome() {
+    const own = servers().find(isSpecServer)
+    const leadsThere = () => originOf(store.getState().url) === originOf(own?.url ?? '')
+    if (!own || leadsThere()) return undefined
+    // One that followed an environment may have got there by itself.
+    return () => leadsThere() || sendTo({ documentId, store, protocol, validServers: servers() }, own.id)
   }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
@@ -111,6 +122,8 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected
   const unsubscribe = store.subscribe((state, before) => {
     if (isBusy(before) && !isBusy(state)) catchUp()
+    const { sent, result } = state
+    if (sent !== before.sent || result !== before.result) rememberSecrets(credentialsOf(sent, result))
     if (hasScripts(state.scripts) && !hasScripts(before.scripts)) getReady()
   })
 

@@ -17,6 +17,10 @@ const kinds = [
   'published',
   'named',
   'form',
+  'homes',
+  'reviewed',
+  'read',
+  'decided',
 ] as const
 type KindBeside = (typeof kinds)[number]
 

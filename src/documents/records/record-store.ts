@@ -15,7 +15,10 @@ export interface RecordStore {
   forget(documentId: string): Promise<void>
 }
 
-/** "aside" is what came too late for its place. */
+/**
+ * "aside" is what came too late for its place. "reviewed", "read" and "decided" belong to the review of a project, which
+ * stands there in place of a document.
+ */
 export type RecordKind =
   | 'list'
   | 'draft'
@@ -31,6 +34,10 @@ export type RecordKind =
   | 'published'
   | 'named'
   | 'form'
+  | 'homes'
+  | 'reviewed'
+  | 'read'
+  | 'decided'
   | 'aside'
 
 /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */

@@ -12,8 +12,7 @@ import type {
   ScanDiagnostic,
   ScanFailureReason,
 } from '../../codescan/model/records'
-import { asGivenInCode } from '../../openapi/secrets/stand-in'
-import { withoutSecrets } from '../../openapi/secrets/without-secrets'
+import { publicSource } from '../../openapi/secrets/public-source'
 
 const patienceMs = 180_000
 /** A service that is busy or has stumbled is asked again after these pauses. */
@@ -60,7 +59,7 @@ export async function proposeGap(
   )
   const question = {
     ...{ operation: `${method.toUpperCase()} ${path}`, gaps, audit, contract },
-    handlerSource: withoutSecrets(handlerSource, [], asGivenInCode),
+    handlerSource: publicSource(handlerSource),
   }
   try {
     const { content, finishReason } = await client.requestContent(

@@ -255,6 +255,24 @@ test.each<[string, Parameter[], (string | undefined)[], string]>([
   ['a list in a header', [{ ...ids, in: 'header' }], ['[1, 2]'], '/ ids: 1,2'],
   ['an object in a header', [{ ...filter, in: 'header', style: 'simple' }], ['{"a": 1}'], '/ filter: a,1'],
   ['a list of cookies', [{ ...ids, in: 'cookie' }], ['[1, "a b"]'], '/ Cookie: ids=1; ids=a b'],
+  [
+    'an object between bars',
+    [{ ...filter, style: 'pipeDelimited' }],
+    ['{"a": 1, "b": 2}'],
+    '?filter=a%7C1%7Cb%7C2',
+  ],
+  [
+    'an object that is one of several kinds',
+    [{ ...filter, schema: { oneOf: [{ type: 'object' }, { type: 'integer' }] } }],
+    ['{"a": 1}'],
+    '?filter%5Ba%5D=1',
+  ],
+  [
+    'reserved marks',
+    [{ name: 'q', in: 'query', allowReserved: true }],
+    ['C# & 100% a/b'],
+    '?q=C%23%20%26%20100%25%20a/b',
+  ],
   ['a value that is made up', [{ name: 'id', in: 'query' }], ['{{$timestamp}}'], '?id=now'],
 ])('%s arrives as its parameter wants it', async (_, parameters, typed, expected) => {
   const { host, requests: recorded } = await startRecorder()
@@ -267,6 +285,45 @@ test.each<[string, Parameter[], (string | undefined)[], string]>([
   const [query, field] = expected.split('/ ')
   expect(line.replace(/id=\d{10}(?= )/, 'id=now')).toBe(`GET /${query} HTTP/1.1`)
   if (field) expect(fields).toContain(field)
+})
+
+test.each([
+  ['matrix', undefined, '5', ';id=5'],
+  ['label', undefined, 'a b', '.a%20b'],
+  ['matrix', true, '[3, 4]', ';id=3;id=4'],
+  [undefined, undefined, '{{a}}/x', '1%2Fx'],
+])('in a path of style %s %s %s is %s', async (style, explode, value, expected) => {
+  const { host, requests: recorded } = await startRecorder()
+  const schema = { type: value.startsWith('[') ? 'array' : 'string' }
+  const parameters: Parameter[] = [
+    { name: 'id', in: 'path', schema, ...(style && { style }), ...(explode && { explode }) },
+  ]
+  const values = { [parameterKey('path', 'id')]: { value, enabled: true } }
+  for (const before of ['', '1']) {
+    await sendEdited(
+      `http://${host}/users{id}`,
+      { parameters, values, scripts: { before, after: '' } },
+      { a: '1' },
+    )
+    expect(recorded.pop()!.split('\r\n')[0], before).toBe(`GET /users${expected} HTTP/1.1`)
+  }
+})
+
+test('fields of a form have the style that the document gives them', async () => {
+  const { host, requests: recorded } = await startRecorder()
+  const type = 'application/x-www-form-urlencoded'
+  const encoding = { tags: { explode: false }, where: { style: 'deepObject' } }
+  const document = {
+    paths: { '/': { post: { requestBody: { content: { [type]: { schema: {}, encoding } } } } } },
+  }
+  const body = { tags: ['a', 'b'], where: { x: 1 }, ids: [1, 2] }
+  const { context, parsed } = callContext(
+    { document, place: { path: '/', method: 'post' }, serverUrl: `http://${host}`, values: { body } },
+    englishText,
+  )
+  const order = httpOrder(prepareRequest(context), context, parsed)
+  await engine.send({ ...order, sessionId: 'one', network: {} }, AbortSignal.timeout(60_000), () => {})
+  expect(recorded[0]).toMatch(/\r\n\r\ntags=a%2Cb&where%5Bx%5D=1&ids=1&ids=2$/)
 })
 
 test('each part of a form has the type that the document gives it', async () => {

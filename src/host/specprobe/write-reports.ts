@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { printable } from '../../base/printable'
 import { buildScenarioReportHtml } from '../../scenario/model/report/report-html'
 import { reportInWords } from '../../scenario/model/report/report-in-words'
 import type { ReportLanguage } from '../../scenario/model/report/report-languages'
@@ -39,13 +40,8 @@ export async function writeReports(
   }
 }
 
-/** Line by line, for a text of any length; terminals show the marks of a direction as gaps. */
-const inLog = (text: string, say: Order['say']): string =>
-  text
-    .split('\n')
-    .map(say)
-    .join('\n')
-    .replace(/[\u2066-\u2069]/g, '')
+/** Line by line, for a text of any length. */
+const inLog = (text: string, say: Order['say']): string => printable(text.split('\n').map(say).join('\n'))
 
 const marks = { passed: '✓', failed: '✗', error: '✗', refused: '⊘', unchecked: '?', skipped: '-' }
 
@@ -59,7 +55,7 @@ function printed({ name, steps, summary }: ScenarioReport): string {
     `${skipped} skipped`,
   ]
   const sum = `${total} operations: ${counts.filter(Boolean).join(', ')} (${(durationMs / 1000).toFixed(1)} s)`
-  return [name, '', ...steps.flatMap(linesOf), '', sum, ''].join('\n')
+  return [name.replace(/\s+/g, ' '), '', ...steps.flatMap(linesOf), '', sum, ''].join('\n')
 }
 
 function linesOf({ status, ref, response, error, notRunReason, assertions = [] }: ReportStep): string[] {

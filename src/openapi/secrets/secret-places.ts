@@ -22,16 +22,24 @@ export const secretPlaces = [
     1,
   ),
   // login("name", "password")
-  /(\blogin\(\s{0,9}["'][^"'\n]{1,80}["'],\s{0,9}["'])([^"'\n]+)/gi,
+  /(\b(?:authenticate|basic|createUser|login|sign_?in)\(\s{0,9}["'][^"'\n]{1,80}["'],\s{0,9}["'])([^"'\n]+)/gi,
   // new PDO(address, 'name', 'password')
-  afterArguments('getConnection|mysqli(?:_connect)?|PDO', 2),
+  afterArguments('(?:create|get)Connection|mysqli(?:_connect)?|PDO|(?:psycopg2?|pymysql|db)\\.connect', 2),
   // jwt.sign(payload, 'secret')
-  afterArguments('(?:jwt|jsonwebtoken)\\.(?:sign|verify|encode|decode)|createHmac', 1),
+  afterArguments(
+    '(?:jwt|jsonwebtoken)\\.(?:sign|verify|encode|decode)|createHmac|createCipheriv|signWith',
+    1,
+  ),
   afterArguments('hash_hmac', 2),
   afterArguments(
-    'cookieParser|hmac\\.new|hmacShaKeyFor|SymmetricSecurityKey\\(Encoding\\.\\w{1,9}\\.GetBytes',
+    'AES\\.new|cookieParser|Fernet|HMAC\\d{3}|redis\\.auth|SecretKeySpec|hmac\\.new|hmacShaKeyFor|SymmetricSecurityKey\\(Encoding\\.\\w{1,9}\\.GetBytes',
     0,
   ),
+  // auth: ["name", "password"]
+  /(\bauth["']?\s{0,9}[:=]\s{0,9}[[(]\s{0,9}["'][^"'\n]{1,80}["'],\s{0,9}["'])([^"'\n]+)/gi,
+  // "name:password@tcp(host)", thin:name/password@host
+  /(["'`][\w.-]{1,80}:)([^\s"'`@]{1,100})(?=@(?:tcp|unix)\()/g,
+  /(\bthin:[\w.-]{1,80}\/)([^\s"'`@]{1,100})(?=@)/g,
   // CREATE USER … IDENTIFIED BY 'password'
   /(\bidentified\s{1,9}(?:with\s{1,9}\S{1,40}\s{1,9})?(?:by|as)\s{1,9}(?:password\s{1,9})?\\{0,3}["'])([^"'\\\n]+)/gi,
   // ConvertTo-SecureString "password"

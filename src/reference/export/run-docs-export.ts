@@ -5,6 +5,7 @@ import { secretsOfPage } from '../../platform/secrets-of-page'
 import { safeHtml } from '../../ui-kit/markdown/safe-html'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
 import type { DocsExportAnswer, DocsExportRequest, DocsExportWish, ForeignHtml } from './docs-export.worker'
+import { picturesAsLinks } from './pictures-as-links'
 
 export type DocsFormat = 'markdown' | 'html'
 
@@ -65,7 +66,7 @@ async function buildInWorker(
         else if (data.type === 'error') reject(new Error(data.error))
         else if (data.type === 'result') resolve(data)
         else {
-          const foreign = data.foreign.map((html) => safeHtml(html, []))
+          const foreign = data.foreign.map((html) => picturesAsLinks(safeHtml(html, [])))
           worker.postMessage({ foreign } satisfies ForeignHtml)
         }
       }

@@ -17,6 +17,8 @@ export interface Variable {
    * scripts leave in the narrower scopes is bound to their document.
    */
   serverId?: string
+  /** Of what all documents could use: those that may see it, though it is secret. */
+  givenTo?: readonly string[]
 }
 
 /** An environment of the user's own, shared by all documents. */
@@ -25,6 +27,11 @@ export interface EnvironmentProfile {
   name: string
   /** The base URL. */
   url: string
+  /**
+   * The documents where its user has chosen it, with the base URL that was meant; null for those whose requests were sent
+   * back to their own server.
+   */
+  chosenFor?: Readonly<Record<string, string | null>>
 }
 
 /** What request scripts left behind: each entry may hold the whole map of a scope as it stood afterwards. */
@@ -170,8 +177,9 @@ export function withScriptScopes(
   report: ScriptScopes,
   seenByScripts: readonly Variable[],
   serverId = '',
-  documentHome = '',
+  documentId = '',
 ): Variable[] {
+  const documentHome = documentId && homeOfDocument(documentId)
   const homes = { globals: '', collection: documentHome, environment: serverId, local: documentHome }
   let variables = [...current]
   const isDefinedWider = (name: string) =>
@@ -198,6 +206,7 @@ export function withScriptScopes(
       variables = variables.filter((variable) => variable !== target)
       if (after === undefined || after === null) continue
       const boundTo = target ? target.serverId : homes[scope]
+      const isShared = documentId !== '' && boundTo !== documentHome
       variables.push({
         id: target?.id ?? newId(),
         name,
@@ -206,6 +215,8 @@ export function withScriptScopes(
         enabled: true,
         secret: Boolean(target?.secret) || isSecretName(name),
         ...(boundTo && { serverId: boundTo }),
+        // Whose script has made it may read it again.
+        ...(isShared && { givenTo: [...new Set([...(target?.givenTo ?? []), documentId])] }),
       })
     }
   }

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import type { ReviewFinding } from '../model/findings'
+import { closeFinding } from '../progress/progress-store'
 import { judge, setChosen, useTriage } from '../progress/triage'
 import { openPacket, toggleOpen, useReviewView } from '../workbench/review-view'
 import { AgentReportDetails } from './agent-report-details'
@@ -13,7 +14,7 @@ export const findingKey = (id: string): string => `finding:${id}`
 /** What a model says of the line above, and what the user thinks of it. */
 export function FindingCard({ finding }: { finding: ReviewFinding }) {
   const { t, i18n } = useTranslation()
-  const { id, priority, title, evidence, recommendation, revision } = finding
+  const { id, priority, title, evidence, recommendation, hasChanged } = finding
   const isOpen = useReviewView(({ open }) => open[findingKey(id)] ?? false)
   const isChosen = useTriage(({ chosen }) => chosen.includes(id))
   const disposition = useTriage(({ dispositions }) => dispositions[id]) ?? 'pending'
@@ -35,7 +36,10 @@ export function FindingCard({ finding }: { finding: ReviewFinding }) {
           <b>{priority}</b>
           <bdi>{title}</bdi>
         </button>
-        <small>{t(`qualityReview.${disposition}`)}</small>
+        <small>
+          {t(`qualityReview.${disposition}`)}
+          {hasChanged && ` · ${t('qualityReview.lineChanged')}`}
+        </small>
       </header>
       {isOpen && (
         <div>
@@ -45,8 +49,8 @@ export function FindingCard({ finding }: { finding: ReviewFinding }) {
             <dt>{t('qualityReview.recommendation')}</dt>
             <dd dir="auto">{recommendation}</dd>
           </dl>
-          {reports.map((report) => (
-            <AgentReportDetails key={report.id} report={report} />
+          {reports.map((report, index) => (
+            <AgentReportDetails key={index} report={report} />
           ))}
           <footer>
             <Button
@@ -76,9 +80,12 @@ export function FindingCard({ finding }: { finding: ReviewFinding }) {
             >
               {t('qualityReview.toAgent')}
             </Button>
-            <small>
-              {t('qualityReview.aiCaution')} · {revision.slice(0, 8)}
-            </small>
+            {hasChanged && (
+              <Button size="xs" leadingIcon={<X />} onClick={() => closeFinding(finding)}>
+                {t('qualityReview.close')}
+              </Button>
+            )}
+            <small>{t('qualityReview.aiCaution')}</small>
           </footer>
         </div>
       )}

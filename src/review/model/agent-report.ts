@@ -28,7 +28,7 @@ export function acceptAgentReport(
   text: string,
   findingsOf: (revision: string) => readonly string[],
 ): AgentReportResult[] {
-  const report = text.length > longestReport ? undefined : tryJson(text)
+  const report = text.length > longestReport ? undefined : jsonIn(text)
   const open = new Set(isRecord(report) && isText(report.revision) ? findingsOf(report.revision) : [])
   const isResult = (result: unknown): result is AgentReportResult =>
     isRecord(result) &&
@@ -49,3 +49,7 @@ export function acceptAgentReport(
   }
   return report.results
 }
+
+/** Agents like to put it into a fence, and to add a word. */
+const jsonIn = (text: string): unknown =>
+  tryJson(text) ?? tryJson(/^```\w*\n(.*)\n```/ms.exec(text)?.[1] ?? '')

@@ -21,4 +21,6 @@ export interface ReviewFinding {
   category: string
   /** Asked for are high, medium and low. */
   confidence: string
+  /** Its line was edited or is gone since, and the user has decided of it before. */
+  hasChanged?: boolean
 }

@@ -1,7 +1,9 @@
 import {
   blankLine,
+  changedLines,
   changedSide,
   isMark,
+  isOfFileNow,
   type LineMarks,
   linesIn,
   linesOf,
@@ -38,8 +40,33 @@ export function followLines(marks: LineMarks, change: FileChange) {
   openSilentChanges(signs, then, now, found.new)
   return {
     marks: marksOf(signs, change),
-    knows: (side: Side, line: number): boolean => known[side].has(line),
+    knows: ({ side, line }: Line): boolean => known[side].has(line),
     lineNow: lineFinder(then, now),
+  }
+}
+
+export interface Line {
+  side: Side
+  line: number
+}
+
+/**
+ * Follows several states of a file. Where they say different things, the first one counts, but for one that is of this
+ * very text.
+ */
+export function* followEach<State>(
+  states: readonly State[],
+  marksIn: (state: State) => LineMarks,
+  change: FileChange,
+) {
+  const isExact = (state: State) => Number(isOfFileNow(marksIn(state), change))
+  const settled = new Set<string>()
+  const keyOf = ({ side, line }: Line) => `${side} ${line}`
+  for (const state of states.toSorted((a, b) => isExact(b) - isExact(a))) {
+    const followed = followLines(marksIn(state), change)
+    const isOpen = (line: Line) => !settled.has(keyOf(line))
+    yield { state, ...followed, isOpen }
+    for (const line of changedLines(change)) if (followed.knows(line)) settled.add(keyOf(line))
   }
 }
 
@@ -61,10 +88,14 @@ function twinOf({ hunks }: FileChange, numbers: Int32Array, side: Side, line: nu
     .find((twin) => numbers[twin - 1] === numbers[line - 1])
 }
 
-/**
- * Finds where a line of that state is now, also when a formatter was there; undefined when it was edited, taken back or
- * committed.
- */
+/** Where a line of an earlier state stands now. */
+interface LineNow {
+  line: number
+  /** Of one that is gone or was edited, the place alone is left. What is settled was committed or taken back. */
+  is: 'there' | 'settled' | 'gone'
+}
+
+/** Finds the lines of that state, also where a formatter was at work. */
 function lineFinder(then: MarkedLines, now: MarkedLines) {
   let lines: ReturnType<typeof find> | undefined
   function find() {
@@ -74,19 +105,22 @@ function lineFinder(then: MarkedLines, now: MarkedLines) {
       new Set(Array.from(found[side], (at) => (at < 0 ? -1 : now.places[side][at]!)))
     return { found, known: { old: placesOf('old'), new: placesOf('new') } }
   }
-  return (side: Side, line: number): number | undefined => {
+  return (side: Side, line: number): LineNow => {
     // Most files have no finding to look for.
     lines ??= find()
     const { found, known } = lines
     const at = found[side][line - 1] ?? -1
-    if (at < 0) return undefined
+    if (at < 0) {
+      const before = found[side].subarray(0, line - 1).findLast((one) => one >= 0) ?? -1
+      return { line: Math.max(1, Math.min(before + 2, now.places[side].length)), is: 'gone' }
+    }
     const place = now.places[side][at]!
     // It is no change any more. If its other version was there before, or stands alone among changes, nobody has taken
     // anything back or committed it: the two were only compared with others.
-    const isKept =
+    const isChange =
       now.signs[place] !== '=' ||
       known[side === 'old' ? 'new' : 'old'].has(place) ||
       !now.signs.slice(Math.max(0, place - 1), place + 2).includes('==')
-    return isKept ? at + 1 : undefined
+    return { line: at + 1, is: isChange ? 'there' : 'settled' }
   }
 }

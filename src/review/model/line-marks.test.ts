@@ -2,10 +2,16 @@ import { expect, test } from 'vitest'
 import { randomSequence } from '../../base/test/random-sequence'
 import { followLines } from './follow-lines'
 import { changedLines, isMarked, withMarks } from './line-marks'
-import type { FileChange } from './records'
+import type { FileChange, Side } from './records'
 import { change, lines } from './test/records'
 
 const everyLine = (of: FileChange) => withMarks('', of, changedLines(of))
+
+/** Where a marked line of one state is in another; undefined for one that is no change any more. */
+const linesNow = (first: FileChange, second: FileChange) => (side: Side, line: number) => {
+  const found = followLines(everyLine(first), second).lineNow(side, line)
+  return found.is === 'there' ? found.line : undefined
+}
 
 /** The changed lines that nobody has dealt with, as git would write them. */
 function openLines(marks: string, of: FileChange): string[] {
@@ -73,7 +79,7 @@ test('however a file is edited, a line is found exactly where it has gone', () =
           : [{ text: `new ${random(1e6)}`, id: {} }, line],
     )
     const [first, second] = [change('a', '', textOf(then)), change('a', '', textOf(now))]
-    const { lineNow } = followLines(everyLine(first), second)
+    const lineNow = linesNow(first, second)
     const expected = then.map((line) => now.indexOf(line) + 1 || undefined)
     expect(then.map((_, index) => lineNow('new', index + 1))).toEqual(expected)
   }
@@ -120,12 +126,12 @@ test('a line that is only compared with another one now keeps its place and its 
   const shorter = b.replace(/ {2}b [1-4]\n/g, '')
   const second = change('f', a + b, shorter + a)
   expect(second.hunks[0]).toMatchObject({ oldStart: 0, oldCount: 0 })
-  const { lineNow, marks } = followLines(everyLine(first), second)
-  expect(lineNow('old', 3)).toBe(3)
+  const { marks } = followLines(everyLine(first), second)
+  expect(linesNow(first, second)('old', 3)).toBe(3)
   expect(openLines(followLines(marks, first).marks, first)).toEqual(['+a {'])
   // What was taken back is settled.
   const third = change('f', `${a}x\n`, `${a}y\n`)
-  expect(followLines(everyLine(change('f', `${a}x\n`, 'y\n')), third).lineNow('old', 3)).toBeUndefined()
+  expect(linesNow(change('f', `${a}x\n`, 'y\n'), third)('old', 3)).toBeUndefined()
 })
 
 test.each([
@@ -141,7 +147,7 @@ test.each([
   ['a line among others', 'c\na\nb\n', 'a\nb\nc\n', 1, 3],
 ])('marks go along with %s', (_, then, now, line, place) => {
   const first = change('f', '', then)
-  expect(followLines(everyLine(first), change('f', '', now)).lineNow('new', line)).toBe(place)
+  expect(linesNow(first, change('f', '', now))('new', line)).toBe(place)
 })
 
 test.each([

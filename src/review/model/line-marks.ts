@@ -61,6 +61,10 @@ export function isLineMarks(value: unknown): value is LineMarks {
   return prints === count || prints === 2 * count + 1
 }
 
+/** Whether two belong to the same lines, whichever of them are marked. */
+export const areOfSameLines = (a: LineMarks, b: LineMarks): boolean =>
+  a.slice(countOf(a)) === b.slice(countOf(b))
+
 const known = new WeakMap<FileChange, MarkedLines>()
 
 /** Of a change, none of them marked. */
@@ -98,6 +102,10 @@ export function linesOf(change: FileChange): MarkedLines {
   known.set(change, lines)
   return lines
 }
+
+/** Whether nothing at all has changed in the file since. */
+export const isOfFileNow = (marks: LineMarks, change: FileChange): boolean =>
+  marks !== '' && linesIn(marks).file === linesOf(change).file
 
 /** Letters that any storage keeps as they are. */
 function printOf(text: string): string {
@@ -145,7 +153,7 @@ export function mark(signs: string[], place: number | undefined, side: Side, isO
 
 export function marksOf(signs: readonly string[], change: FileChange): LineMarks {
   const { prints, forms, file } = linesOf(change)
-  return signs.length > 0 ? [...signs, prints, forms, file].join('') : ''
+  return [...signs, prints, forms, file].join('')
 }
 
 /** All that is marked, also what is no change any more. */

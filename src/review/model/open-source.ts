@@ -1,10 +1,6 @@
-import { asGivenInCode } from '../../openapi/secrets/stand-in'
-import { withoutSecrets } from '../../openapi/secrets/without-secrets'
+import { publicSource } from '../../openapi/secrets/public-source'
 import { splitLines } from './lines'
 import type { FileChange } from './records'
-
-/** Source code as others may read it. Each line keeps its number, and a committed secret says that it is one. */
-export const openSource = (source: string): string => withoutSecrets(source, [], asGivenInCode)
 
 const linesOf = new WeakMap<FileChange, { before: string[]; after: string[] }>()
 
@@ -12,7 +8,10 @@ const linesOf = new WeakMap<FileChange, { before: string[]; after: string[] }>()
 export function openLinesOf(change: FileChange): { before: string[]; after: string[] } {
   let lines = linesOf.get(change)
   if (!lines) {
-    lines = { before: splitLines(openSource(change.before)), after: splitLines(openSource(change.after)) }
+    lines = {
+      before: splitLines(publicSource(change.before, change.path)),
+      after: splitLines(publicSource(change.after, change.path)),
+    }
     linesOf.set(change, lines)
   }
   return lines

@@ -1,7 +1,8 @@
 import { isRecord, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { publicSource } from '../../openapi/secrets/public-source'
 import { sideOf } from './lines'
-import { openLinesOf, openSource } from './open-source'
+import { openLinesOf } from './open-source'
 import type {
   FileChange,
   ImportBinding,
@@ -107,7 +108,7 @@ export function contextOfFile(
   }
   const excerpts = [...related.values()].slice(0, relatedPerFile).map((excerpt) => ({
     ...excerpt,
-    content: openSource(excerpt.content.slice(0, longestExcerpt)),
+    content: publicSource(excerpt.content.slice(0, longestExcerpt), excerpt.path),
     truncated: excerpt.content.length > longestExcerpt,
   }))
   const { before, after } = openLinesOf(change)

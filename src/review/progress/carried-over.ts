@@ -1,15 +1,16 @@
 import type { ReviewFinding } from '../model/findings'
-import { followLines } from '../model/follow-lines'
-import { changedLines, isMarked, type LineMarks, markedLines, withMarks } from '../model/line-marks'
-import type { FileChange, ReviewWorkspace, Side } from '../model/records'
+import { followEach, followLines, type Line } from '../model/follow-lines'
+import {
+  changedLines,
+  isMarked,
+  isOfFileNow,
+  type LineMarks,
+  markedLines,
+  withMarks,
+} from '../model/line-marks'
+import type { FileChange } from '../model/records'
+import type { Disposition } from './decisions'
 import type { FileReviewState } from './file-review-state'
-
-interface Line {
-  side: Side
-  line: number
-}
-
-type Files = Readonly<Record<string, FileReviewState>>
 
 /** What is known of the lines of one change. */
 export interface Judgement {
@@ -21,66 +22,67 @@ export interface Judgement {
  * What stays true of a review after somebody has gone on writing: lines that are as they were need not be judged again,
  * and what was found in them goes along to where they stand now.
  *
- * @param own of this very state of the code
- * @param reviews of this project, the best first: the others tell only what that does not know
+ * @param states of the file, the newest first
+ * @param dispositionOf what the user has decided of is kept, whatever becomes of its line
  */
 export function carriedOver(
-  own: Files,
-  reviews: readonly Files[],
-  { changes, revision }: ReviewWorkspace,
-): Record<string, FileReviewState> {
-  return Object.fromEntries(
-    changes.flatMap((change) => {
-      const states = reviews.flatMap((files) => files[change.path] ?? [])
-      const state = states.length > 0 && stateIn(change, revision, own[change.path], states)
-      return state ? [[change.path, state]] : []
-    }),
-  )
+  change: FileChange,
+  states: readonly FileReviewState[],
+  dispositionOf: (id: string) => Disposition,
+): FileReviewState | undefined {
+  const last = states[0]
+  if (!last) return undefined
+  const isDecided = (id: string) => dispositionOf(id) !== 'pending'
+  let found: Judgement = { judged: '', findings: [] }
+  for (const { state, marks, isOpen, lineNow } of followEach(states, ({ judged }) => judged, change)) {
+    const ids = new Set(found.findings.map(({ id }) => id))
+    const findings = [...state.findings, ...(state.closed ?? [])].filter(({ id }) => !ids.has(id))
+    const judgement = { judged: marks, findings: findingsNow(change, findings, lineNow, isDecided) }
+    found = joined(change, found, judgement, (line) => !isOpen(line), isDecided)
+  }
+  const isClosed = ({ id, hasChanged }: ReviewFinding) => hasChanged && dispositionOf(id) === 'dismissed'
+  const { judged } = found
+  const findings = found.findings.filter((finding) => !isClosed(finding))
+  const closed = found.findings.filter(isClosed)
+  const known = { judged, findings, ...(closed.length > 0 && { closed }) }
+  const lines = [...changedLines(change)]
+  const isKnown = ({ side, line }: Line) => isMarked(judged, change, side, line)
+  const { completed } = last
+  // A new name or mode has no lines.
+  const isDone = lines.every(isKnown) && (lines.length > 0 || isOfFileNow(last.judged, change))
+  if (isDone) return { status: 'done', completed, total: completed, ...known }
+  // Why it failed is told until somebody tries again.
+  const { status, error, errorStatus } = last
+  const failure = status === 'failed' && { status, error, errorStatus }
+  if (!failure && found.findings.length === 0 && !lines.some(isKnown)) return undefined
+  // How many batches are left, the next run will know.
+  return { status: 'pending', ...failure, completed, total: completed + 1, ...known }
 }
 
-function stateIn(
-  change: FileChange,
-  revision: string,
-  own: FileReviewState | undefined,
-  earlier: readonly FileReviewState[],
-): FileReviewState | undefined {
-  const lines = [...changedLines(change)]
-  let found: Judgement = { judged: '', findings: [] }
-  /** Lines of which a state has told. Others tell only what it does not know. */
-  const settled = new Set<string>()
-  const isSettled = ({ side, line }: Line) => settled.has(`${side} ${line}`)
-  for (const state of own ? [own, ...earlier] : earlier) {
-    if (lines.length > 0 && lines.every(isSettled)) break
-    const ids = new Set(found.findings.map(({ id }) => id))
-    const findings = state.findings.filter(({ id }) => !ids.has(id))
-    const { knows, ...judgement } = judgementNow(change, revision, { ...state, findings })
-    found = joined(change, found, judgement, isSettled)
-    for (const { side, line } of lines) if (knows(side, line)) settled.add(`${side} ${line}`)
-  }
-  const isKnown = ({ side, line }: Line) => isMarked(found.judged, change, side, line)
-  const isDone = lines.every(isKnown)
-  // Why it failed is told until somebody tries again.
-  if (own && (own.status === 'done' || !isDone)) return { ...own, ...found }
-  if (!isDone && found.findings.length === 0 && !lines.some(isKnown)) return undefined
-  const { completed } = earlier[0]!
-  // How many batches are left, the next run will know.
-  return {
-    ...{ status: isDone ? 'done' : 'pending', completed, total: completed + (isDone ? 0 : 1) },
-    ...found,
-  }
+type LineFinder = ReturnType<typeof followLines>['lineNow']
+
+/** Where the findings stand now. One whose line was edited or is gone stays only if the user has decided of it. */
+function findingsNow(
+  { path }: FileChange,
+  findings: readonly ReviewFinding[],
+  lineNow: LineFinder,
+  isDecided: (id: string) => boolean,
+): ReviewFinding[] {
+  return findings.flatMap((finding) => {
+    const { line, is } = lineNow(finding.side, finding.line)
+    if (is === 'there') return [{ ...finding, path, line }]
+    if (!isDecided(finding.id)) return []
+    // A removal that was settled is none any more.
+    return [
+      { ...finding, path, line, ...((is === 'gone' || finding.side === 'old') && { hasChanged: true }) },
+    ]
+  })
 }
 
 /** What was said of an earlier state of a change, where it still holds. */
-export function judgementNow(change: FileChange, revision: string, { judged, findings }: Judgement) {
-  const { marks, knows, lineNow } = followLines(judged, change)
-  return {
-    knows,
-    judged: marks,
-    findings: findings.flatMap((finding) => {
-      const line = lineNow(finding.side, finding.line)
-      return line === undefined ? [] : [{ ...finding, revision, line }]
-    }),
-  }
+export function judgementNow(change: FileChange, { judged, findings }: Judgement): Judgement {
+  const { marks, lineNow } = followLines(judged, change)
+  return { judged: marks, findings: findingsNow(change, findings, lineNow, () => false) }
 }
 
 /** Adds what another judgement of the same change says of lines that the first does not know. */
@@ -89,10 +91,11 @@ export function joined(
   first: Judgement,
   other: Judgement,
   isKnown = ({ side, line }: Line) => isMarked(first.judged, change, side, line),
+  isKept = (_id: string) => false,
 ): Judgement {
   const ids = new Set(first.findings.map(({ id }) => id))
   const findings = other.findings
-    .filter((finding) => !isKnown(finding))
+    .filter((finding) => isKept(finding.id) || !isKnown(finding))
     .map((finding) => {
       let { id } = finding
       // Another line stands now where one with the same fault stood then.

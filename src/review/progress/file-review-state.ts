@@ -1,18 +1,17 @@
-import { isRecord, isText } from '../../base/record'
 import type { ReviewFinding } from '../model/findings'
-import { isLineMarks, type LineMarks } from '../model/line-marks'
-
-const statuses = ['pending', 'running', 'done', 'failed'] as const
+import type { LineMarks } from '../model/line-marks'
 
 /** How far the review of one changed file is. */
 export interface FileReviewState {
-  status: (typeof statuses)[number]
+  status: 'pending' | 'running' | 'done' | 'failed'
   /** Of the batches that hold lines of it. */
   completed: number
   total: number
   /** The lines that a model has seen. */
   judged: LineMarks
   findings: ReviewFinding[]
+  /** Marked as wrong, at lines that have changed since: a model may find them again. */
+  closed?: ReviewFinding[]
   /** Why it failed last. */
   error?: string
   /** The HTTP status of that failure. */
@@ -21,15 +20,13 @@ export interface FileReviewState {
   retryAt?: number
 }
 
-const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0
+/** A state of a file, as far as its review had come. */
+export interface KeptReview extends FileReviewState {
+  /** Another prompt judges anew. */
+  prompt: string
+  /** In which the findings are written. */
+  language: string
+}
 
-/** Whether the browser has kept it whole. */
-export const isFileReviewState = (state: unknown): boolean =>
-  isRecord(state) &&
-  (statuses as readonly unknown[]).includes(state.status) &&
-  isCount(state.completed) &&
-  isCount(state.total) &&
-  state.completed <= state.total &&
-  isLineMarks(state.judged) &&
-  Array.isArray(state.findings) &&
-  state.findings.every((finding) => isRecord(finding) && isText(finding.id) && isText(finding.path))
+/** Of one file. Edits that were taken back find their findings there. */
+export const mostStates = 6

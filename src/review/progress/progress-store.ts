@@ -1,65 +1,97 @@
 import { create } from 'zustand'
-import { isRecord } from '../../base/record'
-import type { ReviewWorkspace } from '../model/records'
+import type { ReviewFinding } from '../model/findings'
+import { areOfSameLines } from '../model/line-marks'
+import type { FileChange, ReviewWorkspace } from '../model/records'
 import { carriedOver } from './carried-over'
-import { type FileReviewState, isFileReviewState } from './file-review-state'
-import { reviewsLike } from './review-key'
-import { keepInMap, readStoredMap } from './stored-map'
+import { type FileReviewState, type KeptReview, mostStates } from './file-review-state'
+import { promptVersion } from './review-language'
+import { keepReviewRecord, readReviewRecord } from './review-records'
+import { dispositionsIn, judge } from './triage'
 
-interface Progress {
+/** What a review belongs to. */
+export interface ReviewOwner {
+  root: string
+  /** In which findings are written. */
+  language: string
+}
+
+export interface ReviewProgressStore extends ReviewOwner {
   files: Record<string, FileReviewState>
-}
-
-export interface ReviewProgressStore extends Progress {
-  /** The review on view; empty before the first. */
-  key: string
   update(files: Record<string, FileReviewState>): void
-  /** Shows another review, as far as it had come, or as far as the last one of these lines had. */
-  activate(key: string, workspace: ReviewWorkspace): void
+  /** Shows other changes, as far as the review of these lines had come. */
+  activate(owner: ReviewOwner, workspace: ReviewWorkspace): void
 }
 
-const storageKey = 'korrindal.review.sessions.v1'
-
-/** Of one project. Edits that were taken back find their findings there. */
-const mostStates = 4
-
-const stored = readStoredMap<Progress>(
-  storageKey,
-  ({ files }) => isRecord(files) && Object.values(files).every(isFileReviewState),
-)
+/** The changes on view. Those that stay the same stay the same objects, and so does what is known of them. */
+let shown = new Map<string, FileChange>()
 
 export const useReviewProgressStore = create<ReviewProgressStore>()((set, get) => ({
-  key: '',
-  files: {},
+  ...{ root: '', language: '', files: {} },
   update(changed) {
-    const files = { ...get().files, ...changed }
-    set({ files })
-    const { key } = get()
-    // While an agent writes, one review passes through many states. They must not push out others.
-    for (const old of reviewsLike(stored, key).slice(mostStates)) stored.delete(old.key)
-    keepInMap(storageKey, stored, key, { files: atRest(files) })
+    const { root, language, files } = get()
+    set({ files: { ...files, ...changed } })
+    for (const [path, state] of Object.entries(changed)) {
+      if (hasNews(files[path], state)) keep({ root, language }, path, state)
+    }
   },
-  activate(key, workspace) {
-    if (key === get().key) return
-    // Each saved file makes a new review. It is stored when somebody goes on with it: others need the place.
-    const reviews = reviewsLike(stored, key)
-    const last = reviews.find(({ isSame }) => isSame)?.entry.files ?? {}
-    const failed = Object.fromEntries(Object.entries(last).filter(([, { status }]) => status === 'failed'))
-    const own = stored.get(key)?.files ?? {}
-    const known = carriedOver(
-      { ...failed, ...own },
-      reviews.map(({ entry }) => entry.files),
-      workspace,
-    )
-    set({ key, files: { ...own, ...known } })
+  activate(owner, { changes }) {
+    const { root, language, files } = get()
+    const isSame = root === owner.root && language === owner.language
+    const states = changes.map((change) => {
+      if (isSame && shown.get(change.path) === change) return [change.path, files[change.path]] as const
+      return [
+        change.path,
+        carriedOver(change, statesOf(owner, change.path), dispositionsIn(owner.root)),
+      ] as const
+    })
+    shown = new Map(changes.map((change) => [change.path, change]))
+    set({
+      ...owner,
+      files: Object.fromEntries(states.filter(([, state]) => state)) as ReviewProgressStore['files'],
+    })
   },
 }))
 
-/** Nothing runs any more when this is read again. */
-const atRest = (files: Progress['files']): Progress['files'] =>
-  Object.fromEntries(
-    Object.entries(files).map(([path, state]) => [
-      path,
-      state.status === 'running' ? { ...state, status: 'pending', retryAt: undefined } : state,
-    ]),
-  )
+/** Puts a finding away whose line has changed. */
+export function closeFinding({ path, id }: ReviewFinding): void {
+  const { files, update } = useReviewProgressStore.getState()
+  const state = files[path]
+  if (!state) return
+  const [findings, closed] = [true, false].map((isOther) =>
+    state.findings.filter((one) => (one.id !== id) === isOther),
+  ) as [ReviewFinding[], ReviewFinding[]]
+  judge(id, 'dismissed')
+  update({ [path]: { ...state, findings, closed: [...(state.closed ?? []), ...closed] } })
+}
+
+const keptOf = (root: string, path: string) =>
+  (readReviewRecord(root, 'reviewed', path) ?? []) as KeptReview[]
+
+const isOf = ({ language }: ReviewOwner, state: KeptReview) =>
+  state.language === language && state.prompt === promptVersion
+
+/** What was kept of a file, the newest first. */
+const statesOf = (owner: ReviewOwner, path: string): KeptReview[] =>
+  keptOf(owner.root, path)
+    .filter((state) => isOf(owner, state))
+    .reverse()
+
+/** How many batches a review needs is no news: the next run counts them anew. */
+const hasNews = (before: FileReviewState | undefined, now: FileReviewState): boolean =>
+  (before?.judged ?? '') !== now.judged || before?.findings !== now.findings || before?.error !== now.error
+
+function keep(owner: ReviewOwner, path: string, state: FileReviewState): void {
+  const isReplaced = (one: KeptReview) =>
+    isOf(owner, one) && (one.judged === '' || areOfSameLines(one.judged, state.judged))
+  const others = keptOf(owner.root, path).filter((one) => !isReplaced(one))
+  // Nothing runs any more when this is read again.
+  const status = state.status === 'running' ? 'pending' : state.status
+  const next: KeptReview = {
+    ...state,
+    status,
+    retryAt: undefined,
+    prompt: promptVersion,
+    language: owner.language,
+  }
+  keepReviewRecord(owner.root, 'reviewed', path, [...others, next].slice(-mostStates))
+}

@@ -1,142 +1,185 @@
 // @vitest-environment jsdom
+import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { newPage } from '../../documents/test/new-page'
 import type { ReviewFinding } from '../model/findings'
 import { changedLines, withMarks } from '../model/line-marks'
-import { lineInHunk } from '../model/lines'
+import type { FileChange } from '../model/records'
 import { change, lines, snapshotOf, workspaceOf } from '../model/test/records'
 import type { FileReviewState } from './file-review-state'
-import { isAllRead, isBlockRead, markRead, nextUnread, partlyRead, useReadMarks } from './read-marks'
-import { readStoredMap, writeStoredMap } from './stored-map'
 
 const state = (parts: Partial<FileReviewState> = {}): FileReviewState => ({
   ...{ status: 'done', completed: 1, total: 1, judged: '', findings: [] },
   ...parts,
 })
 
-beforeEach(() => localStorage.clear())
+const root = '/project'
 
-async function open() {
-  vi.resetModules()
+/** The page as it is after it was loaded: only what was kept is there. */
+async function open(project = root) {
+  await newPage()
+  const { openReviewRecords } = await import('./review-records')
+  await openReviewRecords(project)
   const { useReviewProgressStore } = await import('./progress-store')
-  const { reviewKey } = await import('./review-key')
-  const keyOf = (root: string) => reviewKey({ root }, nothing)
-  return { store: useReviewProgressStore, decisions: await import('./decisions'), keyOf }
+  const triage = await import('./triage')
+  const read = await import('./read-marks')
+  triage.openTriage(project)
+  read.openReadMarks(project)
+  return {
+    ...{ triage, read },
+    /** Answers what is known of the file. */
+    show(...changes: FileChange[]) {
+      const workspace = workspaceOf(snapshotOf({}), changes)
+      useReviewProgressStore.getState().activate({ root: project, language: 'en' }, workspace)
+      return useReviewProgressStore.getState().files[changes[0]!.path]
+    },
+    update: (path: string, parts: Partial<FileReviewState>) =>
+      useReviewProgressStore.getState().update({ [path]: state(parts) }),
+  }
 }
 
-const nothing = workspaceOf(snapshotOf({}), [])
+const finding = (parts: Partial<ReviewFinding>) =>
+  ({ id: 'id', path: 'a.ts', side: 'new', line: 1, title: 'Breaks', ...parts }) as ReviewFinding
+const everyLine = (of: FileChange) => withMarks('', of, changedLines(of))
 
-test('the reviews that were used last are kept, and those that were only looked at cost no place', async () => {
-  const { store, keyOf } = await open()
-  for (let count = 0; count < 21; count++) {
-    store.getState().activate(keyOf(`review ${count}`), nothing)
-    store.getState().update({ 'a.ts': state({ status: 'running' }) })
+beforeEach(() => {
+  localStorage.clear()
+  vi.stubGlobal('indexedDB', new IDBFactory())
+})
+
+test('the review of one project takes no place from another', async () => {
+  const edited = change('a.ts', '', 'a\n')
+  const evidence = 'x'.repeat(1_000_000)
+  const projects = ['/one', '/two', '/three', '/four']
+  for (const project of projects) {
+    const { show, update } = await open(project)
+    show(edited)
+    update('a.ts', { judged: everyLine(edited), findings: [finding({ title: project, evidence })] })
   }
-  for (let count = 0; count < 30; count++) store.getState().activate(keyOf(`saved ${count}`), nothing)
-  const later = (await open()).store
-  const filesOf = (root: string) => {
-    later.getState().activate(keyOf(root), nothing)
-    return later.getState().files
+  for (const project of projects) {
+    expect((await open(project)).show(edited)!.findings).toEqual([finding({ title: project, evidence })])
   }
-  expect(filesOf('review 0')).toEqual({})
-  expect(filesOf('review 1')).toEqual({ 'a.ts': state({ status: 'pending' }) })
 })
 
 test('an edit elsewhere takes away no finding, and no reason of a failure', async () => {
-  const { store } = await open()
-  const { reviewKey } = await import('./review-key')
-  const show = (revision: string, after: string) => {
-    const changes = [change('a.ts', text, after), change('b.ts', 'x\n', 'y\n')]
-    const workspace = { ...workspaceOf(snapshotOf({}), changes), revision }
-    store.getState().activate(reviewKey({ root: '/project' }, workspace), workspace)
-    return changes[0]!
-  }
+  const { show, update } = await open()
   const [one, two] = [lines(5, (line) => `one ${line}`), lines(6, (line) => `two ${line}`)]
-  const text = one + two
-  const first = show('first', two + one)
-  const found = { id: 'id', path: 'a.ts', side: 'old', line: 3, revision: 'first' } as ReviewFinding
-  const judged = withMarks('', first, changedLines(first))
-  const failed = state({ status: 'failed', completed: 0, judged: '', error: 'It is busy.', errorStatus: 503 })
-  store.getState().update({ 'a.ts': state({ judged, findings: [found] }), 'b.ts': failed })
+  const other = change('b.ts', 'x\n', 'y\n')
+  const after = (text: string) => change('a.ts', one + two, text)
+  const first = after(two + one)
+  show(first, other)
+  update('a.ts', { judged: everyLine(first), findings: [finding({ side: 'old', line: 3 })] })
+  update('b.ts', { status: 'failed', completed: 0, error: 'It is busy.', errorStatus: 503 })
   // What has moved is now said to have stayed.
-  for (const [revision, from] of [
-    ['second', 3],
-    ['third', 4],
-  ] as const) {
-    const shorter = two.split('\n').slice(from).join('\n')
-    expect(lineInHunk(show(revision, shorter + one), 'old', 3)).toBe(false)
-    const { files, update } = store.getState()
-    expect(files['a.ts']!.findings).toEqual([{ ...found, revision }])
-    expect(files['b.ts']).toMatchObject({ status: 'failed', error: 'It is busy.' })
-    update(files)
+  for (const from of [3, 4]) {
+    const shorter = after(two.split('\n').slice(from).join('\n') + one)
+    expect(show(shorter, other)!.findings).toEqual([finding({ side: 'old', line: 3 })])
+    expect(show(other, shorter)).toMatchObject({ status: 'failed', error: 'It is busy.' })
+    update('a.ts', show(shorter, other)!)
   }
 })
 
-test('what is unreadable is left out, one by one', async () => {
-  const good = { files: { 'a.ts': state() } }
-  const pairs = [
-    ['good', good],
-    ['count', { ...good, files: { 'a.ts': state({ completed: 2 }) } }],
-    ['lines', { ...good, files: { 'a.ts': state({ judged: 'a' }) } }],
-    ['finding', { ...good, files: { 'a.ts': state({ findings: [{ id: 1 }] as never }) } }],
-    ['odd', good, 1],
-  ]
-  localStorage.setItem('korrindal.review.sessions.v1', JSON.stringify(pairs))
-  localStorage.setItem('korrindal.review.decisions.v1', '[["a"')
-  const { store, decisions } = await open()
-  for (const [key] of pairs) {
-    store.getState().activate(key as string, nothing)
-    expect(Object.keys(store.getState().files)).toEqual(key === 'good' ? ['a.ts'] : [])
-  }
-  expect(decisions.readDecisions('a')).toEqual({ chosen: [], dispositions: {}, reports: [] })
-  decisions.storeDecisions('a', { chosen: ['x'], dispositions: { x: 'confirmed' }, reports: [] })
-  expect((await open()).decisions.readDecisions('a').chosen).toEqual(['x'])
+const code = 'function save(user) {\n  check(user)\n  return store(user)\n}\n'
+
+test.each([
+  ['an indent', code.replace(/^/gm, '  '), 3, undefined],
+  ['a formatter', code.replace(/$/gm, ';').replace('check(user)', 'check( user )'), 3, undefined],
+  ['an edit of its line', code.replace('store(user)', 'store(user, now)'), 3, true],
+  ['a deletion', code.replace('  return store(user)\n', ''), 3, true],
+])('what the user has decided of a finding outlives %s', async (_, text, line, hasChanged) => {
+  const { show, update, triage } = await open()
+  const first = change('a.ts', '', code)
+  show(first)
+  const found = [finding({ line: 3 }), finding({ id: 'undecided', line: 3 })]
+  update('a.ts', { judged: everyLine(first), findings: found })
+  triage.judge('id', 'confirmed')
+  const later = (await open()).show(change('a.ts', '', text))!
+  expect(later.status).toBe('pending')
+  expect(later.findings[0]).toEqual(finding({ line, ...(hasChanged && { hasChanged }) }))
+  expect(later.findings).toHaveLength(hasChanged ? 1 : 2)
+  // Whoever takes it back finds everything.
+  expect((await open()).show(first)!.findings).toEqual(found)
 })
 
-test('where room is short, the oldest reviews go', () => {
-  const long = 'x'.repeat(900_000)
-  writeStoredMap('map', new Map(['a', 'b', 'c'].map((key) => [key, { long }])))
-  expect([...readStoredMap('map', () => true).keys()]).toEqual(['b', 'c'])
-  const setItem = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
-    throw new Error('full')
-  })
-  writeStoredMap('map', new Map([['d', {}]]))
-  setItem.mockRestore()
-  expect(localStorage.getItem('map')).toBeNull()
+test('a file that was renamed brings along what is known of it, and is not called read', async () => {
+  const { read, show, update, triage } = await open()
+  const first = change('a.ts', '', code)
+  show(first)
+  update('a.ts', { judged: everyLine(first), findings: [finding({ line: 3 })] })
+  triage.judge('id', 'dismissed')
+  read.markRead(first, 0, true)
+  const renamed = change('b.ts', '', code)
+  const { followRenames } = await import('./follow-renames')
+  const snapshot = { ...snapshotOf({ 'b.ts': code }), root }
+  followRenames(snapshot, workspaceOf(snapshot, [renamed]))
+  expect(show(renamed)).toMatchObject({ status: 'pending', findings: [{ path: 'b.ts', line: 3 }] })
+  const { marks } = read.useReadMarks.getState()
+  expect([read.isAllRead(marks, renamed), read.isLineRead(marks, renamed, 'new', 2)]).toEqual([false, true])
 })
 
-test('an edit that was read in one file is still to be read in another', () => {
+test('an edit that was read in one file is still to be read in another', async () => {
+  const { read } = await open()
   const changes = ['a.ts', 'b.ts'].map((path) => change(path, 'one\n', 'two\n'))
-  const workspace = workspaceOf(snapshotOf({}), changes)
-  markRead(changes[0]!, 0, true)
-  const { marks } = useReadMarks.getState()
-  expect(changes.map((one) => isAllRead(marks, one))).toEqual([true, false])
-  expect(nextUnread(marks, workspace, 'b.ts')).toBeUndefined()
+  read.markRead(changes[0]!, 0, true)
+  const { marks } = read.useReadMarks.getState()
+  expect(changes.map((one) => read.isAllRead(marks, one))).toEqual([true, false])
+  expect(read.nextUnread(marks, workspaceOf(snapshotOf({}), changes), 'b.ts')).toBeUndefined()
 })
 
-test('after an edit only the lines that are new are still to be read', () => {
+test('after an edit only the lines that are new are still to be read', async () => {
+  const { read } = await open()
   const first = change('c.ts', '', 'one\ntwo\nthree\n')
-  markRead(first, 0, true)
+  read.markRead(first, 0, true)
   const edited = change('c.ts', '', 'one\n2\nthree\n')
-  const { marks } = useReadMarks.getState()
-  expect([isBlockRead(marks, edited, 0), partlyRead(marks, edited)]).toEqual([false, new Set([0])])
-  expect(isAllRead(marks, first)).toBe(true)
+  const { marks } = read.useReadMarks.getState()
+  expect([read.isBlockRead(marks, edited, 0), read.partlyRead(marks, edited)]).toEqual([false, new Set([0])])
+  expect(read.isAllRead(marks, first)).toBe(true)
 })
 
-test('what was decided stays with the findings, also when somebody goes back to an earlier state', async () => {
-  const { decisions } = await open()
-  const keyOf = (revision: string) => JSON.stringify(['prompt', '/project', 'base', revision, 'en'])
-  const decide = (revision: string, id: string, chosen: string[]) => {
-    const { dispositions } = decisions.readDecisions(keyOf(revision))
-    const next = { dispositions: { ...dispositions, [id]: 'confirmed' as const }, chosen, reports: [] }
-    decisions.storeDecisions(keyOf(revision), next)
+test('what was read in one comparison stays read when something is read in another', async () => {
+  const now = 'a\nB\nc\nD\n'
+  const [sinceCommit, sinceRound] = [change('a.ts', 'a\nb\nc\nd\n', now), change('a.ts', 'a\nB\nc\nd\n', now)]
+  const first = await open()
+  first.read.markRead(sinceCommit, 0, true)
+  first.read.markRead(sinceRound, 0, true)
+  const { read } = await open()
+  const isRead = (of: FileChange, block: number) =>
+    read.isBlockRead(read.useReadMarks.getState().marks, of, block)
+  expect([isRead(sinceCommit, 0), isRead(sinceRound, 0)]).toEqual([true, true])
+  read.markRead(sinceCommit, 0, false)
+  expect([isRead(sinceCommit, 0), isRead(sinceRound, 0)]).toEqual([false, true])
+})
+
+test('reviews that an earlier version has left in the browser move over, whole', async () => {
+  const edited = change('src/a.ts', '', 'one\ntwo\n')
+  const judged = everyLine(edited)
+  const pair = (revision: string, entry: object, project = root) => {
+    const key = ['change-review-v8.1-behavior-evidence', project, 'base', revision, 'en']
+    return [JSON.stringify(key), entry]
   }
-  decide('one', 'a', ['a'])
-  decide('two', 'b', ['a', 'b'])
-  const whole = { dispositions: { a: 'confirmed', b: 'confirmed' }, chosen: ['a', 'b'], reports: [] }
-  expect([decisions.readDecisions(keyOf('one')), decisions.readDecisions(keyOf('three'))]).toEqual([
-    whole,
-    whole,
-  ])
-  decisions.storeDecisions(keyOf('three'), { chosen: [], dispositions: {}, reports: [] })
-  expect(decisions.readDecisions(keyOf('four')).chosen).toEqual([])
+  const found = finding({ path: 'src/a.ts', line: 2 })
+  const stored = {
+    'korrindal.review.sessions.v1': [
+      pair('one', { files: { 'src/a.ts': state({ judged, findings: [found] }) } }),
+      pair('one', { files: { 'src/a.ts': state({ judged: 'a' }) } }),
+      pair('one', { files: { 'src/a.ts': state({ judged }) } }, '/other'),
+    ],
+    'korrindal.review.decisions.v1': [
+      pair('one', { chosen: ['id'], dispositions: { id: 'confirmed' }, reports: [] }),
+      pair('two', { chosen: [], dispositions: { other: 'dismissed' }, reports: [] }),
+    ],
+    // Without the prints that came later.
+    [`korrindal.review.read:${root}`]: { 'src/a.ts': judged.slice(0, 6) },
+  }
+  for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, JSON.stringify(value))
+  localStorage.setItem('korrindal.review.read:/odd', '{"a')
+  const { show, triage, read } = await open()
+  expect(show(edited)).toMatchObject({ status: 'done', findings: [found] })
+  expect(triage.useTriage.getState()).toMatchObject({
+    dispositions: { id: 'confirmed', other: 'dismissed' },
+    given: { one: ['id'] },
+  })
+  expect(read.isAllRead(read.useReadMarks.getState().marks, edited)).toBe(true)
+  expect((await open('/other')).show(edited)).toMatchObject({ status: 'done', findings: [] })
+  expect({ ...localStorage }).toEqual({ 'korrindal.review.read:/odd': '{"a' })
 })

@@ -1,37 +1,43 @@
 import { create } from 'zustand'
-import { recordOf } from '../../base/record'
-import { tryJson } from '../../base/try-json'
-import { forgivingStorage } from '../../ui-kit/forgiving-storage'
-import { followLines } from '../model/follow-lines'
-import { changedLines, isLineMarks, isMarked, type LineMarks, withMarks } from '../model/line-marks'
+import { followEach } from '../model/follow-lines'
+import {
+  areOfSameLines,
+  changedLines,
+  isMarked,
+  type LineMarks,
+  markedLines,
+  withMarks,
+} from '../model/line-marks'
 import type { FileChange, ReviewWorkspace, Side } from '../model/records'
+import { keepReviewRecord, reviewRecords } from './review-records'
 
 export interface ReadMarks {
   root: string
-  /** By the path of a file, the one that was read last at the end. */
-  marks: Record<string, LineMarks>
+  /** By the path of a file, for each of the last states in which some of it was read; the newest first. */
+  marks: Record<string, LineMarks[]>
 }
 
 /** Which changed lines the user has read. They stay read for as long as they are what they were. */
 export const useReadMarks = create<ReadMarks>()(() => ({ root: '', marks: {} }))
 
-const storageKey = (root: string) => `korrindal.review.read:${root}`
-const longestText = 1_000_000
+/** Of one file. Compared with another beginning, other lines have changed. */
+const mostStates = 4
 
 export function openReadMarks(root: string): void {
-  if (root === useReadMarks.getState().root) return
-  const stored = recordOf(tryJson(forgivingStorage.getItem(storageKey(root)) ?? ''))
-  const marks = Object.fromEntries(Object.entries(stored).filter(([, marks]) => isLineMarks(marks)))
-  useReadMarks.setState({ root, marks: marks as ReadMarks['marks'] })
+  const marks = Object.fromEntries(reviewRecords(root, 'read')) as ReadMarks['marks']
+  useReadMarks.setState({ root, marks })
 }
 
-const followed = new WeakMap<FileChange, { from: LineMarks | undefined; marks: LineMarks }>()
+const followed = new WeakMap<FileChange, { from: readonly LineMarks[] | undefined; marks: LineMarks }>()
 
 function marksNow(all: ReadMarks['marks'], change: FileChange): LineMarks {
   const from = all[change.path]
   const known = followed.get(change)
-  if (known?.from === from && known) return known.marks
-  const marks = from ? followLines(from, change).marks : ''
+  if (known && known.from === from) return known.marks
+  let marks = ''
+  for (const state of followEach(from ?? [], (one) => one, change)) {
+    marks = withMarks(marks, change, [...markedLines(state.marks, change)].filter(state.isOpen))
+  }
   followed.set(change, { from, marks })
   return marks
 }
@@ -39,14 +45,12 @@ function marksNow(all: ReadMarks['marks'], change: FileChange): LineMarks {
 /** @param block place of a hunk */
 export function markRead(change: FileChange, block: number, isRead: boolean): void {
   const { root, marks } = useReadMarks.getState()
-  const { [change.path]: _, ...others } = marks
+  const { path } = change
   const own = withMarks(marksNow(marks, change), change, changedLines(change, block), isRead)
-  const next = { ...others, [change.path]: own }
-  useReadMarks.setState({ marks: next })
-  let kept = Object.entries(next)
-  let length = kept.reduce((sum, [path, lines]) => sum + path.length + lines.length, 0)
-  for (; length > longestText && kept.length > 1; kept = kept.slice(1)) length -= kept[0]!.join('').length
-  forgivingStorage.setItem(storageKey(root), JSON.stringify(Object.fromEntries(kept)))
+  const others = (marks[path] ?? []).filter((one) => !areOfSameLines(one, own))
+  const states = [own, ...others].slice(0, mostStates)
+  useReadMarks.setState({ marks: { ...marks, [path]: states } })
+  keepReviewRecord(root, 'read', path, states)
 }
 
 export const isLineRead = (all: ReadMarks['marks'], change: FileChange, side: Side, line: number): boolean =>

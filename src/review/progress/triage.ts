@@ -1,23 +1,31 @@
 import { create } from 'zustand'
 import type { AgentReportResult } from '../model/agent-report'
-import { chosenAt, type Disposition, type ReviewDecisions, readDecisions, storeDecisions } from './decisions'
+import type { Disposition, ReviewDecisions } from './decisions'
+import { keepReviewRecord, readReviewRecord } from './review-records'
 
 interface Triage extends ReviewDecisions {
-  /** The review that the decisions belong to. */
-  key: string
+  root: string
 }
 
-/** What the user has decided of the findings on view. */
-export const useTriage = create<Triage>()(() => ({ key: '', chosen: [], dispositions: {}, reports: [] }))
+const nothing: ReviewDecisions = { chosen: [], dispositions: {}, reports: [], given: {} }
 
-export function openTriage(key: string): void {
-  if (key !== useTriage.getState().key) useTriage.setState({ key, ...readDecisions(key) })
+/** What the user has decided of the findings on view. */
+export const useTriage = create<Triage>()(() => ({ root: '', ...nothing }))
+
+const decisionsOf = (root: string) => (readReviewRecord(root, 'decided') ?? nothing) as ReviewDecisions
+
+export const openTriage = (root: string): void => useTriage.setState({ root, ...decisionsOf(root) })
+
+/** What goes to an agent counts as confirmed. */
+export function dispositionsIn(root: string): (id: string) => Disposition {
+  const { chosen, dispositions } = decisionsOf(root)
+  return (id) => dispositions[id] ?? (chosen.includes(id) ? 'confirmed' : 'pending')
 }
 
 function decide(change: Partial<ReviewDecisions>): void {
   useTriage.setState(change)
-  const { key, chosen, dispositions, reports } = useTriage.getState()
-  storeDecisions(key, { chosen, dispositions, reports })
+  const { root, ...decisions } = useTriage.getState()
+  keepReviewRecord(root, 'decided', undefined, decisions)
 }
 
 /** Which findings go to the agent. */
@@ -36,7 +44,21 @@ export function judge(id: string, disposition: Disposition): void {
   })
 }
 
-/** The findings that an agent was given with an earlier state of the code: its repairs have changed that. */
-export const givenWith = (revision: string): string[] => chosenAt(useTriage.getState().key, revision)
+const mostGiven = 20
 
-export const keepReports = (reports: AgentReportResult[]): void => decide({ reports })
+/** Notes what an agent was given: its report will speak of these findings, whatever happens to them meanwhile. */
+export function noteGiven(revision: string, findings: readonly { id: string }[]): void {
+  const { given } = useTriage.getState()
+  const { [revision]: known = [], ...others } = given
+  const ids = [...new Set([...known, ...findings.map(({ id }) => id)])]
+  if (ids.length === known.length) return
+  const last = Object.entries(others).slice(1 - mostGiven)
+  decide({ given: { ...Object.fromEntries(last), [revision]: ids } })
+}
+
+export function addReports(reports: readonly AgentReportResult[]): void {
+  const known = useTriage.getState().reports
+  const isNew = (report: AgentReportResult) =>
+    !known.some((one) => JSON.stringify(one) === JSON.stringify(report))
+  decide({ reports: [...known, ...reports.filter(isNew)] })
+}

@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
+import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { FirstChanges, WorkspaceChoice } from '../../bridge/services/quality'
 import { change, snapshotOf, workspaceOf } from '../model/test/records'
+import { openReviewRecords } from '../progress/review-records'
 import { useQualityStore } from '../quality-store'
 import { openFile, useReviewView } from '../workbench/review-view'
 import { followProject, useReviewProject } from './review-project'
@@ -46,8 +48,10 @@ const settled = () => vi.advanceTimersByTimeAsync(0)
 const rootShown = () => useReviewProject.getState().snapshot?.root
 let stop = () => {}
 
-beforeEach(() => {
+beforeEach(async () => {
   localStorage.clear()
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  for (const root of ['/a', '/b']) await openReviewRecords(root)
   vi.useFakeTimers()
 })
 afterEach(() => {
@@ -124,12 +128,13 @@ test('whoever reads the first changes of a project goes on reading when all is t
   await settled()
   asked[0]!.answer(loaded('/a'))
   await settled()
-  const opening = () => {
+  const opening = async () => {
     useQualityStore.setState({ scanning: true })
     first({ root: '/b', workspace: loaded('/b').reviewWorkspace })
+    await settled()
     openFile('a.ts')
   }
-  opening()
+  await opening()
   expect([rootShown(), useReviewProject.getState().snapshot?.awaitsSymbols]).toEqual(['/b', true])
   // It could not be read to its end.
   useQualityStore.setState({ scanning: false })
@@ -138,7 +143,7 @@ test('whoever reads the first changes of a project goes on reading when all is t
   await settled()
   expect(rootShown()).toBe('/a')
 
-  opening()
+  await opening()
   useQualityStore.setState({ scanning: false, snapshot: projectAt('/b') })
   await settled()
   expect(rootShown()).toBe('/b')

@@ -4,6 +4,7 @@ import { granted } from '../../bridge/answers'
 import type { WorkspaceChoice } from '../../bridge/services/quality'
 import { i18n } from '../../locales/i18n'
 import type { ProjectSnapshot, ReviewScope, ReviewWorkspace, ScanProgress } from '../model/records'
+import { openReviewRecords } from '../progress/review-records'
 import { useQualityStore } from '../quality-store'
 import { noteReviewScope, reviewScopeOf } from '../recent-projects'
 import { beginAnew } from '../workbench/review-view'
@@ -54,6 +55,8 @@ export async function loadChanges(choice: Partial<WorkspaceChoice> = {}): Promis
     const answer = await asked
     if (mine !== latest || !answer) return
     const { snapshot, reviewWorkspace: workspace } = answer
+    await openReviewRecords(snapshot.root)
+    if (mine !== latest) return
     noteReviewScope(snapshot.root, scope)
     useReviewProject.setState({ snapshot, workspace, scope, roundId: workspace.roundId, isBeginning: false })
   } catch (error) {
@@ -98,8 +101,14 @@ function openProject(root: string | undefined): void {
 
 /** Shows the first changes of a project that is being opened. */
 export function showFirstChanges(onShown = () => {}): () => void {
-  const end = window.qualityApi?.onFirstChanges(({ root, workspace }) => {
-    latest++
+  const end = window.qualityApi?.onFirstChanges(async ({ root, workspace }) => {
+    const mine = ++latest
+    // Without them the load that follows says why.
+    const isKnown = await openReviewRecords(root).then(
+      () => true,
+      () => false,
+    )
+    if (!isKnown || mine !== latest) return
     beginAnew()
     const symbolMap = { files: {} }
     useReviewProject.setState({

@@ -2,8 +2,8 @@ import { createAiChatClient } from '../../ai/create-chat-client'
 import type { AiChatClient } from '../../ai/model/chat-client'
 import { isRecord, isText } from '../../base/record'
 import { i18n } from '../../locales/i18n'
+import { publicSource } from '../../openapi/secrets/public-source'
 import { auditProfile } from '../model/audit-profile'
-import { openSource } from '../model/open-source'
 import type { ProjectFile, ProjectSnapshot, TestDraft } from '../model/records'
 import { askForJson } from './ask-for-json'
 
@@ -33,7 +33,9 @@ function sampleOf(files: readonly ProjectFile[]): Sample[] {
     return group.slice(0, filesPerGroup).flatMap(({ path, content: whole }) => {
       const shown = whole.slice(0, Math.min(longestFile, left))
       left -= shown.length
-      return shown ? [{ path, content: openSource(shown), truncated: shown.length < whole.length }] : []
+      return shown
+        ? [{ path, content: publicSource(shown, path), truncated: shown.length < whole.length }]
+        : []
     })
   })
 }

@@ -2,8 +2,8 @@ import { createAiChatClient } from '../../ai/create-chat-client'
 import { newId } from '../../base/id'
 import { isText } from '../../base/record'
 import { i18n } from '../../locales/i18n'
+import { publicSource } from '../../openapi/secrets/public-source'
 import { removed } from '../../openapi/secrets/stand-in'
-import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import type { Evidence, FilePatch, ProjectFile } from '../model/records'
 import { askForJson } from './ask-for-json'
 
@@ -30,7 +30,7 @@ function filesFor({ stdout, stderr, path }: Evidence, files: readonly ProjectFil
   const others = files.filter((file) => !output.includes(file.path))
   let left = mostCharacters
   return [...named, ...others].flatMap(({ path, content }) => {
-    if (content.length > left || withoutSecrets(content) !== content) return []
+    if (content.length > left || publicSource(content, path) !== content) return []
     left -= content.length
     return [{ path, content }]
   })

@@ -3,7 +3,7 @@ import { inSteps } from '../../base/steps'
 import { auditProfile } from '../model/audit-profile'
 import { dependentsClosure, importGraph } from '../model/import-graph'
 import type { FileChange, ImportGraph, ProjectFile, ProjectSnapshot } from '../model/records'
-import { findingLanguage } from '../progress/review-key'
+import { findingLanguage } from '../progress/review-language'
 import { type FileReview, reviewFile } from './review-file'
 
 /** By project, language and content: the same text may be judged differently elsewhere. */

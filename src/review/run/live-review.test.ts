@@ -1,6 +1,9 @@
 // @vitest-environment jsdom
+import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AiChatAnswer, AiChatRequest } from '../../bridge/services/ai'
+import { newPage } from '../../documents/test/new-page'
+import type { ReviewWorkspace } from '../model/records'
 import type { ReviewContext } from '../model/review-context'
 import { change, lines, snapshotOf, workspaceOf } from '../model/test/records'
 
@@ -40,16 +43,19 @@ function service(...replies: Reply[]) {
   return asked
 }
 
-/** The page as it is after it was loaded: only what the browser keeps is there. */
+/** The page as it is after it was loaded: only what was kept is there. */
 async function open() {
-  vi.resetModules()
+  await newPage()
+  await (await import('../progress/review-records')).openReviewRecords('/project')
   const { useAiBackend } = await import('../../ai/ai-backend')
   useAiBackend.setState({ backend: { kind: 'service' } })
   const { useReviewProgressStore } = await import('../progress/progress-store')
+  const language = (await import('../progress/review-language')).findingLanguage()
   return {
     ...(await import('./live-review')),
-    ...(await import('../progress/review-key')),
     progress: useReviewProgressStore,
+    show: (workspace: ReviewWorkspace) =>
+      useReviewProgressStore.getState().activate({ root: '/project', language }, workspace),
     fileOf: (path: string) => useReviewProgressStore.getState().files[path],
   }
 }
@@ -68,7 +74,7 @@ function manyFiles(count: number) {
   return { snapshot, workspace: workspaceOf(snapshot, changes) }
 }
 
-beforeEach(() => localStorage.clear())
+beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
 afterEach(() => {
   vi.useRealTimers()
   Object.assign(window, { aiChatApi: undefined })
@@ -117,7 +123,7 @@ test('a stopped review goes on where it was, after a restart too, and pays for n
 
   const second = service()
   const later = await open()
-  later.progress.getState().activate(later.reviewKey(snapshot, workspace), workspace)
+  later.show(workspace)
   expect(later.fileOf('f00.ts')).toMatchObject({ status: 'done', findings: [{ title: 'Breaks' }] })
   await later.startReview(snapshot, workspace)
   const pathsIn = (asked: typeof first) =>
@@ -163,7 +169,7 @@ test('while somebody goes on writing, a review keeps its answers and asks for wh
   await running
   expect(fileOf('f00.ts')).toMatchObject({
     status: 'done',
-    findings: [{ title: 'Breaks', line: 4, revision: 'next' }],
+    findings: [{ title: 'Breaks', line: 4 }],
   })
   expect(fileOf('f01.ts')).toMatchObject({ status: 'done', findings: [{ line: 1 }] })
   const targets = asked
@@ -201,16 +207,9 @@ test('of code that was reviewed before only the lines that are new are judged', 
   const second = stateOf('two', { 'a.ts': again, 'b.ts': edited(50), 'c.ts': edited(1) })
   const asked = service()
   const later = await open()
-  const show = ({ snapshot, workspace }: typeof first) =>
-    later.progress.getState().activate(later.reviewKey(snapshot, workspace), workspace)
-  show(second)
-  const found = (path: string) =>
-    later.fileOf(path)?.findings.map(({ title, line, revision }) => [title, line, revision])
-  expect([found('a.ts'), found('b.ts'), found('c.ts')]).toEqual([
-    [['Moved', 202, 'two']],
-    [['Kept', 50, 'two']],
-    undefined,
-  ])
+  later.show(second.workspace)
+  const found = (path: string) => later.fileOf(path)?.findings.map(({ title, line }) => [title, line])
+  expect([found('a.ts'), found('b.ts'), found('c.ts')]).toEqual([[['Moved', 202]], [['Kept', 50]], undefined])
   expect([later.fileOf('a.ts')!.status, later.fileOf('b.ts')!.status]).toEqual(['pending', 'done'])
 
   await later.startReview(second.snapshot, second.workspace)
@@ -225,10 +224,10 @@ test('of code that was reviewed before only the lines that are new are judged', 
   ])
   expect(later.fileOf('a.ts')).toMatchObject({ status: 'done', findings: [{ title: 'Moved' }] })
   // Who takes the edits back finds what was there.
-  show(first)
+  later.show(first.workspace)
   expect(found('a.ts')).toEqual([
-    ['Rewritten', 10, 'one'],
-    ['Moved', 200, 'one'],
+    ['Rewritten', 10],
+    ['Moved', 200],
   ])
 })
 
@@ -246,10 +245,10 @@ test('an empty allowance ends a review, a fault of the service only a batch', as
 })
 
 test('a busy service is given time', async () => {
-  vi.useFakeTimers()
   const { snapshot, workspace } = manyFiles(20)
   const asked = service(status(429), status(429), status(429))
   const { startReview, fileOf } = await open()
+  vi.useFakeTimers()
   const running = startReview(snapshot, workspace)
   while (asked.length < 3) await vi.advanceTimersByTimeAsync(100)
   await running

@@ -7,8 +7,9 @@ import { planReviewBatches } from '../model/batches'
 import { isMarked, type LineMarks, withMarks } from '../model/line-marks'
 import type { FileChange, ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { changeOf, linesOfTarget, type ReviewBatch } from '../model/review-context'
+import { followRenames } from '../progress/follow-renames'
 import { useReviewProgressStore } from '../progress/progress-store'
-import { findingLanguage, reviewKey } from '../progress/review-key'
+import { findingLanguage } from '../progress/review-language'
 import { ProgressWriter } from './progress-writer'
 import { reviewBatch } from './review-batch'
 import { statusOf } from './review-failure'
@@ -57,11 +58,13 @@ const isSameReview = (a: ShownReview, b = shown): boolean =>
 
 /** Brings back what is known of these changes. */
 export function showReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): void {
-  const next = { snapshot, workspace, language: findingLanguage() }
+  const language = findingLanguage()
+  const next = { snapshot, workspace, language }
   // Another project, or another language: what is found now would belong to nobody.
   if (!isSameReview(next)) current?.abort()
   shown = next
-  useReviewProgressStore.getState().activate(reviewKey(snapshot, workspace), workspace)
+  followRenames(snapshot, workspace)
+  useReviewProgressStore.getState().activate({ root: snapshot.root, language }, workspace)
 }
 
 /** Asks for all that is not judged yet, one batch after another. */

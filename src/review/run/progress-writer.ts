@@ -3,6 +3,7 @@ import type { ReviewFinding } from '../model/findings'
 import { changedLines, isMarked, type LineMarks, withMarks } from '../model/line-marks'
 import type { FileChange, ReviewWorkspace } from '../model/records'
 import { changeOf, linesOfTarget, type ReviewBatch } from '../model/review-context'
+import { asKnown } from '../progress/as-known'
 import { joined, judgementNow } from '../progress/carried-over'
 import type { FileReviewState } from '../progress/file-review-state'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -19,9 +20,15 @@ export class ProgressWriter {
   plan({ changes }: ReviewWorkspace): void {
     const byPath = new Map(changes.map((change) => [change.path, change]))
     this.#update([...byPath.keys()], ({ completed, judged }, path) => {
-      const more = left(byPath.get(path)!, judged)
+      const change = byPath.get(path)!
+      const more = left(change, judged)
       // An empty file has no lines that could be judged.
-      return { total: completed + more, ...(more === 0 && { status: 'done', ...noFailure }) }
+      const done = more === 0 && {
+        status: 'done' as const,
+        judged: judged || withMarks('', change, []),
+        ...noFailure,
+      }
+      return { total: completed + more, ...done }
     })
   }
 
@@ -51,18 +58,20 @@ export class ProgressWriter {
         judged: withMarks('', then, own.flatMap(linesOfTarget)),
         findings: findings.filter((finding) => finding.path === path),
       }
-      const answer = then === change ? found : judgementNow(change, now.revision, found)
+      const { judged, findings: answered } = then === change ? found : judgementNow(change, found)
+      const closed = state.closed ?? []
+      const answer = { judged, ...asKnown(answered, [...state.findings, ...closed]) }
+      const isOther = (finding: ReviewFinding) => answer.others.includes(finding)
       // Meanwhile an edit may have brought the mark of a like line here: what was asked for counts all the same.
-      const isAnew = ({ side, line, title }: ReviewFinding) =>
-        answer.findings.some((one) => one.side === side && one.line === line && one.title === title)
       const known = {
         judged: withMarks(state.judged, change, answer.findings, false),
-        findings: state.findings.filter((finding) => !isAnew(finding)),
+        findings: state.findings.filter(isOther),
       }
       const all = joined(change, known, answer)
       const [completed, more] = [state.completed + 1, left(change, all.judged)]
       return {
         ...all,
+        ...(state.closed && { closed: closed.filter(isOther) }),
         ...{ completed, total: completed + more, retryAt: undefined },
         ...(more === 0 ? { status: 'done', ...noFailure } : this.#open(path)),
       }

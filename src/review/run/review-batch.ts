@@ -5,7 +5,7 @@ import { InvalidReview, type ReadFinding, readFindings } from '../model/read-fin
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { buildReviewContext, type ReviewBatch } from '../model/review-context'
 import { reviewRules } from '../model/review-rules'
-import { promptVersion } from '../progress/review-key'
+import { promptVersion } from '../progress/review-language'
 import { reviewFailure } from './review-failure'
 import { withReviewRetry } from './with-review-retry'
 

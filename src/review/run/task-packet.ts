@@ -1,7 +1,8 @@
 import { i18n } from '../../locales/i18n'
+import { publicSource } from '../../openapi/secrets/public-source'
 import type { ReviewFinding } from '../model/findings'
 import { hunkAt, sideOf } from '../model/lines'
-import { openLinesOf, openSource } from '../model/open-source'
+import { openLinesOf } from '../model/open-source'
 import type { Hunk, ProjectSnapshot, ReviewWorkspace, Side } from '../model/records'
 import { excerptKey, type RelatedExcerpt, relatedCodeForHunk } from '../model/related-code'
 import { changeOf } from '../model/review-context'
@@ -22,12 +23,13 @@ export function buildAgentTaskPacket(
 ): string {
   const { baseline, revision, source } = workspace
   const related = new Map<string, RelatedExcerpt>()
-  const issues = findings.map((finding) => {
+  const issues = findings.map((found) => {
+    const finding = { ...found, revision }
     const change = changeOf(workspace, finding.path)
     if (!change) return { ...finding, anchor: [], before: [], after: [] }
     const hunk = hunkAt(change, finding.side, finding.line)
     for (const excerpt of relatedCodeForHunk(snapshot, workspace, change, hunk)) {
-      related.set(excerptKey(excerpt), { ...excerpt, content: openSource(excerpt.content) })
+      related.set(excerptKey(excerpt), { ...excerpt, content: publicSource(excerpt.content, excerpt.path) })
     }
     const { before, after } = openLinesOf(change)
     return {

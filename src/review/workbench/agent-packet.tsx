@@ -1,5 +1,5 @@
 import { Check, Copy, Download, X } from 'lucide-react'
-import { type FormEvent, useMemo, useState } from 'react'
+import { type FormEvent, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { downloadText } from '../../platform/files/download'
 import { Form } from '../../platform/form'
@@ -14,7 +14,7 @@ import { AgentReportDetails } from '../code/agent-report-details'
 import { acceptAgentReport } from '../model/agent-report'
 import type { ReviewFinding } from '../model/findings'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
-import { choose, givenWith, keepReports, setChosen, useTriage } from '../progress/triage'
+import { addReports, choose, noteGiven, setChosen, useTriage } from '../progress/triage'
 import { buildAgentTaskPacket, packetFileName } from '../run/task-packet'
 import { useReviewView } from './review-view'
 import { useFindings } from './use-findings'
@@ -39,8 +39,11 @@ export function AgentPacket({ snapshot, workspace }: AgentPacketProps) {
   )
   const isEmpty = chosen.length === 0
   const isCopied = outcome === 'copied'
-  /** The agent's report will speak of these findings, whatever its repairs do to the code. */
-  const keepChoice = () => choose(chosen.map(({ id }) => id))
+  const noteChosen = () => noteGiven(workspace.revision, chosen)
+  // Whoever sees it may copy it by hand.
+  useEffect(() => {
+    if (shown === 'preview') noteGiven(workspace.revision, chosen)
+  }, [shown, workspace.revision, chosen])
   const toggle = (part: typeof shown) => () => setShown(part === shown ? undefined : part)
   return (
     <section className="kr-rail-page kr-packet">
@@ -61,7 +64,7 @@ export function AgentPacket({ snapshot, workspace }: AgentPacketProps) {
           leadingIcon={isCopied ? <Check /> : <Copy />}
           disabled={isEmpty}
           onClick={() => {
-            keepChoice()
+            noteChosen()
             void copy(text)
           }}
         >
@@ -71,7 +74,7 @@ export function AgentPacket({ snapshot, workspace }: AgentPacketProps) {
           leadingIcon={<Download />}
           disabled={isEmpty}
           onClick={() => {
-            keepChoice()
+            noteChosen()
             downloadText(packetFileName(workspace), text, 'text/markdown;charset=utf-8')
           }}
         >
@@ -149,12 +152,13 @@ function AgentReport({ revision, findings }: { revision: string; findings: reado
   const [text, setText] = useState('')
   const [outcome, setOutcome] = useState<'reportPending' | 'reportInvalid'>()
   const reports = useTriage((state) => state.reports)
+  const given = useTriage((state) => state.given)
   const ids = findings.map(({ id }) => id)
 
   function accept(event: FormEvent) {
     event.preventDefault()
     try {
-      keepReports(acceptAgentReport(text, (given) => (given === revision ? ids : givenWith(given))))
+      addReports(acceptAgentReport(text, (of) => [...(given[of] ?? []), ...(of === revision ? ids : [])]))
       setOutcome('reportPending')
     } catch {
       setOutcome('reportInvalid')
@@ -181,8 +185,8 @@ function AgentReport({ revision, findings }: { revision: string; findings: reado
       {/* The others stand with their findings. */}
       {reports
         .filter(({ id }) => !ids.includes(id))
-        .map((report) => (
-          <AgentReportDetails key={report.id} report={report} />
+        .map((report, index) => (
+          <AgentReportDetails key={index} report={report} />
         ))}
     </Form>
   )

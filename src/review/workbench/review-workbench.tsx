@@ -12,7 +12,7 @@ import { changeOf, omissionOf } from '../model/review-context'
 import { ChangeOverview } from '../overview/change-overview'
 import { ProjectOverview } from '../overview/project-overview'
 import { openReadMarks } from '../progress/read-marks'
-import { reviewKey } from '../progress/review-key'
+import { findingLanguage } from '../progress/review-language'
 import { openTriage } from '../progress/triage'
 import { ScanPanel } from '../project/scan-panel'
 import { showReview, useLiveReview } from '../run/live-review'
@@ -53,12 +53,13 @@ export function ReviewWorkbench({ snapshot, workspace }: ReviewWorkbenchProps) {
 function useOpenReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace) {
   // Another language has findings of its own.
   useTranslation()
-  const key = reviewKey(snapshot, workspace)
-  useLayoutEffect(() => showReview(snapshot, workspace), [key, snapshot, workspace])
+  const language = findingLanguage()
+  const { root } = snapshot
   useLayoutEffect(() => {
-    openTriage(key)
-    openReadMarks(snapshot.root)
-  }, [key, snapshot.root])
+    openTriage(root)
+    openReadMarks(root)
+  }, [root])
+  useLayoutEffect(() => showReview(snapshot, workspace), [language, snapshot, workspace])
 
   useLayoutEffect(() => {
     const { selected } = useReviewView.getState()

@@ -32,6 +32,8 @@ export function fillDraft(draft: Draft, valueFor: ValueFor): Draft {
         return { mode: 'urlencoded', urlencoded: body.urlencoded.map(fillField) }
       case 'formdata':
         return { mode: 'formdata', formdata: body.formdata.map(fillField) }
+      case 'file':
+        return body
     }
   }
 }

@@ -1,4 +1,4 @@
-import { fillBraces, hasBraces } from '../../../base/names-in-braces'
+import { fillBraces, fillTexts, hasBraces, inBraces } from '../../../base/names-in-braces'
 import type { Parameter } from '../../../openapi/document'
 import { fillTemplate } from '../../../openapi/path-template'
 import { splitUrl } from '../../../openapi/server-url'
@@ -29,15 +29,16 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   const filledPath = fillTemplate(path, (name) => {
     if (!Object.hasOwn(pathValues, name))
       throw requestError('missing_value', t('debug.errors.enterPath', { name }))
-    const value = pathValues[name]
-    if (typeof value !== 'object') {
-      return encodeURIComponent(isPathFilledLater(context) ? String(value) : filledIn(String(value), context))
-    }
-    // A list or an object, from an example or a program: its style says how it stands in a path.
     const declared = request.parameters.find((each) => each.in === 'path' && each.name === name)
+    const given = pathValues[name]
+    const value = isPathFilledLater(context)
+      ? given
+      : fillTexts(given, (inner) => filledIn(inBraces(inner), context))
+    // Without this piece the path would be that of another operation.
+    if (value === '') throw requestError('missing_value', t('debug.errors.enterPath', { name }))
     return serializeParameter({ ...(declared as Partial<SnippetParameter>), name, in: 'path', value })
       .map(([, text]) => text)
-      .join(',')
+      .join('')
   })
   return filledPath + rest
 }

@@ -1,0 +1,150 @@
+import { expect, test } from 'vitest'
+import { publicSource } from './public-source'
+
+/** One a line, as they stand in real repositories; "⏎" breaks a line. */
+const ways = `
+services:⏎  db:⏎    environment:⏎      POSTGRES_PASSWORD: •
+environment:⏎  - POSTGRES_PASSWORD=•
+MYSQL_ROOT_PASSWORD: "•"
+kind: Secret⏎stringData:⏎  password: •
+spring:⏎  datasource:⏎    password: •
+jwt:⏎  secret: •
+jwt:⏎  key: •
+url: redis://:•@cache:6379
+url: mongodb+srv://ana:•@cluster.a.test/shop
+amqp://guest:•@mq
+"Server=db;Database=shop;Uid=sa;Pwd=•;"
+jdbc:mysql://db/shop?user=ana&password=•
+jdbc:oracle:thin:scott/•@//db:1521/x
+dsn := "ana:•@tcp(db:3306)/shop"
+host=db user=ana password=• dbname=shop
+machine a.test login ana password •
+machine a.test⏎  login ana⏎  password •
+db:5432:shop:ana:•
+//registry.a.test/:_authToken=•
+[pypi]⏎username = ana⏎password = •
+[client]⏎user=root⏎password=•
+aws_secret_access_key = •
+secret_key = "•"
+# the password is •
+// password: •
+// pw: •
+/* login: ana / • */
+// key for production •
+<!-- admin password • -->
+connect('db', 'ana', '•')
+new Client('•')
+const stripe = Stripe('•')
+mysql.createConnection("db", "ana", "•")
+psycopg2.connect("shop", "ana", "•")
+ftp.login('ana', '•')
+server.login("ana@a.test", "•")
+authenticate("ana", "•")
+createUser('ana', '•')
+OpenAI("•")
+ldap.bind('cn=admin', '•')
+redis.auth('•')
+signIn('ana@a.test', '•')
+bcrypt.compareSync(input, '•')
+crypto.createCipheriv('aes-256-cbc', '•', iv)
+Fernet(b'•')
+AES.new(b"•", AES.MODE_ECB)
+jwt.verify(token, "•")
+new SecretKeySpec("•".getBytes(), "AES")
+Algorithm.HMAC256("•")
+Jwts.builder().signWith(SignatureAlgorithm.HS256, "•")
+app.use(session({ secret: '•' }))
+app.secret_key = '•'
+SECRET_KEY = '•'
+config.secret_key_base = "•"
+Authorization: Basic •
+curl -H "X-Api-Key: •" https://a.test
+curl -u ana:• https://a.test
+curl "https://a.test/?key=•"
+wget --password=• https://a.test
+sshpass -p • ssh a.test
+export TOKEN=•
+set TOKEN=•
+$env:TOKEN = "•"
+setx TOKEN •
+ENV TOKEN=•
+ARG TOKEN=•
+heroku config:set API_KEY=•
+docker build --build-arg TOKEN=• .
+PGPASSWORD=• psql -h db
+mongo -u ana -p • shop
+az login -u ana -p •
+<add name="Db" connectionString="Server=db;Password=•" />
+<password>•</password>
+<property name="hibernate.connection.password">•</property>
+db.password=•
+spring.datasource.password=•
+{ "user": "ana", "pass": "•" }
+auth: ['ana', '•']
+auth: { user: 'ana', pass: '•' }
+basicAuth('ana', '•')
+headers.setBasicAuth("ana", "•")
+Credentials.basic("ana", "•")
+btoa('ana:•')
+Buffer.from('ana:•').toString('base64')
+'Bearer ' + '•'
+headers={'X-Key': '•'}
+headers: { 'X-Shop-Access': '•' }
+DefaultEndpointsProtocol=https;AccountName=a;AccountKey=•
+Endpoint=sb://a.test/;SharedAccessKey=•
+private const KEY = "•";
+const apikey = "•"
+let k = "•"
+const PASSPHRASE = \`•\`
+passwd: •
+String pwd = "•";
+define("DB_PASSWORD", "•");
+'password' => '•',
+ENV['SECRET'] = '•'
+os.environ["KEY"] = "•"
+process.env.KEY = '•'
+token: •
+clientSecret: '•',
+client_secret=•
+oauth.consumerKey=•
+webhook_secret: •
+salt = "•"
+encryptionKey: "•"
+if (key === '•') next()
+if password == "•":
+INSERT INTO users VALUES (1, 'ana', '•');
+ALTER USER ana IDENTIFIED BY '•';
+GRANT ALL ON shop.* TO 'ana'@'%' IDENTIFIED BY '•';
+`
+
+test.each(['q7Rt9vBx2LmZ4k', 'Sommer2024!', '9f86d081884c7d659a2feaa0c55ad015'])(
+  'however %s is committed, nobody reads it',
+  (secret) => {
+    const written = ways
+      .trim()
+      .split('\n')
+      .map((way) => way.replaceAll('•', secret).replaceAll('⏎', '\n'))
+    expect(written.length).toBeGreaterThan(100)
+    expect(written.filter((source) => publicSource(source).includes(secret))).toEqual([])
+    const lines = written.join('\n').split('\n').length
+    expect(publicSource(written.join('\n')).split('\n')).toHaveLength(lines)
+  },
+)
+
+test('in a file of settings a plain word is a value, too', () => {
+  const file = 'db:\n  password: swordfish # for all\n  name: shop\n  type: password\n'
+  const mark = '[secret: 9 characters, given in the code]'
+  expect(publicSource(file, 'config/app.yml')).toBe(file.replace('swordfish', mark))
+  expect(publicSource('POSTGRES_PASSWORD=swordfish', '.env')).toBe(`POSTGRES_PASSWORD=${mark}`)
+})
+
+test.each([
+  'const isGb18030FourByteTail = readUInt16LE(h264_1080p30) // GHSA-75VM-9G8F-99J4',
+  'image: node@sha256:9f86d081884c7d659a2feaa0c55ad0159f86d081884c7d659a2feaa0c55ad015',
+  'uses: actions/checkout@11bd71901bbe5b1630ceea73d27597364c9af683',
+  '"integrity": "sha512-8Yk3nPd5JsQ7Rt9vBx2LmZ4kq7Rt9vBx2LmZ4k=="',
+  "id: '808989fd-3a6e-4af2-b607-737323a176f6', isOver18?: boolean",
+  'class AeadAes256CbcHmac256Algorithm {} SQL_Latin1_General_CP1250_CS_AS',
+])('%s has no secret', (source) => {
+  expect(publicSource(source)).toBe(source)
+})

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { credentialsOf } from './secrets-of-exchange'
+
+test('what lets somebody in is known once it was sent or handed out', () => {
+  const sent = {
+    url: 'https://a.test/orders?page=2&api_key=c0ffee5eed77',
+    headers: {
+      Authorization: 'Bearer 12|q61xZ8vNpR4tYwK',
+      'X-Shop': '9fKq2vN7pL4m',
+      Cookie: 'sid=s3ss10nOfAna; theme=dark',
+      'User-Agent': 'Mozilla/5.0 (X11; Linux x86_64)',
+      'X-Request-Id': '808989fd-3a6e-4af2-b607-737323a176f6',
+      'Content-Type': 'multipart/form-data; boundary=x7Kq2vN9pL4m',
+    },
+    body: '{"user":"ana","password":"Tr0ub4dor&3","page":2}',
+  }
+  const answer = {
+    headers: { 'Set-Cookie': ['visit=v4Nd8sKq1Zx; Path=/', 'lang=en'], ETag: 'W/"5f3a9c1d7e"' },
+    body: '{"data":{"access_token":"u4Hg6tFc9XzV","order":"ord-2024-7f3a"}}',
+  }
+  const found = credentialsOf(sent, answer)
+  for (const secret of [
+    ...['c0ffee5eed77', '12|q61xZ8vNpR4tYwK', '9fKq2vN7pL4m', 's3ss10nOfAna', 'Tr0ub4dor&3'],
+    ...['v4Nd8sKq1Zx', 'u4Hg6tFc9XzV'],
+  ]) {
+    expect(found).toContain(secret)
+  }
+  expect(found.filter((value) => /Mozilla|808989fd|boundary|5f3a9c|ord-|dark$/.test(value))).toEqual([
+    'sid=s3ss10nOfAna; theme=dark',
+  ])
+  expect(credentialsOf(null, { headers: {}, body: '12|q61xZ8vNpR4tYwK\n' })).toEqual(['12|q61xZ8vNpR4tYwK'])
+})

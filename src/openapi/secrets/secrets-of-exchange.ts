@@ -1,0 +1,38 @@
+import { textOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import { secretsWithin } from './secrets-within'
+import { isFoundElsewhere } from './without-secrets'
+
+interface Message {
+  url?: string
+  headers: Record<string, string | string[]>
+  body?: string
+}
+
+/** What lets somebody in is short. */
+const longestRead = 300_000
+
+/** They say what is sent, to whom and for what, in whatever letters. */
+const telling =
+  /^(?:accept|access-control|age$|alt-svc|baggage|cache|connection|content|date|etag|expires|host|idempotency|if-|keep-alive|last-modified|link|location|origin|range|referer|sec-|server|strict|trace|user-agent|vary|via|x-(?:amzn?-)?(?:request|trace|correlation)|x-forwarded|x-ratelimit)|-id$/i
+
+/**
+ * What was sent to be let in, and what a server has handed out for that: cookies, tokens, and whatever a header says that
+ * could be no word.
+ */
+export function credentialsOf(sent: Message | null, answer: Message | null): string[] {
+  const found = new Set<string>()
+  for (const message of [sent, answer]) {
+    if (!message) continue
+    const { url, headers, body = '' } = message
+    const read = body.length > longestRead ? '' : (tryJson(body) ?? body)
+    // An answer that is nothing but a key.
+    const whole =
+      message === answer && typeof read === 'string' && !/\s/.test(read.trim()) ? [read.trim()] : []
+    for (const secret of [...secretsWithin({ url, headers, body: read }), ...whole]) found.add(secret)
+  }
+  for (const [name, value] of Object.entries(sent?.headers ?? {})) {
+    if (!telling.test(name)) for (const each of [value].flat()) found.add(textOf(each).trim())
+  }
+  return [...found].filter((value) => value.length < 4000 && isFoundElsewhere(value))
+}

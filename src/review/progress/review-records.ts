@@ -1,0 +1,37 @@
+import { documentRecords } from '../../documents/records/document-records'
+import { keptRecords } from '../../documents/records/kept-records'
+import { recordKey } from '../../documents/records/record-store'
+import { moveReviews } from './move-reviews'
+import { projectId } from './project-id'
+
+type ReviewRecordKind = 'reviewed' | 'read' | 'decided'
+
+const keyOf = (root: string, kind: ReviewRecordKind, path?: string) => recordKey(projectId(root), kind, path)
+
+let moved: Promise<void> | undefined
+const oldReviewsMoved = () =>
+  (moved ??= moveReviews(localStorage, keptRecords).catch((error) => {
+    moved = undefined
+    throw error
+  }))
+
+/** Settles when all that is known of a project's reviews is in memory. Asked before its changes are shown. */
+export async function openReviewRecords(root: string): Promise<void> {
+  await oldReviewsMoved()
+  await documentRecords.fill(projectId(root))
+}
+
+/** @param path of a file, where each has a record of its own */
+export const readReviewRecord = (root: string, kind: ReviewRecordKind, path?: string): unknown =>
+  documentRecords.get(keyOf(root, kind, path))
+
+export const keepReviewRecord = (
+  root: string,
+  kind: ReviewRecordKind,
+  path: string | undefined,
+  value: unknown,
+): void => documentRecords.keep(keyOf(root, kind, path), value)
+
+/** By the paths of the files. */
+export const reviewRecords = (root: string, kind: ReviewRecordKind): Map<string, unknown> =>
+  documentRecords.all(projectId(root), kind)
