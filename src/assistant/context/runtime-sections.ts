@@ -7,7 +7,6 @@ import type { RunningMock } from '../../bridge/services/mock'
 import { defaultDatabasePort } from '../../datamodel/core/sql/dialects'
 import type { VariablesState } from '../../documents/variables/variables-store'
 import { serversOf } from '../../openapi/reading/servers'
-import { wholeOf } from '../../openapi/reading/whole-document'
 import { asRedacted, removed } from '../../openapi/secrets/stand-in'
 import { isOpenVariable } from '../../request/model/secret-variables'
 import { isSameDocument } from './same-document'
@@ -25,7 +24,7 @@ const linesOf = (lines: readonly (string | false | undefined)[]): string => line
 
 export const serversSection = (document: unknown): string =>
   linesOf(
-    (isRecord(document) ? serversOf(wholeOf(document)) : []).map(
+    (isRecord(document) ? serversOf(document) : []).map(
       ({ url, server: { description } }) =>
         `- ${url}${isFilled(description) ? ` (${description.trim()})` : ''}`,
     ),

@@ -85,20 +85,12 @@ function* candidates(
   for (const [name, schema] of sortedMembers(namedSchemas(doc))) {
     yield { id: `schema:${name}`, name, source: 'schema', schema }
   }
-  /** Many operations may share one answer: it is one table. */
-  const met = new Set<unknown>()
-  const own = (body: unknown) => {
-    const schema = inlineSchema(body, doc)
-    if (!schema || met.has(schema)) return undefined
-    met.add(schema)
-    return schema
-  }
   const operations = operationsOf(doc).sort(
     (one, other) => Number(one.path > other.path) - Number(one.path < other.path),
   )
   for (const { path, method, operation } of operations) {
     const ref = formatOperationRef(method, path)
-    const body = own(operation.requestBody)
+    const body = inlineSchema(operation.requestBody, doc)
     if (body) {
       const name = inlineEntityName(method, path, 'Request')
       yield { id: `request:${ref}`, name, source: 'request', ref, schema: body }
@@ -106,7 +98,7 @@ function* candidates(
     const { responses } = operation
     // Whole numbers come first among the keys of an object.
     for (const status of isRecord(responses) ? Object.keys(responses) : []) {
-      const schema = status.startsWith('2') && own(responses![status])
+      const schema = status.startsWith('2') && inlineSchema(responses![status], doc)
       if (!schema) continue
       const flat = flatten(schema).schema
       const id = `response:${ref}:${status}`
