@@ -4,6 +4,7 @@ import { isFilled, isText, textOf } from '../../base/record'
 import { isSecretValue, mayNameSecret } from '../../base/secret-name'
 import type { LiveRow } from '../../bridge/services/database'
 import { ownMember } from '../../openapi/document'
+import { withoutMadeUp } from '../../openapi/secrets/made-up'
 import { asRedacted, removed } from '../../openapi/secrets/stand-in'
 import { publicValue } from '../../openapi/secrets/value'
 import { isFoundElsewhere } from '../../openapi/secrets/without-secrets'
@@ -35,7 +36,9 @@ export function rowsAsText({ columns, secretColumns, rows, rowCount }: Found): s
     const value = ownMember(row, column)
     if (secret.has(column) && isFilled(value)) return removed
     const open = publicValue(value, nameInRow(row, column)) ?? 'NULL'
-    return isText(open) ? cutOff(known.without(open, asRedacted), longestCell) : String(open)
+    return isText(open)
+      ? cutOff(withoutMadeUp(known.without(open, asRedacted), asRedacted), longestCell)
+      : String(open)
   }
   const lines = [columns.join(' | ')]
   let left = longestText - lines[0]!.length

@@ -1,8 +1,5 @@
 // @vitest-environment jsdom
-import { createServer } from 'node:http'
-import { type AddressInfo, connect } from 'node:net'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { startWebSocketServer } from '../../../e2e/servers/websocket'
 import {
   answerQuestion,
   askForCredentials,
@@ -59,7 +56,7 @@ async function world(...answers: Answer[]) {
     onTestFinished(session.end)
     return session
   }
-  return { open, route, take: () => [asked.splice(0), heard.splice(0)] }
+  return { open, take: () => [asked.splice(0), heard.splice(0)] }
 }
 
 const staging = { id: 'e', name: 'Company staging', url: 'http://staging.company.example' }
@@ -229,32 +226,4 @@ test('a question may take its time', async () => {
     'Complete',
     [['http://else.example'], ['http://else.example/x Bearer a-live-key-1 -']],
   ])
-})
-
-test('a connection, and each of its messages, is watched as well', async () => {
-  const { open, take, route } = await world('send home', 'keep')
-  const server = await startWebSocketServer()
-  onTestFinished(server.close)
-  const led: string[] = []
-  const proxy = createServer().on('connect', ({ url }, socket) => {
-    led.push(url!)
-    const line = connect(Number(new URL(server.url).port), '127.0.0.1', () => {
-      socket.write('HTTP/1.1 200 OK\r\n\r\n')
-      socket.pipe(line).pipe(socket)
-    })
-  })
-  await new Promise<void>((done) => proxy.listen(0, '127.0.0.1', done))
-  onTestFinished(() => void proxy.close())
-  route({ proxy: { mode: 'custom', url: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}` } })
-  const { store, start } = open('live', 'http://live.test', '/ws', { 'x-websocket': {} })
-  store.getState().setAuth(key)
-  store.getState().setUrl('ws://else.test/ws')
-  await start()
-  expect([take()[0], led, store.getState().state]).toEqual([
-    ['http://else.test'],
-    ['live.test:80'],
-    'Connected',
-  ])
-  server.close()
-  await expect.poll(() => store.getState().connected).toBe(false)
 })

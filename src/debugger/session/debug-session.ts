@@ -48,6 +48,8 @@ export interface SessionActions extends Runner, Discovery {
   choose: (named: NamedRequest) => void
   /** Gives back what the last paste or choice has replaced. False where something was edited since. */
   takeBack: () => boolean
+  /** Lets it go to a server that its user has chosen for it, or with null to where the environment leads. */
+  sendTo: (serverOverrideId: string | null) => void
   /** Puts the values that somebody has typed into the operation's path where they belong. */
   settleAddress: () => void
   /** Fails with a message for the user when a parameter lacks its value. */

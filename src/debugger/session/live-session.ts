@@ -14,6 +14,7 @@ import { originOf } from '../../request/model/credentials/credential-home'
 import { documentedRequests } from '../../request/model/documented-requests'
 import { followDocument, followMembers, followMessages } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
+import { guessedRow } from '../../request/model/operation-request'
 import { realAddress } from '../../request/model/real-address'
 import { requestServers } from '../../request/model/request-servers'
 import { isValidBaseUrl, relativeRequestPath, withMovedPath } from '../../request/model/request-url'
@@ -28,6 +29,7 @@ import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
 import { type DraftDirtyTracker, type DraftFields, trackDraft } from './draft-tracker'
 import { followServer } from './follow-server'
+import { followSettings, sharedSettings } from './follow-settings'
 import { keepAuth } from './keep-auth'
 import { keepDraft } from './keep-draft'
 import { buildEditedOperation } from './model/build-operation'
@@ -35,7 +37,6 @@ import type { RunState } from './model/session-state'
 import { describedRequest, documentedRequest, type Found, fieldsOfNamed, openRequest } from './open-request'
 import { createPasting } from './paste-request'
 import { createRunner } from './run/runner'
-import { sendTo } from './send-to'
 import { journalKeyOf, type SessionTarget } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
@@ -65,7 +66,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   let followed = firstFound
   let documented = documentedRequest(target, firstFound)
   const operationOf = (state: RequestState) =>
-    buildEditedOperation(found.getState().op, protocol, state, documented)
+    buildEditedOperation(found.getState().op, protocol, state, sharedSettings(), documented)
   const build = () => operationOf(store.getState())
   const template = () => ('path' in target ? target.path : '')
   const { replace, ...pasting } = createPasting(store, protocol, {
@@ -98,16 +99,20 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     wayHome,
   }
   function wayHome() {
-    const own = servers().find(isSpecServer)
+    const own = servers().find((row) => isSpecServer(row) && row.id !== guessedRow.id)
     const leadsThere = () => originOf(store.getState().url) === originOf(own?.url ?? '')
     if (!own || leadsThere()) return undefined
     // One that followed an environment may have got there by itself.
-    return () => leadsThere() || sendTo({ documentId, store, protocol, validServers: servers() }, own.id)
+    return () => leadsThere() || server.sendTo(own.id)
   }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
-  const server = followServer(store, protocol, servers, environments, tracker)
+  const place = { documentId, template, servers, environments }
+  const server = followServer(store, protocol, place, tracker)
+  // What it had chosen may be gone.
+  server.sync()
+  const endSettings = followSettings(store, tracker)
   /** One that follows its server may find it elsewhere when it is opened again. */
   const asKept = (state: RequestState) => {
     const path = relativeRequestPath(state.url, baseUrl())
@@ -178,6 +183,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
       return collectValues(parameters, values, i18n.t, found.getState().doc)
     },
     ...pasting,
+    sendTo: server.sendTo,
     namedRequests() {
       if ('scratchId' in target) return []
       const saved = readNamedRequests(target.documentId, target)
@@ -233,6 +239,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
       endDiscovery()
       draft.end()
       server.end()
+      endSettings()
       auth.end()
       endTracking()
       unsubscribe()

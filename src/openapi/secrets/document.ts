@@ -1,8 +1,9 @@
 import { isPlainWord } from '../../base/plain-word'
-import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, textOf } from '../../base/record'
 import { isSecretValue, looksRandom, mayNameSecret } from '../../base/secret-name'
 import { PROTOCOLS } from '../operation-protocol'
 import { isCredential, letsIn } from './credentials'
+import { isRandom } from './made-up'
 import { asReference, removed, type StandIn, unlessWord } from './stand-in'
 import { publicProse, publicText, publicUrl } from './text'
 import { publicExample, publicValue } from './value'
@@ -33,9 +34,11 @@ const maps = new Set(
 )
 const protocolKeys = new Set(PROTOCOLS.map((protocol) => `x-${protocol}`))
 
-/** One of the values to choose from says what there is, unless nobody could remember it. */
-const isRandom = (value: unknown): boolean =>
-  typeof value === 'string' && looksRandom(value) && /\d[^\d]+\d/.test(value) && !isPlainWord(value)
+/** The values to choose from say what there is. Only what nobody could remember is no word of the document. */
+const choicesOf = ({ enum: own, schema }: JsonObject): unknown[] =>
+  listOf(own ?? (isRecord(schema) && schema.enum)).filter(
+    (value) => !(typeof value === 'string' && isRandom(value)),
+  )
 
 /**
  * A document or a part of it. The examples in it go by the name of their parameter or property.
@@ -86,7 +89,7 @@ const isForeign = (key: string): boolean => key.startsWith('x-') && key !== 'x-w
 function openRecord(part: JsonObject, around: string, copying: Copying): JsonObject {
   const { standIn } = copying
   const own = parameterName(part) ?? around
-  const choices = Array.isArray(part.enum) ? part.enum.filter((value) => !isRandom(value)) : []
+  const choices = choicesOf(part)
   const open = (value: unknown) =>
     choices.includes(value) ? value : copiedOnce(value, own, copying, () => publicValue(value, own, standIn))
   return mapMembers(part, (member, key) => {

@@ -1,4 +1,5 @@
 import { isPlainWord } from '../../base/plain-word'
+import type { StandIn } from './stand-in'
 
 /** Also the name of a commit or of an advisory: nobody hides those. */
 const identifier =
@@ -7,7 +8,7 @@ const identifier =
 const beforeDigest = /(?:sha\d{0,3}|md5|digest|integrity|checksum|hash|base64,|[@#])["']?[\s:=-]{0,3}["']?$/i
 
 /** Letters and digits in an order that no person would choose, nor a program that names things. */
-function isRandom(value: string): boolean {
+export function isRandom(value: string): boolean {
   if (isPlainWord(value) || identifier.test(value)) return false
   const spoken = (value.match(/[A-Za-z][a-z]{3,}/g) ?? []).filter((word) => /[aeiou]/i.test(word)).join('')
   const changes = value.match(/\d(?=[A-Za-z])|[A-Za-z](?=\d)|[a-z](?=[A-Z])/g)?.length ?? 0
@@ -20,10 +21,9 @@ const password = /^(?=.*[a-z]{3})(?=.*\d\d)[A-Za-z\d._-]*[a-z\d][!$%&^][A-Za-z\d
 const candidates =
   /(?<![\w+/.$%-])(?:[A-Za-z\d][\w+/~-]{10,118}\w={0,2}|[A-Za-z\d][\w.-]{6,30}[!$%&^]\w{0,9})(?![\w+/=%.-])/g
 
-/** Where a text has what nobody could remember, or a form has asked for: a key, whatever stands around it. */
-export function* madeUpIn(text: string): Generator<{ at: number; value: string }> {
-  for (const { 0: value, index } of text.matchAll(candidates)) {
-    if (!isRandom(value) && !password.test(value)) continue
-    if (!beforeDigest.test(text.slice(Math.max(0, index - 30), index))) yield { at: index, value }
-  }
-}
+/** Without what nobody could have remembered, or a form has asked for: a key, whatever stands around it. */
+export const withoutMadeUp = (text: string, standIn: StandIn): string =>
+  text.replace(candidates, (value, at: number) => {
+    const isMadeUp = isRandom(value) || password.test(value)
+    return isMadeUp && !beforeDigest.test(text.slice(Math.max(0, at - 30), at)) ? standIn(value) : value
+  })

@@ -1,5 +1,5 @@
 import { isSecretValue } from '../../base/secret-name'
-import { madeUpIn } from './made-up'
+import { withoutMadeUp } from './made-up'
 import { isOpen } from './open-value'
 import { asGivenInCode } from './stand-in'
 import { withoutSecrets } from './without-secrets'
@@ -20,12 +20,5 @@ export function publicSource(source: string, path = ''): string {
         isSecretValue(name, value) && !isOpen(value) ? before + asGivenInCode(value) : all,
       )
     : source
-  const text = withoutSecrets(named, [], asGivenInCode)
-  let open = ''
-  let from = 0
-  for (const { at, value } of madeUpIn(text)) {
-    open += text.slice(from, at) + asGivenInCode(value)
-    from = at + value.length
-  }
-  return open + text.slice(from)
+  return withoutMadeUp(withoutSecrets(named, [], asGivenInCode), asGivenInCode)
 }

@@ -7,6 +7,7 @@ test('what lets somebody in is known once it was sent or handed out', () => {
     headers: {
       Authorization: 'Bearer 12|q61xZ8vNpR4tYwK',
       'X-Shop': '9fKq2vN7pL4m',
+      'X-Auth': 'swordfish',
       Cookie: 'sid=s3ss10nOfAna; theme=dark',
       'User-Agent': 'Mozilla/5.0 (X11; Linux x86_64)',
       'X-Request-Id': '808989fd-3a6e-4af2-b607-737323a176f6',
@@ -20,7 +21,7 @@ test('what lets somebody in is known once it was sent or handed out', () => {
   }
   const found = credentialsOf(sent, answer)
   for (const secret of [
-    ...['c0ffee5eed77', '12|q61xZ8vNpR4tYwK', '9fKq2vN7pL4m', 's3ss10nOfAna', 'Tr0ub4dor&3'],
+    ...['c0ffee5eed77', '12|q61xZ8vNpR4tYwK', '9fKq2vN7pL4m', 'swordfish', 's3ss10nOfAna', 'Tr0ub4dor&3'],
     ...['v4Nd8sKq1Zx', 'u4Hg6tFc9XzV'],
   ]) {
     expect(found).toContain(secret)

@@ -148,6 +148,32 @@ test('nor do members that other programs read, and examples of what a request pr
   expect(publishedDocument(published('word', 'eu-1'))).toEqual(published('word', 'eu-1'))
 })
 
+test('the values that a document offers stay, whoever else has one of them', () => {
+  const choice = 'next3DSTransaction2x'
+  const text = `paths:
+  /a:
+    get:
+      parameters:
+        - name: passwordChangeIndicator
+          in: query
+          schema:
+            enum:
+              - notApplicable
+              - ${choice}
+          example: ${choice}
+      responses:
+        '200':
+          description: '${choice}: means new'
+components:
+  securitySchemes:
+    login:
+      flows:
+        password:
+          tokenUrl: https://a.test/8f2e1c7d4b5a/token1x?p=B2C_1_sign1n
+`
+  expect(dumpSpecForPublishing(parseSpecCached(text), text, ['notFound2x'])).toBe(text)
+})
+
 test('what is internal stays at home, unless something public needs it', () => {
   const text = `
     paths:

@@ -3,43 +3,51 @@ import type { FileChange, ProjectSnapshot, ReviewWorkspace } from '../model/reco
 import { fileOf } from '../model/related-code'
 import { likest } from '../model/renames'
 import { changeOf } from '../model/review-context'
-import type { KeptReview } from './file-review-state'
+import { type KeptReview, mostStates } from './file-review-state'
 import { openReadMarks } from './read-marks'
 import { keepReviewRecord, readReviewRecord, reviewRecords } from './review-records'
 
-const kinds = ['reviewed', 'read'] as const
+/** States under either name. */
+const ofEach = mostStates / 2
 
 /** Gives files that were renamed what is known of them under the name that they had. */
 export function followRenames(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): void {
-  const { root, files } = snapshot
-  // Of a project that is being opened only the changes are there, and each other file seems to be gone.
-  if (files.length === 0) return
-  const isKnown = (path: string) => kinds.some((kind) => readReviewRecord(root, kind, path) !== undefined)
-  const fresh = workspace.changes.filter(({ path, status }) => status !== 'deleted' && !isKnown(path))
-  if (fresh.length === 0) return
-  const isGone = (path: string) =>
-    !fileOf(snapshot, path) && (changeOf(workspace, path)?.status ?? 'deleted') === 'deleted'
-  const known = new Set(kinds.flatMap((kind) => [...reviewRecords(root, kind).keys()]))
-  const gone = [...known].filter(isGone)
-  const former = likest(
-    gone,
-    fresh,
-    (one) => numbersOf(isPath(one) ? linesIn(lastMarks(root, one)) : linesOf(one), 'prints').new,
-  )
-  if (former.size === 0) return
-  for (const [{ path }, from] of former) {
-    for (const kind of kinds) {
-      const record = readReviewRecord(root, kind, from)
-      if (record !== undefined) keepReviewRecord(root, kind, path, record)
-    }
+  const { root } = snapshot
+  const former = new Map(workspace.changes.flatMap(({ path, from }) => (from ? [[path, from]] : [])))
+  for (const [{ path }, from] of formerPaths(snapshot, workspace)) former.set(path, from)
+  let isNew = false
+  for (const [path, from] of former) {
+    const [reviewed, read] = [reviewedOf(root, path), readOf(root, path)]
+    const known = new Set(reviewed.map(contentOf))
+    const moreReviewed = reviewedOf(root, from).filter((state) => !known.has(contentOf(state)))
+    const moreRead = readOf(root, from).filter((marks) => !read.includes(marks))
+    if (moreReviewed.length > 0)
+      keepReviewRecord(root, 'reviewed', path, [...moreReviewed.slice(-ofEach), ...reviewed.slice(-ofEach)])
+    if (moreRead.length > 0)
+      keepReviewRecord(root, 'read', path, [...read.slice(0, ofEach), ...moreRead.slice(0, ofEach)])
+    isNew ||= moreRead.length > 0
   }
-  openReadMarks(root)
+  if (isNew) openReadMarks(root)
 }
 
-const isPath = (one: string | FileChange): one is string => typeof one === 'string'
+const contentOf = ({ judged, findings }: KeptReview) => [judged, ...findings.map(({ id }) => id)].join()
+const reviewedOf = (root: string, path: string) =>
+  (readReviewRecord(root, 'reviewed', path) ?? []) as KeptReview[]
+const readOf = (root: string, path: string) => (readReviewRecord(root, 'read', path) ?? []) as LineMarks[]
 
-function lastMarks(root: string, path: string): LineMarks {
-  const read = readReviewRecord(root, 'read', path) as LineMarks[] | undefined
-  const reviewed = readReviewRecord(root, 'reviewed', path) as KeptReview[] | undefined
-  return read?.[0] ?? reviewed?.at(-1)?.judged ?? ''
+/** Of files that were new already, and so have no name in the code that all is compared with. */
+function formerPaths(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): Map<FileChange, string> {
+  const { root, files } = snapshot
+  const isFresh = ({ path, status }: FileChange) =>
+    status === 'added' && reviewedOf(root, path).length + readOf(root, path).length === 0
+  const fresh = workspace.changes.filter(isFresh)
+  // Of a project that is being opened only the changes are there, and each other file seems to be gone.
+  if (fresh.length === 0 || files.length === 0) return new Map()
+  const known = new Set([...reviewRecords(root, 'reviewed').keys(), ...reviewRecords(root, 'read').keys()])
+  const gone = [...known].filter((path) => !fileOf(snapshot, path) && !changeOf(workspace, path)?.after)
+  return likest(gone, fresh, (one) => {
+    if (typeof one !== 'string') return numbersOf(linesOf(one), 'prints').new
+    const marks = readOf(root, one)[0] ?? reviewedOf(root, one).at(-1)?.judged ?? ''
+    return numbersOf(linesIn(marks), 'prints').new
+  })
 }

@@ -1,3 +1,5 @@
+import { credentialsOf } from '../../../openapi/secrets/secrets-of-exchange'
+import { rememberSecrets } from '../../../platform/secrets-of-page'
 import type { DebugSessionStore } from '../debug-session-store'
 import { cutPayload } from '../model/cut-payload'
 import { mergeStreamEvents } from '../model/merge-stream-events'
@@ -10,6 +12,9 @@ export interface EventQueue {
   drop: () => void
 }
 
+/** Whoever connects is let in at the beginning, if at all. */
+const mostRead = 50
+
 let count = 0
 
 export function createEventQueue(store: DebugSessionStore): EventQueue {
@@ -20,7 +25,11 @@ export function createEventQueue(store: DebugSessionStore): EventQueue {
     frame = undefined
     const events = waiting
     waiting = []
-    const { settings, setMessages, state } = store.getState()
+    const { settings, setMessages, state, messages } = store.getState()
+    for (const { data } of events.slice(0, Math.max(0, mostRead - messages.length))) {
+      const body = typeof data === 'string' ? data : JSON.stringify(data)
+      rememberSecrets(credentialsOf(null, { headers: {}, body }))
+    }
     // A request that streams its answer says nothing else before its end.
     if (state === 'Connecting' && events.some(({ direction }) => direction === 'in')) {
       store.setState({ state: 'Connected' })

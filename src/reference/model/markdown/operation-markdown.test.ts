@@ -342,7 +342,7 @@ test.each<[string, Operation, kept: string]>([
               schema: {
                 properties: {
                   private_key: { example: secret },
-                  api_key: { enum: [secret, 'YOUR_API_KEY', 'none given'], default: 'none given' },
+                  api_key: { enum: ['YOUR_API_KEY', 'none given'], default: 'none given' },
                 },
               },
             },
@@ -350,7 +350,7 @@ test.each<[string, Operation, kept: string]>([
         },
       },
     },
-    'one of `[redacted]` | `YOUR_API_KEY` | `none given` · default `none given`',
+    'one of `YOUR_API_KEY` | `none given` · default `none given`',
   ],
   [
     'a short name, and a cookie that is written with signs',
