@@ -19,11 +19,12 @@ import { realAddress } from '../../request/model/real-address'
 import { requestServers } from '../../request/model/request-servers'
 import { isValidBaseUrl, relativeRequestPath, withMovedPath } from '../../request/model/request-url'
 import { parameterKey } from '../../request/model/saved-debug-request'
+import { placedParameters } from '../../request/model/sending/request-address'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { environmentsFor, isSpecServer, type ServerRow } from '../../request/model/server-rows'
-import { variableHome } from '../../request/model/variables'
+import { isSecretVariable, substituteVariables, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
@@ -36,6 +37,7 @@ import { buildEditedOperation } from './model/build-operation'
 import type { RunState } from './model/session-state'
 import { describedRequest, documentedRequest, type Found, fieldsOfNamed, openRequest } from './open-request'
 import { createPasting } from './paste-request'
+import { requestContext } from './run/request-context'
 import { createRunner } from './run/runner'
 import { journalKeyOf, type SessionTarget } from './session-target'
 
@@ -178,9 +180,22 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     tracker,
     servers,
     buildOperation: build,
-    requestValues: () => {
-      const { parameters, values } = store.getState()
-      return collectValues(parameters, values, i18n.t, found.getState().doc)
+    requestValues: () =>
+      collectValues(
+        placedParameters(requestContext(source)),
+        store.getState().values,
+        i18n.t,
+        found.getState().doc,
+      ),
+    knownValue(name) {
+      const { variables, baseUrl } = requestContext(source)
+      const secrets = new Set(variables.filter(isSecretVariable).map((variable) => variable.name.trim()))
+      const open = variables.filter((variable) => !secrets.has(variable.name.trim()))
+      try {
+        return substituteVariables(inBraces(name), open, baseUrl)
+      } catch {
+        return undefined
+      }
     },
     ...pasting,
     sendTo: server.sendTo,
