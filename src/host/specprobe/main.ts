@@ -6,8 +6,8 @@ import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { formatOperationRef, parseOperationRef } from '../../openapi/operation-ref'
 import { parseSpec } from '../../openapi/parse-spec'
-import { inCurrentTerms } from '../../openapi/reading/current-terms'
 import { findOperation } from '../../openapi/reading/operations'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { typedBaseUrl } from '../../request/model/request-url'
 import { isReportLanguage, reportLanguages } from '../../scenario/model/report/report-languages'
 import { failuresIn } from '../../scenario/model/run/sum-up'
@@ -72,7 +72,7 @@ async function main(): Promise<void> {
   const formats = format.split(',').map((name) => name.trim())
   if (!formats.every(isFormat)) throw new Error(`--format takes ${reportFormats.join(', ')}.`)
 
-  const document = inCurrentTerms(await withFilesBeside(await readDocument(spec), spec))
+  const document = wholeOf(await withFilesBeside(await readDocument(spec), spec))
   const report = await testDocument(document, {
     server: server && typedBaseUrl(server),
     wallet,
