@@ -12,10 +12,10 @@ const app = sharedApp('/test')
 const asked: string[] = []
 let server: Server
 beforeAll(async () => {
-  server = createServer(({ method, url }, response) => {
+  server = createServer(({ method, url = '' }, response) => {
     asked.push(`${method} ${url}`)
     response.setHeader('content-type', 'application/json')
-    response.end('{"answer":"true-server"}')
+    setTimeout(() => response.end('{"answer":"true-server"}'), url.includes('slow') ? 2000 : 0)
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
 })
@@ -76,6 +76,26 @@ test('three clicks lead from a document to an answer of its API; the next one ta
   await app.page.keyboard.press('Enter')
   await app.page.keyboard.up('Control')
   await expect.poll(() => asked.at(-1)).toBe('GET /v1/two?page=23')
+})
+
+test('an impatient second click calls nothing back and sends nothing twice; Stop stands elsewhere', async () => {
+  await openShop()
+  await row('Third')
+  await typeAddress('?slow=1')
+  const { x, y } = (await (await app.page.waitForSelector('.kr-request-send'))!.clickablePoint())!
+  const before = asked.length
+  for (const pause of [100, 400, 400, 0]) {
+    await app.page.mouse.click(x, y)
+    await new Promise((done) => setTimeout(done, pause))
+  }
+  await app.page.waitForSelector('::-p-aria([name="Stop"][role="button"])')
+  await shows('true-server')
+  expect(asked.slice(before)).toEqual(['GET /v1/three?slow=1'])
+
+  await canSend()
+  await button('Send')
+  await button('Stop')
+  expect(await app.page.evaluate(() => document.activeElement?.textContent)).toBe('Send')
 })
 
 test('an address on another server stays there, also after a restart', async () => {

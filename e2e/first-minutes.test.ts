@@ -162,6 +162,7 @@ test('the environment of a mock server follows its port, and whoever finds it st
   await named(page, 'Stop').click()
   await shown(page, 'No mock servers running.')
   await goTo(page, '/test')
+  await page.locator('.kr-explorer ::-p-text(List events)').click()
   await page.locator('button[aria-label^="Global environment"]').click()
   await page.locator('::-p-text(Mock · shop.yaml)').click()
   await named(page, 'Send').click()

@@ -406,6 +406,74 @@ test('a restart brings back the tool, its tabs, the open folders and the way the
   await quit()
 })
 
+test('only a choice selects: Test opens the operation that was left, whatever has scrolled past', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  const things = Array.from({ length: 120 }, (_, at) => [
+    `/things/${at}`,
+    {
+      [at % 2 ? 'post' : 'get']: {
+        summary: `Thing ${at}`,
+        description: 'Much is to be said of it.\n\n'.repeat((at * 7) % 30),
+        responses: { 200: { description: 'Fine' } },
+      },
+    },
+  ])
+  const info = { title: 'Things', version: '1' }
+  await documents.call(
+    'importText',
+    'things.json',
+    JSON.stringify({ openapi: '3.1.0', info, paths: Object.fromEntries(things) }, null, 2),
+  )
+  const tested = () =>
+    page.$$eval('.kr-debug-tabs [role="tab"][aria-selected="true"]', (tabs) =>
+      tabs.filter((tab) => (tab as HTMLElement).offsetParent).map((tab) => tab.textContent),
+    )
+  const open = async (hash: string) => {
+    await page.evaluate((to) => {
+      location.hash = to
+    }, hash)
+  }
+  await open('#/docs')
+  await page.locator('.kre-oas-sidebar [role=treeitem][aria-label="POST Thing 61"]').click()
+  await page.locator('[data-op-section="post:/things/61"] ::-p-text(Edit source)').click()
+  await page.waitForSelector('.active-line-number')
+  await click(page, 'Design', 'radio')
+  // It stands at the top, not below the one before.
+  await expect
+    .poll(() =>
+      page.$$eval('[data-op-section="post:/things/61"]', (sections) =>
+        sections
+          .filter((section) => section.checkVisibility())
+          .map((section) =>
+            Math.round(
+              (section.getBoundingClientRect().top -
+                section.closest('.kre-oas-content')!.getBoundingClientRect().top) /
+                10,
+            ),
+          ),
+      ),
+    )
+    .toEqual([2])
+  await open('#/test')
+  await expect.poll(tested).toEqual(['POSTThing 61'])
+
+  await open('#/docs')
+  const region = '.kre-oas-content'
+  await page.waitForFunction(
+    (region) => [...document.querySelectorAll(region)].filter((each) => each.checkVisibility()).length === 1,
+    {},
+    region,
+  )
+  for (const by of [900, 4000, -9000]) {
+    await page.$$eval(region, (regions, by) => regions.map((each) => each.scrollBy(0, by)), by)
+    await new Promise((done) => setTimeout(done, 300))
+  }
+  await open('#/test')
+  await new Promise((done) => setTimeout(done, 500))
+  expect(await tested()).toEqual(['POSTThing 61'])
+})
+
 test('a broken reference is told in Design and in the status line, and one click leads to it with the keyboard', async () => {
   const { page } = app
   const documents = await documentStoreOf(page)

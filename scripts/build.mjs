@@ -78,6 +78,7 @@ export async function buildSpecprobe(outDir = join(root, 'build/page/specprobe')
       alias: {
         './proxy-script': join(root, 'scripts/no-proxy-script.mjs'),
         './old-bundle': join(root, 'scripts/no-old-bundle.mjs'),
+        './authenticator': join(root, 'scripts/no-signatures.mjs'),
       },
     },
     build: {
@@ -114,7 +115,14 @@ const bundle = async ({ build, ...options }) =>
     root,
     logLevel: 'warn',
     publicDir: false,
-    build: { ...build, rolldownOptions: { ...build.rolldownOptions, checks: { bundlerTimings: false } } },
+    build: {
+      ...build,
+      rolldownOptions: {
+        ...build.rolldownOptions,
+        // What the page loads on demand, another program may need from the start.
+        checks: { bundlerTimings: false, ineffectiveDynamicImport: false },
+      },
+    },
     ...options,
   })
 

@@ -200,12 +200,71 @@ test('success is said once, of what has happened, and taken back with it', async
   expect(isSaid()).toBe(false)
 })
 
-test('a proposal that is to be revised goes along', async () => {
+test('a proposal waits until its user decides, however much is said meanwhile', async () => {
+  const statuses = () => cardsOf(state().messages, 'patch').map(({ status }) => status)
   await ask('A shop', { cards: [endpoint('/a')] })
-  await ask('Call it /b', {})
+  await ask('What is a path?', {})
   expect(requests.at(-1)).toContain('"summary":"Add /a","ops":[{"op":"add","path":["paths","/a"]')
-  await ask('And now?', {})
-  expect(requests.at(-1)).not.toContain('"summary":"Add /a"')
+  // That says nothing of a proposal, and names none.
+  await ask('ok', {})
+  expect(text()).not.toContain('/a')
+  chat.send('Ok, übernimm es')
+  expect([text().includes('/a'), statuses()]).toEqual([true, ['applied']])
+
+  await ask('Customers', { cards: [endpoint('/b'), endpoint('/c')] })
+  await ask('Yes, but call the first one /d', { cards: [{ ...endpoint('/d'), replaces: [1] }] })
+  expect(statuses()).toEqual(['applied', 'superseded', 'pending', 'pending'])
+  await ask('The same for /e', { cards: [endpoint('/e', 'The same')] })
+  await ask('Rather /f', { cards: [endpoint('/f', 'The same')] })
+  expect(statuses().slice(-2)).toEqual(['superseded', 'pending'])
+  chat.send('both please')
+  expect([text().includes('/f'), text().includes('/c')]).toEqual([true, false])
+  chat.pause()
+})
+
+test('what was done last is undone at a word, and done again only when somebody asks for it', async () => {
+  await ask('A shop', { cards: [endpoint('/a'), endpoint('/b')] })
+  apply('Add /a')
+  chat.send('Undo that')
+  expect(text()).toBe(empty)
+  chat.send('apply all')
+  expect([text().includes('/a'), text().includes('/b')]).toEqual([false, true])
+  edit(`${text()}# mine\n`)
+  await ask('Undo it', { message: 'You have changed it since.' })
+  expect(requests.at(-1)).toContain('[patch, taken back] Add /a')
+  expect(text()).toContain('/b')
+
+  replies.push({ toolCalls: [{ tool: 'theme.set', args: { theme: 'dark' } }] })
+  await ask('Too bright', {})
+  edit(text().replace('# mine\n', ''))
+  chat.send('do it')
+  await vi.waitFor(() =>
+    expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ status: 'applied' }]),
+  )
+  await ask('Undo that', {})
+  expect(text()).toContain('/b')
+})
+
+test('who asks once more is not told the same again', async () => {
+  replies.push({ message: '' })
+  await ask('A shop', { message: '' })
+  await status('requestFailed')
+  replies.push({})
+  chat.ask(state().lastRequest)
+  await status('readyNext')
+  expect(requests.at(-1)).toContain('could not be used: The model returned an empty response.\nA shop')
+})
+
+test('a forgotten proposal stops no design', async () => {
+  await ask('A title', { cards: [title('Store')] })
+  const plan = ['/a', '/b'].map((path) => ({ method: 'get', path }))
+  await ask('A shop', { cards: [endpoint('/a')], plan })
+  replies.push({ cards: [endpoint('/b')] })
+  apply('Add /a')
+  await status('reviewChanges')
+  apply('Add /b')
+  await status('planComplete')
+  expect(state().pendingPatches.size).toBe(1)
 })
 
 test('a proposal outlives what is typed meanwhile, unless both mean the same place', async () => {
@@ -243,7 +302,7 @@ test('the last answer lets it go on, with what the user chose', async () => {
   act('question', 'Returns?', ['y', 'n'])
   await status('readyNext')
   expect(card('Returns?')).toMatchObject({ answered: true, answer: 'Yes, No' })
-  expect(state().memory.turns.map(({ content }) => content)).toContain('Answer to "Accounts?": No')
+  expect(requests.at(-1)).toContain('[question] Accounts? Answer: No')
 })
 
 test('the model gets to know what the user did with a tool that waited', async () => {
@@ -252,8 +311,11 @@ test('the model gets to know what the user did with a tool that waited', async (
   await status('readyNext')
   const waiting = cards().find(({ type }) => type === 'tool-confirm')
   chat.act({ type: 'tool-confirm', card: waiting, action: false } as never)
-  const last = () => state().memory.turns.at(-1)
-  await vi.waitFor(() => expect(last()?.content).toBe('[declined] theme.set: Switch to dark mode'))
+  await vi.waitFor(() =>
+    expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ status: 'denied' }]),
+  )
+  await ask('And now?', {})
+  expect(requests.at(-1)).toContain('[denied] theme.set: Switch to dark mode')
 })
 
 test('after an action that the user has confirmed, the model goes on with what it had planned', async () => {

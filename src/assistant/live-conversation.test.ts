@@ -52,7 +52,7 @@ test('a stored conversation comes back with its task and the changes that it has
   )
   storeChatSession(id, {
     messages: [asked],
-    memory: { summary: 'Pets', turns: [] },
+    memory: { summary: '', turns: [] },
     workingTask: { id: 't1', type: 'api-design', mode: 'guided', intent: 'Add pets' },
     specVersion: 3,
     specFingerprint: fingerprint('another text'),
@@ -60,10 +60,9 @@ test('a stored conversation comes back with its task and the changes that it has
   })
   const before = await ensureChatSession(id)
   const { store, revision: states } = await open()
-  const { messages, memory, workingTask, appliedDiffs } = store.getState()
-  expect({ messages, memory, workingTask }).toMatchObject({
+  const { messages, workingTask, appliedDiffs } = store.getState()
+  expect({ messages, workingTask }).toMatchObject({
     messages: [asked],
-    memory: { summary: 'Pets' },
     workingTask: { id: 't1' },
   })
   expect(states.specRevision).toEqual({ version: 4, fingerprint: fingerprint(text) })
@@ -91,7 +90,6 @@ test('what is said while the stored conversation can not be read comes after it,
   await write({ [id]: stored as never }, [])
   await vi.advanceTimersByTimeAsync(6000)
   await vi.waitFor(() => expect(said(store.getState())).toEqual(['Add pets', 'Meanwhile']))
-  expect(store.getState().memory.turns).toHaveLength(1)
   await vi.waitFor(async () => expect(said((await read(id)) as never)).toEqual(['Add pets', 'Meanwhile']))
   vi.useRealTimers()
 })

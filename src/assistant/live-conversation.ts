@@ -67,7 +67,7 @@ const isIdle = ({ store, draft }: LiveConversation): boolean => {
     state.history === 'read' &&
     !isRunning(state) &&
     !state.queued &&
-    state.pendingPatches.size + draft.getState().attachments.length === 0
+    draft.getState().attachments.length === 0
   )
 }
 

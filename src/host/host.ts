@@ -10,7 +10,8 @@ import type {
   RequestChannel,
 } from '../bridge/contract'
 import type { FromWindow, ToWindow } from '../bridge/line'
-import type { Question } from '../bridge/services/shell'
+import type { CredentialQuestion, Question } from '../bridge/services/shell'
+import type { CredentialWish } from '../request/model/credentials/credential-home'
 import { onAbort } from './abort-signals'
 import type { Shell } from './shell'
 
@@ -80,6 +81,15 @@ export class Host {
 
   /** Shows a question in the caller's window: the chosen paths, or null when the user cancelled or left. */
   ask(caller: Caller, question: Question): Promise<string[] | null> {
+    return this.#ask(caller, question)
+  }
+
+  /** Whether the person at the caller's window lets credentials go where nobody has chosen them to. */
+  async askForCredentials(caller: Caller, wish: CredentialWish): Promise<boolean> {
+    return (await this.#ask(caller, { kind: 'credentials', wish })) !== null
+  }
+
+  #ask(caller: Caller, question: Question | Omit<CredentialQuestion, 'id'>): Promise<string[] | null> {
     const id = randomUUID()
     return new Promise<string[] | null>((resolve) => {
       const leave = () => resolve(null)

@@ -105,6 +105,8 @@ test('all that the validator of schemas says has its German', () => {
     ...{ long: 'ab', few: [], many: [1, 1], one: 3, any: 3, additional: 1 },
   })
   const messages = new Set(check.errors!.map(({ keyword, message }) => `${keyword} ${message}`))
+  // What a schema forbids is named in other words than the validator's.
+  messages.add('secret must NOT be there')
   expect(messages.size).toBe(Object.keys(english.schema).length)
   for (const message of messages) expect(said(message), message).toMatch(/^\w+: (?:muss|darf) /)
   expect(said('Must NOT have fewer than 1 items.')).toBe('muss mindestens 1 Einträge haben')

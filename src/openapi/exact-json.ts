@@ -44,6 +44,30 @@ export function withDigitsOf(document: object, json: string): string {
   return json.replace(/"(?:\\.|[^"\\])*"|-?\d[\d.e+-]*/g, (token) => written.get(token) ?? token)
 }
 
+/** "01234" is a postcode, though its author has left out the quotes. */
+const paddedNumber = /(?<=(?:[:[,-]|^)[ \t]*)0\d+(?=[ \t]*(?:[,}\]\r\n]|#|$))/gm
+
+function paddedNumbers(text: string): ReadonlyMap<number, string> {
+  const written = new Map<number, string>()
+  for (const [number] of text.matchAll(paddedNumber)) {
+    const read = Number(number)
+    // Of two that read the same, nobody can tell which one it was.
+    written.set(read, (written.get(read) ?? number) === number ? number : String(read))
+  }
+  return written
+}
+
+const padded = new WeakMap<object, ReadonlyMap<number, string>>()
+
+/** A number of a parsed document where a text was meant: with the zeros and the digits that were written. */
+export function numberAsText(value: number, document: object): string {
+  const digits = exactJson(value, document)
+  if (!Number.isSafeInteger(value) || value < 0) return digits
+  const written = padded.get(document) ?? paddedNumbers(textOfSpec(document) ?? '')
+  padded.set(document, written)
+  return written.get(value) ?? digits
+}
+
 const member = /(?<![\w$.-])(["']?)([\w$-]+)\1[ \t]*:[ \t]*(-?\d[\w.+-]*)(?=[ \t]*(?:[,}#\r\n]|$))/g
 
 /** How the text writes the members of objects that are numbers, by `"name":number` as JSON has it. */

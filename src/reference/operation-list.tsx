@@ -98,22 +98,24 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
     useFlushSync: false,
   })
 
+  const measureTop = useCallback(() => {
+    const above = list.current!.getBoundingClientRect().top - region.getBoundingClientRect().top
+    setTop(Math.round(above + region.scrollTop))
+  }, [region])
   // Whatever stands above the list moves it: an image of the introduction that arrives late, for one.
   useLayoutEffect(() => {
-    const measure = () => {
-      const above = list.current!.getBoundingClientRect().top - region.getBoundingClientRect().top
-      setTop(Math.round(above + region.scrollTop))
-    }
-    measure()
-    const sizes = new ResizeObserver(measure)
+    measureTop()
+    const sizes = new ResizeObserver(measureTop)
     for (const element of [region, list.current!.previousElementSibling]) {
       if (element) sizes.observe(element)
     }
     return () => sizes.disconnect()
-  }, [region])
+  }, [region, measureTop])
 
   useImperativeHandle(ref, () => ({
     scrollTo(operation) {
+      // Hidden until now, it had no place.
+      measureTop()
       const jump = () => virtualizer.scrollToIndex(operations.indexOf(operation), { align: 'start' })
       const build = () => flushSync(() => region.dispatchEvent(new Event('scroll')))
       jump()

@@ -1,6 +1,6 @@
 import { fillTemplate } from '../openapi/path-template'
 import type { SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
-import { type Pair, sanitizeHeaderValue, serializeParameter } from './serialize-parameter'
+import { encoderOf, type Pair, sanitizeHeaderValue, serializeParameter } from './serialize-parameter'
 import {
   cookieName,
   encodeComponent,
@@ -25,7 +25,7 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
   const inPath = new Map(
     inPlace('path').map((parameter) => [
       parameter.name,
-      serializeParameter(parameter)
+      legiblePairs(parameter)
         .map(([, value]) => value)
         .join(','),
     ]),
@@ -36,11 +36,11 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
 
   const query = [
     ...(request.typedQuery ? [request.typedQuery] : []),
-    ...assignments([...inPlace('query').flatMap(serializeParameter), ...sentIn('query')]),
+    ...assignments([...inPlace('query').flatMap(legiblePairs), ...sentIn('query')]),
     ...inPlace('querystring').map(wholeQuery),
   ].filter(Boolean)
-  const cookies = [...inPlace('cookie').flatMap(serializeParameter), ...sentIn('cookie')]
-  const headers = [...request.headers.flatMap(serializeParameter), ...sentIn('header')]
+  const cookies = [...inPlace('cookie').flatMap(legiblePairs), ...sentIn('cookie')]
+  const headers = [...request.headers.flatMap(legiblePairs), ...sentIn('header')]
   if (cookies.length > 0) headers.push(['Cookie', assignments(cookies).join('; ')])
 
   const path = fillTemplate(request.path, (name) => inPath.get(name))
@@ -53,6 +53,10 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
   }
 }
 
+/** What its reader has to fill in stands in a program as it is written: "{{id}}". */
+const legiblePairs = (parameter: SnippetParameter): Pair[] =>
+  serializeParameter(parameter, (text) => encodeValue(text, encoderOf(parameter)))
+
 const assignments = (pairs: Pair[]): string[] => pairs.map(([name, value]) => `${name}=${value}`)
 
 /** A parameter that is the whole query: a form, or a text such as JSON, which has no name there. */
@@ -64,7 +68,7 @@ function wholeQuery({ value }: SnippetParameter): string {
     return /^[\w.%+-]+=/.test(text) ? encodeIllegal(text) : encodeValue(text)
   }
   const fields = Object.entries(value).flatMap(([name, item]) =>
-    serializeParameter({ name, in: 'query', value: item }),
+    legiblePairs({ name, in: 'query', value: item }),
   )
   return assignments(fields).join('&')
 }

@@ -3,8 +3,8 @@ import { isRecord, type JsonObject, recordOf, textOf } from '../base/record'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
 import { documentedResponse, isStreamedMedia } from '../openapi/documented-response'
-import { sampleFile } from '../openapi/example-value/draft-value'
 import { type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
+import { isSampleFile } from '../openapi/example-value/sample-files'
 import { isMethodToken } from '../openapi/path-item'
 import { bodyTypes } from '../openapi/reading/body-types'
 import { findOperation, operationParameters } from '../openapi/reading/operations'
@@ -101,18 +101,11 @@ function bodyOf(operation: JsonObject, read: ReadReference, maker: ExampleMaker)
   const [mediaType] = bodyTypes(content)
   if (!mediaType?.trim()) return undefined
   const media = recordOf(read(ownMember(content, mediaType)))
-  const value = isFile(mediaType, media, read)
-    ? sampleFile
-    : withoutPaths(maker.bodyOf(media, mediaType, 'request'))
+  const value = withoutPaths(maker.bodyOf(media, mediaType, 'request'))
   const encoding = formEncoding(media, read, maker)
-  return { mediaType, value, ...(encoding && { encoding }) }
-}
-
-/** Where nothing is said of a body but its type, only text can be written here. */
-function isFile(mediaType: string, media: JsonObject, read: ReadReference): boolean {
-  const { description, title, ...rules } = recordOf(read(media.schema))
-  const isDescribed = 'example' in media || 'examples' in media || Object.keys(rules).length > 0
-  return !isDescribed && !/json|xml|yaml|text|form|script|graphql|\*\/\*/i.test(mediaType)
+  // No server knows a body of "image/*".
+  const sent = mediaType.includes('*') && isSampleFile(value) ? value.contentType : mediaType
+  return { mediaType: sent, value, ...(encoding && { encoding }) }
 }
 
 /** What a document says of the fields of a form. Of several types for a field the first one will do. */

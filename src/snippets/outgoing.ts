@@ -1,8 +1,9 @@
 import { mediaTypeOf } from '../base/media-type'
 import { ownMember } from '../openapi/document'
+import { sampleFileName } from '../openapi/example-value/sample-files'
 import { buildHttpRequest } from './http-request'
 import type { FieldEncoding, FileValue, SnippetBody, SnippetRequest } from './request'
-import { type Pair, serializeParameter } from './serialize-parameter'
+import { asWritten, type Pair, serializeParameter } from './serialize-parameter'
 import {
   encodeComponent,
   encodeIllegal,
@@ -152,28 +153,29 @@ export function fieldsOf({ value, encoding }: SnippetBody): Field[] {
   return Object.entries(value).flatMap(([name, items]): Field[] => {
     const { mediaType, headers, ...style }: FieldEncoding = ownMember(encoding, name) ?? {}
     return Object.keys(style).length > 0 && typeof items === 'object'
-      ? serializeParameter({ name, in: 'query', value: items, ...style, allowReserved: true }).map(
-          ([key, text]) => [key, text],
-        )
+      ? serializeParameter({ name, in: 'query', value: items, ...style }, asWritten).map(([key, text]) => [
+          key,
+          text,
+        ])
       : [items].flat().map((item) => [name, item, mediaType, headers])
   })
 }
 
 function partOf(name: string, value: unknown, mediaType?: string): Part {
   if (isFileValue(value)) {
-    const file = fileOf(value)
-    return { name, text: '', file: { ...file, type: mediaType ?? file.type } }
+    return { name, text: '', file: fileOf(value, mediaType) }
   }
   const type = mediaType ?? (isStructure(value) ? 'application/json' : undefined)
   return { name, text: valueToText(value), ...(type && type !== 'text/plain' && { type }) }
 }
 
-function fileOf(value: FileValue): PartFile {
+function fileOf(value: FileValue, mediaType?: string): PartFile {
   const path = nonBlankText(value.path)
+  const type = mediaType ?? nonBlankText(value.contentType) ?? 'application/octet-stream'
   return {
     path: path ?? '/tmp/file.bin',
-    name: nonBlankText(value.name) ?? 'file.bin',
-    type: nonBlankText(value.contentType) ?? 'application/octet-stream',
+    name: nonBlankText(value.name) ?? sampleFileName(type),
+    type,
     isPathMissing: path === undefined,
   }
 }

@@ -1,6 +1,14 @@
 import type { JsonObject } from '../base/record'
 import type { SnippetParameter } from './request'
-import { cookieName, encodeComponent, encodeCookieComponent, isStructure, jsonText } from './text'
+import {
+  cookieName,
+  encodeComponent,
+  encodeCookieComponent,
+  encodeInPath,
+  encodeInQuery,
+  isStructure,
+  jsonText,
+} from './text'
 
 /** Name and value, both as the place where they go wants them encoded. */
 export type Pair = readonly [name: string, value: string]
@@ -9,69 +17,68 @@ export type Pair = readonly [name: string, value: string]
 export const sanitizeHeaderValue = (value: string): string =>
   value.replace(/[\r\n]+/g, ' ').replaceAll('\0', '')
 
-/** A parameter as its pairs, by the rules of its style. Without a value it has none. */
-export function serializeParameter(parameter: SnippetParameter): Pair[] {
+type Encode = (text: string) => string
+
+/** For what is encoded as a whole afterwards, or read by people. */
+export const asWritten: Encode = (text) => text
+
+/**
+ * A parameter as its pairs, by the rules of its style. Without a value it has none. Requests, samples, mocks and the
+ * documentation all have it from here.
+ *
+ * @param encode in place of what the parameter's own place wants
+ */
+export function serializeParameter(parameter: SnippetParameter, encode = encoderOf(parameter)): Pair[] {
   const { name, in: place, value } = parameter
   if (value === null || value === undefined) return []
   const style = parameter.style ?? (['query', 'querystring', 'cookie'].includes(place) ? 'form' : 'simple')
-  const explode = parameter.explode ?? ['form', 'deepObject'].includes(style)
-  const encode = encoderOf(parameter)
+  const isForm = style === 'form' || style === 'cookie'
+  const explode = parameter.explode ?? (isForm || style === 'deepObject')
   const written = place === 'cookie' ? cookieName(name) : encode(name)
   const encodeValue = (item: unknown) =>
     encode(item === undefined ? '' : typeof item === 'string' ? item : jsonText(item))
 
-  if (!isStructure(value)) {
-    const items = (Array.isArray(value) ? value : [value]).map(encodeValue)
-    if (style === 'form' && explode) return items.map((item) => [written, item])
-    return [[written, joinItems(items, { style, explode, name }, encode(' '))]]
-  }
-  if (style === 'deepObject') {
+  if (style === 'deepObject' && isStructure(value)) {
     return deepEntries(name, value).map(([key, leaf]) => [encode(key), encodeValue(leaf)])
   }
-  const entries = Object.entries(value).map(([key, item]): Pair => [encode(key), encodeValue(item)])
-  if (style === 'form' && explode) return entries
-  return [[written, joinEntries(entries, { style, explode, name })]]
+  const members = isStructure(value)
+    ? Object.entries(value).map(([key, item]): Pair => [encode(key), encodeValue(item)])
+    : undefined
+  const items = [value].flat().map(encodeValue)
+  if (isForm && explode) return members ?? items.map((item) => [written, item])
+
+  const marks = marksOf(style, explode, encode)
+  const named = ([key, item]: Pair) => (style === 'matrix' && item === '' ? key : `${key}=${item}`)
+  const parts = members ? (explode ? members.map(named) : members.flat()) : items
+  const isNamedOnce = style === 'matrix' && !(explode && members)
+  const text = isNamedOnce
+    ? (explode ? parts : [parts.join(',')]).map((part) => named([written, part]))
+    : parts
+  return [[written, marks.before + text.join(marks.between)]]
 }
 
-function encoderOf({ in: place, allowReserved }: SnippetParameter): (text: string) => string {
-  if (place === 'cookie') return encodeCookieComponent
-  if (place === 'header') return sanitizeHeaderValue
-  return allowReserved === true ? (text) => text : encodeComponent
-}
-
-interface Joining {
-  style: string
-  explode: boolean
-  name: string
-}
-
-function joinItems(items: string[], { style, explode, name }: Joining, space: string): string {
+/** What stands before the first part of a value and between all of them. */
+function marksOf(style: string, explode: boolean, encode: Encode): { before: string; between: string } {
   switch (style) {
     case 'spaceDelimited':
-      return items.join(space)
+      return { before: '', between: encode(' ') }
     case 'pipeDelimited':
-      return items.join('|')
+      return { before: '', between: encode('|') }
     case 'label':
-      return `.${items.join(explode ? '.' : ',')}`
+      return { before: '.', between: explode ? '.' : ',' }
     case 'matrix':
-      return explode ? items.map((item) => `;${name}=${item}`).join('') : `;${name}=${items.join(',')}`
+      return { before: ';', between: ';' }
     default:
-      return items.join(',')
+      return { before: '', between: ',' }
   }
 }
 
-function joinEntries(entries: Pair[], { style, explode, name }: Joining): string {
-  const assignments = entries.map(([key, item]) => `${key}=${item}`)
-  switch (style) {
-    case 'simple':
-      return (explode ? assignments : entries.flat()).join(',')
-    case 'label':
-      return `.${(explode ? assignments : entries.flat()).join('.')}`
-    case 'matrix':
-      return explode ? assignments.map((item) => `;${item}`).join('') : `;${name}=${entries.flat().join(',')}`
-    default:
-      return entries.flat().join(',')
-  }
+export function encoderOf({ in: place, style, allowReserved }: SnippetParameter): Encode {
+  // A style of cookies alone, which encodes nothing.
+  if (place === 'cookie') return style === 'cookie' ? sanitizeHeaderValue : encodeCookieComponent
+  if (place === 'header') return sanitizeHeaderValue
+  if (allowReserved !== true) return encodeComponent
+  return place === 'path' ? encodeInPath : encodeInQuery
 }
 
 /** Every value at any depth, under a key such as "filter[tags][0]". */

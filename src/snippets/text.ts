@@ -25,9 +25,26 @@ export function valueToText(value: unknown): string {
   return value === null || value === undefined ? '' : jsonText(value)
 }
 
-/** Half a surrogate pair has no UTF-8 form: encoding it would throw. */
+/** Encodes all that could have a meaning of its own. Half a surrogate pair has no UTF-8 form: it would throw. */
 export const encodeComponent = (text: string): string =>
-  encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD'))
+  encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD')).replace(
+    /[!'()*]/g,
+    (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`,
+  )
+
+/** The same, but for some marks and what is encoded already. */
+function encodeBut(marks: string): (text: string) => string {
+  const kept = new RegExp(`((?:%[\\da-f]{2}|[${marks}])+)`, 'i')
+  return (text) =>
+    text
+      .split(kept)
+      .map((part, place) => (place % 2 ? part : encodeComponent(part)))
+      .join('')
+}
+
+/** Reserved marks stay where a document allows them, unless they would end the value or become another one. */
+export const encodeInPath = encodeBut(":@!$&'()*+,;=\\[\\]")
+export const encodeInQuery = encodeBut(":/?@!$'()*,;=\\[\\]")
 
 /** What a reader has to fill in stays legible: "{{key}}". */
 export const encodeValue = (text: string, encode = encodeComponent): string =>
@@ -37,14 +54,7 @@ export const encodeValue = (text: string, encode = encodeComponent): string =>
     .join('')
 
 /** Encodes also the marks that cookies and quoted values give a meaning. What is encoded already stays. */
-export const encodeCookieComponent = (text: string): string =>
-  text
-    .split(/((?:%[\da-f]{2})+)/i)
-    .map((part, place) => (place % 2 ? part : encodeCookieMarks(part)))
-    .join('')
-
-const encodeCookieMarks = (text: string): string =>
-  encodeComponent(text).replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`)
+export const encodeCookieComponent = encodeBut('')
 
 /** A server knows its cookie by the name as it stands; only what no name may hold is encoded. */
 export const cookieName = (name: string): string =>

@@ -3,7 +3,9 @@ import { createHostedProvider } from '../../ai/hosted-provider'
 import { AiChatClient } from '../../ai/model/chat-client'
 import { fitToLeave } from '../../ai/model/fit-to-leave'
 import { httpResponse, type PostOptions } from '../../ai/model/transport'
-import { appliedDigest, turnDigest } from '../../chat/model/turn-digest'
+import type { PatchOp } from '../../chat/model/cards'
+import { historyOf } from '../../chat/model/history'
+import { seenBy } from '../../chat/model/proposal/proposal-conflict'
 import { designDataModel } from '../../datamodel/designs/design-data-model'
 import type { OpenApiDocument } from '../../openapi/document'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
@@ -61,20 +63,24 @@ test('whatever of a document a model gets to know, no secret is in it', async ()
   const parsed = parseSpec(document).document as OpenApiDocument
   const inventory = buildApiInventory(parsed)!
   const { spec, targetContext } = budgetSpecForPrompt(document, undefined, 'GET /orders')
-  const ops = [
-    { op: 'add' as const, path: ['a', 'b', 'apiKey'], value: { password: secrets[0], note: secrets[2] } },
+  const parameter = ['paths', '/orders', 'get', 'parameters', '0']
+  const ops: PatchOp[] = [
+    { op: 'add', path: ['a', 'b', 'apiKey'], value: { password: secrets[0], note: secrets[2] } },
+    // What a proposal leaves unsaid is filled in from the document.
+    { op: 'replace', path: ['paths', '/orders', 'get'], value: parsed.paths!['/orders']!.get },
+    { op: 'replace', path: [...parameter, 'example'], value: '1' },
+    { op: 'remove', path: ['servers', '1', 'variables', 'token', 'default'] },
   ]
-  // What a proposal leaves unsaid is filled in from the document.
-  const get = {
-    op: 'replace' as const,
-    path: ['paths', '/orders', 'get'],
-    value: parsed.paths!['/orders']!.get,
+  const affects = { paths: [], resources: [] }
+  const applied = {
+    ...{ type: 'patch' as const, summary: '', ops, affects },
+    ...{ seen: seenBy(parsed, ops), status: 'applied' as const },
   }
-  const rewritten = { type: 'patch' as const, summary: '', ops: [get], affects: { paths: [], resources: [] } }
+  const said = { id: '1', role: 'assistant' as const, content: `Use ${secrets[2]}.`, timestamp: 1 }
   const contents = [
-    ...[spec, targetContext!, digestFor(inventory, 'orders'), appliedDigest(ops)],
+    ...[spec, targetContext!, digestFor(inventory, 'orders')],
     operationDetails(parsed, ['GET /orders']),
-    turnDigest({ message: `Use ${secrets[2]}.`, cards: [rewritten] }),
+    historyOf([{ ...said, cards: [applied] }], '').turns[0]!.content,
     await databaseQuestion(),
   ]
   const messages = contents.map((content) => ({ role: 'system', content }))

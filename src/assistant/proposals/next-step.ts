@@ -1,6 +1,7 @@
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ChatMessage } from '../../chat/model/chat-session'
 import { buildCompletionCard, completionCardKey } from '../../chat/model/completion-card'
+import { openSince } from '../../chat/model/open-proposals'
 import { afterApply } from '../../chat/model/own-requests'
 import { countImplementedPlanEndpoints } from '../../chat/model/reply/endpoint-plan'
 import { i18n } from '../../locales/i18n'
@@ -26,9 +27,9 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
   const readDocument = () => readSpecTree(documentText(conversation))
 
   function offerCompletion() {
-    const { workingTask: task, plan, pendingPatches, questions } = store.getState()
+    const { workingTask: task, plan, questions, messages } = store.getState()
     const document = readDocument()
-    if (!finishedBy || pendingPatches.size + questions.size > 0 || !document) return
+    if (!finishedBy || questions.size + openSince(messages, finishedBy).length > 0 || !document) return
     const by = finishedBy
     finishedBy = undefined
     const card = buildCompletionCard({ task, plan, document, desktop: isDesktop() }, i18n.t)
@@ -44,11 +45,11 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
    */
   function decide(cardId: string, before: unknown) {
     cancel()
-    const { workingTask, plan, pendingPatches, questions } = store.getState()
+    const { workingTask, plan, questions, messages } = store.getState()
     const isFocused = workingTask?.mode === 'focused'
     if (isFocused || countImplementedPlanEndpoints(plan, before) < plan.length) finishedBy = cardId
     const say = (key: string) => store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
-    if (pendingPatches.size > 0) return
+    if (openSince(messages, cardId).length > 0) return
     if (questions.size > 0) return say('waitingAnswer')
     // What the user pasted is whole: no design goes on, and no model is needed.
     if (!workingTask && plan.length === 0) return say('readyNext')

@@ -2,7 +2,7 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { changeCards } from '../../chat/model/change-cards'
 import { separatorOf } from '../../chat/model/chosen-labels'
-import { withTurns } from '../../chat/model/conversation-memory'
+import { openSince } from '../../chat/model/open-proposals'
 import { afterAnswers } from '../../chat/model/own-requests'
 import { i18n } from '../../locales/i18n'
 
@@ -22,15 +22,14 @@ export function answerQuestion(
   const answer = labels.join(separatorOf(asked.options))
   const text = i18n.t('aiChat.host.answerTo', { question: asked.question, labels: answer })
   const questions = new Map([...state.questions].filter(([id]) => id !== cardId))
-  store.setState(({ messages, memory }) => ({
+  store.setState(({ messages }) => ({
     questions,
-    memory: withTurns(memory, { role: 'user', content: text }),
     messages: changeCards(messages, (card) =>
       card.type === 'question' && card.cardId === cardId ? { ...card, answered: true, answer } : card,
     ),
   }))
   say(text)
-  if (questions.size === 0 && state.pendingPatches.size === 0) return ask(afterAnswers)
+  if (questions.size === 0 && openSince(state.messages, cardId).length === 0) return ask(afterAnswers)
   const key = questions.size > 0 ? 'waitingRemainingAnswers' : 'reviewChanges'
   store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
 }

@@ -1,3 +1,4 @@
+import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { Answer, TextMap } from '../answers'
 import { type Ask, field, operationsOver, runsLong, same } from '../invoker'
 import type { Line } from '../line'
@@ -5,6 +6,8 @@ import type { Line } from '../line'
 export interface A2aRequests {
   'a2a:send': (ask: {
     callId: string
+    /** Whose credentials it takes along. */
+    home?: CredentialHome
     endpoint: string
     method: string
     params: unknown

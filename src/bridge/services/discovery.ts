@@ -1,7 +1,10 @@
+import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { TextMap } from '../answers'
 import type { GrpcDefinitionOptions } from './session'
 
 interface ServerOptions {
+  /** Whose credentials it takes along. */
+  home?: CredentialHome
   /** For the whole discovery; 0 leaves it to the host. */
   timeoutMs?: number
   /** Resolved and authenticated already. */

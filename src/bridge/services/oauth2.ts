@@ -1,8 +1,11 @@
 import type { OAuth2Config, OAuth2Token } from '../../request/model/auth/auth-config'
+import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { Line } from '../line'
 
 /** Variables are filled in. */
 export interface OAuth2Request extends OAuth2Config {
+  /** Whose credentials it takes to the server that gives tokens. */
+  home?: CredentialHome
   /** For each exchange with the server, never for the person who signs in; 0 waits for ever. */
   timeoutMs?: number
   /** What a browser says when it has come back; English without. */

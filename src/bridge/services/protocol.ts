@@ -1,4 +1,5 @@
 import type { AuthConfig } from '../../request/model/auth/auth-config'
+import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { HttpSettings } from '../../request/model/runner-settings'
 import type { ScriptReport } from '../../request/model/script-report'
@@ -14,8 +15,11 @@ export interface RunnerOptions {
 }
 
 export interface ProtocolSendOptions {
-  /** Whose request it is: cookies go back only with requests of the document that received them. */
-  documentId?: string
+  /**
+   * Whose request it is. Its credentials go nowhere else without a question, and cookies come back only with requests of
+   * the document that received them. Without it the request is nobody's, and has none.
+   */
+  home?: CredentialHome
   /** An OpenAPI 3.2 document that holds only the one operation. */
   spec: Opaque
   /** The path as it goes out, percent-encoded; or a template that `values.path` fills. */
@@ -41,9 +45,11 @@ export interface ProtocolSendOptions {
     querystring?: string | Record<string, unknown>
     header?: Record<string, unknown>
     cookie?: Record<string, unknown>
-    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow. */
+    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow. { __file: path } alone is a whole file. */
     body?: unknown
   }
+  /** Its body may be wrong: somebody wants to see what the server says. */
+  isAsItIs?: boolean
   /** `session:close` with it ends the request. */
   sessionId: string
   /** 0 waits for ever. */
@@ -81,6 +87,8 @@ export interface ProtocolResponse {
   body: string
   /** A picture or a PDF document as a data URL; `body` is empty then unless it is written as text. */
   media?: string
+  /** What is wrong with the body's bytes: they are packed or written in another way than the headers say. */
+  unreadable?: string
   /** Of the body in bytes, decompressed. */
   size: number
   /** Where redirects have led. */
@@ -134,6 +142,7 @@ export interface ProtocolRequests {
 export function protocolApi(line: Line) {
   const { invoker } = operationsOver<ProtocolRequests>(line, {
     'protocol:send': runsLong,
+    'protocol:discover': waitsForPerson,
     'protocol:select-proto': waitsForPerson,
   })
   return {

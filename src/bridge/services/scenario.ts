@@ -1,4 +1,5 @@
 import type { OpenApiDocument } from '../../openapi/document'
+import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import type { RunConfig } from '../../scenario/model/run/run-config'
 import type { ScenarioEvent, ScenarioReport } from '../../scenario/model/run/scenario-report'
@@ -13,6 +14,8 @@ export interface ScenarioRequests {
     scenario: ScenarioDefinition
     spec: OpenApiDocument
     config: RunConfig
+    /** Whose credentials the plan holds. */
+    home?: CredentialHome
   }) => Answer<{ report: ScenarioReport }>
   /** Without an id every run stops. One that nobody knows has ended already. */
   'scenario:cancel': (ask: { jobId?: string }) => Answer

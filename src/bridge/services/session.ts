@@ -1,7 +1,8 @@
 import { base64 } from '../../base/base64'
+import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { GrpcCallKind } from '../../request/model/grpc-call-kind'
 import type { Answer, TextMap } from '../answers'
-import { field, operationsOver, runsLong, same } from '../invoker'
+import { field, operationsOver, runsLong, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
 
 export interface SessionEvent {
@@ -24,6 +25,8 @@ export interface SessionEvent {
 interface OpenOptions {
   /** Of the page's making; the host keeps it. */
   sessionId: string
+  /** Whose credentials it takes along. */
+  home?: CredentialHome
   /** What the request declares; authentication is applied already. */
   headers?: TextMap
   /** How many events the host remembers. */
@@ -114,6 +117,7 @@ const asBase64 = (bytes: Uint8Array): Base64Data => ({ base64: base64(bytes) })
 
 export function sessionApi(line: Line) {
   const { invoker, subscriber } = operationsOver<SessionRequests, SessionEvents>(line, {
+    'session:open': waitsForPerson,
     'session:send': runsLong,
     'session:finish': runsLong,
   })

@@ -1,3 +1,4 @@
+import type { CredentialWish } from '../../request/model/credentials/credential-home'
 import type { Answer } from '../answers'
 import { operationsOver } from '../invoker'
 import type { Line } from '../line'
@@ -15,6 +16,13 @@ export type Question = { title: string; values?: Record<string, string | number>
 )
 
 export type ShellQuestion = Question & { id: string }
+
+/** Whether credentials may leave their home. The page knows what was answered before, and finds the words. */
+export interface CredentialQuestion {
+  id: string
+  kind: 'credentials'
+  wish: CredentialWish
+}
 
 export interface FolderEntry {
   name: string
@@ -45,7 +53,7 @@ export interface ShellRequests {
 
 export interface ShellEvents {
   /** A question that the page shows to the user in the application's own look. */
-  'shell:ask': ShellQuestion
+  'shell:ask': ShellQuestion | CredentialQuestion
   /** An address for the user's own browser, which the host can't open. */
   'shell:show-address': { url: string }
   /** A file lies where the user wanted it. */

@@ -5,6 +5,7 @@ import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
 import { Spinner } from '../../ui-kit/spinner'
 import { isRunning } from '../conversation/conversation-state'
+import { latestReply, openProposals } from '../model/open-proposals'
 import { onContinue, onRegenerate } from '../model/own-requests'
 import { isImplemented } from '../model/reply/endpoint-plan'
 import { useChat, useChatState } from './chat-context'
@@ -14,14 +15,14 @@ export function ProgressLine() {
   const { t } = useTranslation()
   const { ask, pause, sendPrepared } = useChat()
   const state = useChatState((all) => all)
-  const { error, lastRequest, plan, pendingPatches, questions, patchErrors, messages } = state
+  const { error, lastRequest, plan, questions, patchErrors, messages } = state
   const status = state.status?.()
   const lacksPlanned = useActiveSpec(({ document }) =>
     plan.some((planned) => !isImplemented(document, planned)),
   )
   const goesOn = status === t('aiChat.status.continuingDesign')
   const isBusy = isRunning(state) || goesOn
-  const isWaiting = pendingPatches.size + questions.size > 0
+  const isWaiting = openProposals(latestReply(messages)).length + questions.size > 0
   const isRefused = [...patchErrors.values()].includes(error)
   // That is nobody's mistake.
   const lacksModel = error === t('aiModel.none')

@@ -31,11 +31,15 @@ export type PatchCard = Proposal & {
   affects: { paths: string[]; resources: string[] }
   /** What it takes away from that document, whatever its author says. */
   lost?: LostParts
+  /** The numbers of those that waited and that it takes the place of, as its author was shown them. */
+  replaces?: number[]
   /** What was filled in because it could only be meant in one way, in sentences for the user. */
   mended?: string[]
   /** Of the document that it was made for, where an earlier version has kept no more. */
   baseSpecFingerprint?: string
   status?: 'pending' | 'applied' | 'rejected' | 'superseded'
+  /** It was applied, and waits again. */
+  isTakenBack?: true
   /** Why it was superseded. */
   note?: string
 }
@@ -100,7 +104,7 @@ export type ScenarioFixCard = {
   applied?: true
 }
 
-/** What a model may put into its reply: `normalizeCard` lets it in, and `turnDigest` remembers it. */
+/** What a model may put into its reply: `normalizeCard` lets it in. */
 export type ModelCard =
   PatchCard | QuestionCard | SummaryCard | ValidationCard | ActionCard | DataTableCard | ScenarioFixCard
 
@@ -165,6 +169,8 @@ export type ToolConfirmCard = {
   detail: string
   status: 'awaiting' | 'applied' | 'denied' | 'error'
   error?: string
+  /** The detail is what a tool has read of the user's own: the model gets it once they agree. */
+  isShownFirst?: true
   /** What the model goes on with once it is done. */
   next?: string
 }

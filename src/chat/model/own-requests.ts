@@ -18,9 +18,6 @@ export const afterConfirmation =
 /** Begins what the application says in the user's role, so that a model does not take it for the user's word. */
 export const ownMark = '[host]'
 
-/** What is remembered of them. */
-export const goOn = `${ownMark} Go on.`
-
 const all: readonly string[] = [afterApply, afterAnswers, onContinue, onRegenerate]
 
 export const isOwnRequest = (text: string): boolean =>

@@ -20,8 +20,8 @@ test.each<[string, ReportStep[], string]>([
     ],
     'failed, 1 of 3 steps passed. First failure: GET /1: Expected 200, got 404',
   ],
-])('a run that has %s is remembered in one line', (_, steps, outcome) => {
+])('a run that has %s is told in one line', (_, steps, outcome) => {
   const summary = summaryOf(steps, 5)
   const report: ScenarioReport = { name: 'Buy', status: statusOf(summary), summary, variables: {}, steps }
-  expect(runDigest(report, 'plan')).toBe(`[host] The scenario "Buy" has run: ${outcome}`)
+  expect(runDigest(report, 'plan')).toBe(`The scenario "Buy" has run: ${outcome}`)
 })

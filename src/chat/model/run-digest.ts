@@ -1,14 +1,13 @@
 import { clipped } from '../../base/clipped'
 import { firstFailure } from '../../scenario/model/run/failure'
 import type { ScenarioReport } from '../../scenario/model/run/scenario-report'
-import { ownMark } from './own-requests'
 
 const longestReason = 300
 
-/** What the assistant remembers of a run. */
+/** A run in one line. */
 export function runDigest(report: ScenarioReport, planCardId: string): string {
   const { name, status, summary } = report
-  const outcome = `${ownMark} The scenario "${name}" has run: ${status}, ${summary.passed} of ${summary.total} steps passed.`
+  const outcome = `The scenario "${name}" has run: ${status}, ${summary.passed} of ${summary.total} steps passed.`
   const failure = firstFailure(report, planCardId)
   if (!failure) return outcome
   const { ref, error, assertionsFailed: [check] = [] } = failure

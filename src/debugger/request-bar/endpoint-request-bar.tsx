@@ -7,6 +7,7 @@ import type { EditorVariable } from '../../request/model/editor-variables'
 import { isAbsoluteUrl } from '../../request/model/request-url'
 import { VariableTextEditor } from '../../request/variable-text/variable-text-editor'
 import { Button } from '../../ui-kit/button'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { DropdownMenu } from '../../ui-kit/dropdown-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Toolbar } from '../../ui-kit/toolbar'
@@ -56,10 +57,11 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
   // Most answers are there before anybody could read "Stop".
   const showsStop = useDebouncedValue(isSending, 200) && isSending
   const button = useRef<HTMLButtonElement>(null)
+  const stopping = useRef<HTMLButtonElement>(null)
   const isLocked = isSending && !isPending
   useLayoutEffect(() => {
-    if (isLocked && document.activeElement === document.body) button.current?.focus()
-  }, [isLocked])
+    if (isLocked && document.activeElement === document.body) stopping.current?.focus()
+  }, [isLocked, showsStop])
   const saving = useRef<HTMLButtonElement>(null)
   // Nothing is left to save, and a button that is off loses the focus.
   useLayoutEffect(() => {
@@ -119,6 +121,18 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
           />
         )}
         {props.urlSuffix}
+        {/* Not in the place of the other button: whoever clicks that twice would call back what has just gone out. */}
+        {showsStop && (
+          <Button
+            ref={stopping}
+            className="kr-request-stop"
+            variant="ghost"
+            leadingIcon={<Square fill="currentColor" />}
+            onClick={() => changeAndFocus(props.onStop, () => button.current)}
+          >
+            {props.stopLabel ?? t('debug.stop')}
+          </Button>
+        )}
         {isPending && showsStop && <div role="progressbar" aria-label={sendLabel} />}
       </div>
       <IconButton
@@ -133,13 +147,14 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
       <Button
         ref={button}
         className="kr-request-send"
-        variant={showsStop ? 'secondary' : 'primary'}
-        leadingIcon={showsStop ? <Square fill="currentColor" /> : <Send />}
-        disabled={sendDisabled && !isSending}
-        title={showsStop ? undefined : sendTitle}
-        onClick={showsStop ? props.onStop : send}
+        variant="primary"
+        leadingIcon={<Send />}
+        disabled={sendDisabled || showsStop}
+        title={sendTitle}
+        // A double click means one request, also where the first has its answer by then.
+        onClick={({ detail }) => detail < 2 && send()}
       >
-        {showsStop ? (props.stopLabel ?? t('debug.stop')) : sendLabel}
+        {sendLabel}
       </Button>
     </section>
   )

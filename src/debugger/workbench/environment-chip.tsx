@@ -1,5 +1,6 @@
 import { Braces } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { chooseForAll } from '../../documents/environment/choose-environment'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { environmentsFor } from '../../request/model/server-rows'
@@ -23,7 +24,7 @@ export function EnvironmentChip({ documentId, onManage }: EnvironmentChipProps) 
         scope="global"
         servers={servers}
         value={activeServerId}
-        onSelect={variables.setActiveServerId}
+        onSelect={chooseForAll}
       />
       <IconButton icon={<Braces />} label={t('debug.manageEnvironments')} onClick={onManage} />
     </Toolbar>

@@ -8,6 +8,7 @@ import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import type { DebugResponse } from '../../request/model/debug-response'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
+import { holdsCredentials } from '../../request/model/without-credentials'
 import { LastRunContext, SubmitRequest } from '../../request/submit-request'
 import { consoleRequestErrorEntry } from '../../tools/console/console-entry'
 import { useConsoleStore } from '../../tools/console/console-store'
@@ -61,9 +62,11 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   async function save() {
     try {
       if (!session.saveDebug()) return
+      const { url, values } = store.getState()
       await documentRecords.written()
       appToaster.create({
         ...{ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), closable: true },
+        ...(holdsCredentials({ url, values }) && { description: t('auth.sessionCredentials') }),
         // What was changed may belong into the file as well.
         ...('path' in shell.target && {
           action: { label: t('debug.updateSpec'), onClick: shell.onAddToSpec },

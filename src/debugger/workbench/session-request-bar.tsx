@@ -1,7 +1,11 @@
-import { memo, useMemo, useState } from 'react'
+import { memo, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { fillBraces } from '../../base/names-in-braces'
+import { belongsAt } from '../../documents/credentials/chosen-origins'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
 import { splitUrl } from '../../openapi/server-url'
+import { originOf } from '../../request/model/credentials/credential-home'
+import { grpcUrl } from '../../request/model/credentials/grpc-url'
 import type { EditorVariable } from '../../request/model/editor-variables'
 import { isAbsoluteUrl, relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
 import { serverOf } from '../../request/model/sending/request-server'
@@ -9,7 +13,6 @@ import { useServerVariables } from '../../request/use-server-variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
-import { sendTo } from '../session/send-to'
 
 export type BarSettings = Partial<
   Pick<
@@ -69,7 +72,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
  * address on another server is the request's own from then on: no environment moves it.
  */
 function useAddress(
-  { store, protocol, paste, takeBack, settleAddress }: DebugSession,
+  { documentId, store, protocol, paste, takeBack, settleAddress }: DebugSession,
   currentBase: string | undefined,
   variables: readonly EditorVariable[],
 ) {
@@ -82,11 +85,19 @@ function useAddress(
     home: string | undefined
     serverOverrideId: string | null
   }>()
+  /** The address before its user has begun to type or paste another. */
+  const before = useRef<string>(undefined)
+  const valueFor = (wanted: string) => variables.findLast(({ name }) => name === wanted)?.value
+  const serverIn = (address: string) => {
+    const filled = fillBraces(address, valueFor)
+    return originOf(protocol === 'grpc' ? grpcUrl(filled, isSecure(store)) : filled)
+  }
   const now = typed?.url === url ? typed : undefined
   const base = now ? now.base : currentBase
   return {
     url: now ? now.text : relativeRequestPath(url, base),
     onUrlChange(text: string) {
+      before.current ??= url
       const { setUrl, serverOverrideId: chosen } = store.getState()
       if (!base && chosen === '' && text.startsWith('/')) {
         // A path alone leads back to the servers that the request has left.
@@ -95,12 +106,7 @@ function useAddress(
         store.setState({ serverOverrideId: null })
         return
       }
-      const resolved = resolveRequestUrl(
-        text,
-        base,
-        protocol,
-        (wanted) => variables.findLast(({ name }) => name === wanted)?.value,
-      )
+      const resolved = resolveRequestUrl(text, base, protocol, valueFor)
       const serverOverrideId = now ? now.serverOverrideId : chosen
       const home = now ? now.home : (base ?? splitUrl(url)?.origin)
       const isElsewhere = isAbsoluteUrl(resolved) && relativeRequestPath(resolved, home) === resolved
@@ -108,14 +114,24 @@ function useAddress(
       store.setState({ serverOverrideId: isElsewhere ? '' : serverOverrideId })
       setUrl(resolved)
     },
-    onUrlPaste: paste,
+    onUrlPaste(text: string) {
+      before.current ??= url
+      return paste(text)
+    },
     onUrlUndo: takeBack,
     onUrlBlur() {
+      // Only here: half a name would be a server of its own.
+      const server = serverIn(store.getState().url)
+      if (server && before.current !== undefined && serverIn(before.current) !== server)
+        belongsAt(documentId, server)
+      before.current = undefined
       setTyped(undefined)
       settleAddress()
     },
   }
 }
+
+const isSecure = (store: DebugSession['store']) => store.getState().protocolConfig.tls === true
 
 interface RequestEnvironmentProps {
   session: DebugSession
@@ -123,13 +139,12 @@ interface RequestEnvironmentProps {
 }
 
 const RequestEnvironment = memo(function RequestEnvironment({ session, disabled }: RequestEnvironmentProps) {
-  const { store, protocol, validServers, server } = session
+  const { store, protocol, validServers, server, sendTo } = session
   const isInherited = useDebugSessionStore(store, (state) => state.serverOverrideId === null)
   // An address that was typed may lie elsewhere.
   const serverId = useDebugSessionStore(store, ({ url }) =>
     server && serverOf(url, [server]) ? server.id : '',
   )
-  const choose = (id: string | null) => sendTo(session, id)
   const servers = useMemo(
     () =>
       protocol === 'websocket'
@@ -143,8 +158,8 @@ const RequestEnvironment = memo(function RequestEnvironment({ session, disabled 
       value={serverId}
       disabled={disabled}
       inherited={isInherited}
-      onInherit={() => choose(null)}
-      onSelect={choose}
+      onInherit={() => sendTo(null)}
+      onSelect={sendTo}
     />
   )
 })

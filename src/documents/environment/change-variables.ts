@@ -2,6 +2,7 @@ import { newId } from '../../base/id'
 import { uniqueName } from '../../base/unique-name'
 import { sameValue } from '../../openapi/text/same-value'
 import type { EnvironmentProfile, Variable } from '../../request/model/variables'
+import { useDocumentStore } from '../use-document-store'
 import { useVariablesStore } from '../variables/variables-store'
 import { parsePostmanEnvironment } from './postman-environment'
 
@@ -10,16 +11,22 @@ import { parsePostmanEnvironment } from './postman-environment'
 const { getState, setState } = useVariablesStore
 
 export const changeVariable = (id: string, change: Partial<Variable>) =>
-  setState(({ variables }) => ({
-    variables: variables.map((variable) => (variable.id === id ? { ...variable, ...change } : variable)),
-  }))
+  meantSo(() =>
+    setState(({ variables }) => ({
+      variables: variables.map((variable) => (variable.id === id ? { ...variable, ...change } : variable)),
+    })),
+  )
 
 export const removeVariable = (id: string) =>
   setState(({ variables }) => ({ variables: variables.filter((variable) => variable.id !== id) }))
 
-/** Answers the new variable's id. */
+/** Answers the new variable's id. It is meant for the document that is open. */
 export function addVariable(place: Pick<Variable, 'scope' | 'serverId'>): string {
-  const variable: Variable = { id: newId(), name: '', value: '', ...place, enabled: true }
+  const { activeId } = useDocumentStore.getState()
+  const variable: Variable = {
+    ...{ id: newId(), name: '', value: '', ...place, enabled: true },
+    ...(activeId && { givenTo: [activeId] }),
+  }
   setState(({ variables }) => ({ variables: [...variables, variable] }))
   return variable.id
 }
@@ -39,6 +46,24 @@ export const setVariable = (entry: Omit<Variable, 'id' | 'secret'>) =>
         : [...variables, { id: newId(), ...entry }],
     }
   })
+
+/** Whoever has chosen an environment means it with the address that its user types for it later. */
+function meantSo(change: () => void): void {
+  const before = getState().servers
+  change()
+  const { servers } = getState()
+  const retyped = servers.filter(({ id, url }) => before.some((old) => old.id === id && old.url !== url))
+  if (retyped.length === 0) return
+  const meant = ({ url, chosenFor = {}, ...server }: EnvironmentProfile): EnvironmentProfile => ({
+    ...{ ...server, url },
+    chosenFor: Object.fromEntries(
+      Object.entries(chosenFor).map(([documentId, chosen]) => [documentId, chosen === null ? null : url]),
+    ),
+  })
+  setState({ servers: servers.map((server) => (retyped.includes(server) ? meant(server) : server)) })
+}
+
+export const typeBaseUrl = (id: string, url: string): void => meantSo(() => changeEnvironment(id, { url }))
 
 export const changeEnvironment = (id: string, change: Partial<EnvironmentProfile>) =>
   setState(({ servers }) => ({
@@ -79,7 +104,3 @@ export const removeEnvironment = (id: string) =>
     variables: variables.filter(({ scope, serverId }) => scope !== 'environment' || serverId !== id),
     activeServerId: activeServerId === id ? '' : activeServerId,
   }))
-
-/** The active one is switched off by the same action. */
-export const toggleEnvironment = (id: string) =>
-  getState().setActiveServerId(getState().activeServerId === id ? '' : id)

@@ -6,7 +6,8 @@ import type { EnvironmentProfile } from '../../request/model/variables'
 import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { useVariablesStore } from '../variables/variables-store'
-import { changeEnvironment, removeEnvironment, toggleEnvironment } from './change-variables'
+import { changeEnvironment, removeEnvironment, typeBaseUrl } from './change-variables'
+import { toggleEnvironment } from './choose-environment'
 import { DebouncedCommitInput } from './debounced-commit-input'
 import { VariableGroup } from './variable-group'
 
@@ -69,7 +70,7 @@ export function EnvironmentDetail({ environment, isNew }: EnvironmentDetailProps
           inputMode="url"
           aria-invalid={!isValid}
           placeholder="https://api.example.com"
-          onCommit={(next) => changeEnvironment(id, { url: next })}
+          onCommit={(next) => typeBaseUrl(id, next)}
         />
         {!isValid && (
           <p role="alert" className="kr-variable-problem">

@@ -7,6 +7,7 @@ import type { EnvironmentProfile } from '../../request/model/variables'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Spinner } from '../../ui-kit/spinner'
+import { chooseForAll } from '../environment/choose-environment'
 import { useVariablesStore } from '../variables/variables-store'
 import { importAndTell } from './import-and-tell'
 import { useImportNoticeStore } from './import-notice-store'
@@ -73,7 +74,7 @@ function UseEnvironment({ environments }: { environments: EnvironmentProfile[] }
   const { t } = useTranslation()
   const activeId = useVariablesStore((state) => state.activeServerId)
   const choose = (id: string) => {
-    useVariablesStore.getState().setActiveServerId(id)
+    chooseForAll(id)
     nameServer(id)
     useImportNoticeStore.getState().clear()
   }

@@ -17,6 +17,7 @@ const kinds = [
   'published',
   'named',
   'form',
+  'homes',
   'reviewed',
   'read',
   'decided',

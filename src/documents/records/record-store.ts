@@ -34,6 +34,7 @@ export type RecordKind =
   | 'published'
   | 'named'
   | 'form'
+  | 'homes'
   | 'reviewed'
   | 'read'
   | 'decided'

@@ -31,7 +31,7 @@ export interface VariablesStore extends VariablesState {
     report: ScriptScopes,
     seen: readonly Variable[],
     serverId?: string,
-    documentHome?: string,
+    documentId?: string,
   ) => void
 }
 

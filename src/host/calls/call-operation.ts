@@ -2,16 +2,17 @@ import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import type { Opaque } from '../../bridge/answers'
 import type { SessionEvent } from '../../bridge/services/session'
+import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { FormFieldRow } from '../../request/model/form-rows'
 import { a2aCall } from '../../request/model/sending/a2a-call'
 import { checkRequest } from '../../request/model/sending/check-request'
 import { httpOrder } from '../../request/model/sending/http-order'
-import { callContext, type OperationCall } from '../../request/model/sending/operation-call'
+import { callContext, type OperationCall, OwnFile } from '../../request/model/sending/operation-call'
 import { parseMessage } from '../../request/model/sending/parse-message'
 import { prepareRequest } from '../../request/model/sending/prepare-request'
 import type { PreparedRequest } from '../../request/model/sending/prepared-request'
 import {
-  filledIn,
+  filledJson,
   isSessionProtocol,
   type RequestContext,
   withGenerated,
@@ -20,9 +21,13 @@ import { sessionOrder } from '../../request/model/sending/session-order'
 import type { SentRequest } from '../../request/model/sent-request'
 import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
-import type { MayReach, RequestEngine } from '../protocol/request-engine'
+import { CredentialGuard } from '../network/credential-guard'
+import type { RequestEngine } from '../protocol/request-engine'
+import type { Grant } from '../protocol/wish'
+import { leavingWith } from '../sessions/opening'
 import { englishText } from '../texts'
 import { converse } from './converse'
+import { withOwnFiles } from './own-files'
 import { type Reply, sayResponse } from './reply'
 
 /** What a call needs of the program that makes it. */
@@ -32,10 +37,12 @@ export interface CallRoad extends Routed<object> {
   folder: string
   /** Those of earlier calls, where no others may be seen. */
   cookies?: Opaque[]
+  /** Whose credentials it carries. */
+  home?: CredentialHome
   /** Where scripts that somebody else wrote may send without a question; anywhere if they are missing. */
   knownHosts?: string[]
-  /** Asked for all others. */
-  mayReach?: MayReach
+  /** Asked for all others, and for credentials that would leave their home; nobody allows it without. */
+  grant?: Grant
 }
 
 /** What became of a call: a reply, or the reason why there is none. */
@@ -61,33 +68,43 @@ export async function callOperation(
     // The call has no word of its own in this.
     const strictSSL = road.network.tls?.strictSSL !== false
     const settings = { strictSSL, ...call.settings }
-    const { context: given, parsed } = callContext({ ...call, settings }, englishText)
+    const body = await withOwnFiles(call.values?.body)
+    const values = call.values && { ...call.values, body }
+    const { context: given, parsed } = callContext({ ...call, values, settings }, englishText)
     const context = given.isLiteral ? given : await withGenerated(given)
     checkRequest(context)
     const prepared = prepareRequest(context)
     request = sentRequest(prepared, context)
+    const guard = new CredentialGuard(road.home, road.grant ?? (async () => false))
     if (isSessionProtocol(context.protocol)) {
       const order = { ...sessionOrder(prepared, context), sessionId: newId(), network: road.network }
+      await guard.letPass({ ...leavingWith(order), text: String(prepared.payload ?? '') })
       return { request, ...(await converse(order, messageOf(prepared, context), road.folder, signal)) }
     }
     if (context.protocol === 'a2a' && context.request.protocolConfig.binding === 'GRPC') {
-      return {
-        request,
-        ...(await askAgent({ ...a2aCall(prepared, context), network: road.network }, signal)),
-      }
+      const call = { ...a2aCall(prepared, context), network: road.network }
+      await guard.letPass({ ...leavingWith(call), text: String(prepared.payload ?? '') })
+      return { request, ...(await askAgent(call, signal)) }
+    }
+    const order = httpOrder(prepared, context, parsed)
+    const file = body instanceof OwnFile && {
+      header: { ...order.values.header, 'Content-Type': context.request.bodyType },
+      body: { __file: body.path },
     }
     const answer = await road.engine.send(
       {
-        ...httpOrder(prepared, context, parsed),
+        ...order,
+        values: { ...order.values, ...file },
         sessionId: newId(),
         network: road.network,
         keptCookies: road.cookies,
+        home: road.home,
         knownHosts: road.knownHosts,
         endsStreams: true,
       },
       signal,
       () => {},
-      road.mayReach,
+      road.grant,
     )
     const { request: sent = request, response, scripts, keptCookies: cookies } = answer.result
     if (!response) return { request: sent, error: answer.error, scripts }
@@ -113,7 +130,7 @@ const formText = (rows: FormFieldRow[]): string =>
 /** What is said over a connection once it stands. */
 function messageOf({ payload }: PreparedRequest, context: RequestContext): unknown {
   // A request to a local program has no payload, but what it is asked stands in the body all the same.
-  const text = String(payload ?? filledIn(context.request.body, context))
+  const text = String(payload ?? filledJson(context.request.body, context))
   return context.protocol === 'websocket' ? text : parseMessage(text, context.protocol, context.t)
 }
 

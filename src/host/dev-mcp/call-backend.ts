@@ -1,18 +1,19 @@
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, textOf } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
-import { longestAnswer } from '../../openapi/judge/verdict'
+import { longestAnswer, mostTestEvents, patienceMs, streamMs } from '../../openapi/judge/verdict'
 import { type DescribedOperation, ownServers } from '../../openapi/reading/operations'
 import { serversOf } from '../../openapi/reading/servers'
+import { type CredentialHome, originOf } from '../../request/model/credentials/credential-home'
+import { documentOrigins } from '../../request/model/credentials/document-origins'
 import { isAbsoluteUrl, typedBaseUrl } from '../../request/model/request-url'
 import type { CallValues } from '../../request/model/sending/operation-call'
+import { environmentUrl } from '../../request/model/server-rows'
 import type { SnippetRequest } from '../../snippets/request'
 import { callOperation } from '../calls/call-operation'
 import { routed } from '../settings/stored-transport'
 import type { LocatedOperation } from './operations'
 import type { ToolContext } from './tool'
-
-const timeoutMs = 15_000
 
 /**
  * Where the backend is, if the call or the user says so. Otherwise each operation has its own servers: also where the
@@ -39,15 +40,26 @@ export function backendOf(document: OpenApiDocument, context: ToolContext, wante
   return url
 }
 
+/** What an agent signs in with goes to the document's servers and to the backend that its user has named, nowhere else. */
+export const homeOfBackend = (document: OpenApiDocument, { baseUrl }: ToolContext): CredentialHome => ({
+  documentId: '',
+  name: textOf(document.info?.title) || 'this document',
+  origins: [...documentOrigins(document), originOf(environmentUrl(baseUrl) ?? '') ?? []].flat(),
+  environments: [],
+  secrets: [],
+  foreign: [],
+})
+
 /** Sends a request of the operation and waits for its answer. Fails in words when there is none. */
 export async function callBackend(
-  { engine, folder }: ToolContext,
+  context: ToolContext,
   document: OpenApiDocument,
   { path, method }: Pick<LocatedOperation, 'method' | 'path'>,
   values: CallValues,
   serverUrl: string | undefined,
   signal: AbortSignal,
 ): Promise<ProtocolResponse> {
+  const { engine, folder } = context
   const { response, error } = await callOperation(
     {
       document,
@@ -55,12 +67,13 @@ export async function callBackend(
       values,
       serverUrl,
       settings: {
-        ...{ timeoutMs, maxStreamMs: timeoutMs, maxResponseSize: longestAnswer },
+        ...{ timeoutMs: patienceMs, maxStreamMs: streamMs, maxEvents: mostTestEvents },
+        maxResponseSize: longestAnswer,
         // A redirect is an answer of its own, which the document describes.
         ...{ disableCookies: true, followRedirects: false },
       },
     },
-    await routed({ engine, folder }, folder),
+    await routed({ engine, folder, home: homeOfBackend(document, context) }, folder),
     signal,
   )
   if (response) return response
@@ -68,10 +81,13 @@ export async function callBackend(
 }
 
 /** What went wrong with a call, for an agent that can make it anew. */
-export const withHint = (error = ''): string =>
-  error.includes('no absolute server')
-    ? `${error} Call again with a baseUrl such as "http://localhost:8080".`
+export function withHint(error = ''): string {
+  if (error.includes('no absolute server'))
+    return `${error} Call again with a baseUrl such as "http://localhost:8080".`
+  return error.includes('gets no credentials')
+    ? `${error} Only servers of the document, the configured backend and this machine do: your user can configure another one.`
     : error
+}
 
 /** What an example puts into a request. */
 export function valuesOf({ parameters, body }: SnippetRequest): CallValues {

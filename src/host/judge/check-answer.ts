@@ -9,9 +9,11 @@ import { findOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { partsOf } from '../../openapi/schemas/parts-of'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
+import type { ServerSentEvent } from '../../request/model/sse-parser'
+import { eventsIn, readingsOf } from './events-in'
 import { schemaProblems } from './schema-problems'
 
-export type HttpAnswer = Pick<ProtocolResponse, 'status' | 'headers' | 'body' | 'media'>
+export type HttpAnswer = Pick<ProtocolResponse, 'status' | 'headers' | 'body' | 'media' | 'unreadable'>
 
 export interface AnswerCheck {
   findings: Finding[]
@@ -23,7 +25,7 @@ export interface AnswerCheck {
 export function checkAnswer(
   document: OpenApiDocument,
   place: EndpointLocation,
-  { status, headers, body, media }: HttpAnswer,
+  { status, headers, body, media, unreadable }: HttpAnswer,
 ): AnswerCheck {
   const responses = recordOf(findOperation(document, place)?.operation.responses)
   const codes = Object.keys(responses)
@@ -42,9 +44,11 @@ export function checkAnswer(
     // Nobody knows what stands behind a reference that leads nowhere.
     finding(statusFinding, [], typeof response.$ref === 'string' ? [response.$ref] : []),
   ]
-  if (isRecord(response.headers)) findings.push(checkHeaders(response.headers, sent, document))
+  const documented = dereference(response.headers, document)
+  if (isRecord(documented)) findings.push(checkHeaders(documented, sent, document))
 
-  const contents = Object.entries(recordOf(response.content))
+  if (unreadable) return { findings: [...findings, finding('body can be read', [unreadable])], code }
+  const contents = Object.entries(recordOf(dereference(response.content, document)))
   if (contents.length === 0 || place.method.toLowerCase() === 'head') return { findings, code }
   const isEmpty = body === '' && !media
   const type = mediaTypeOf(sent.get('content-type') ?? '')
@@ -56,8 +60,12 @@ export function checkAnswer(
     const documented = contents.map(([name]) => name).join(', ')
     return { findings: [...findings, finding(kind, [`${found} is none of: ${documented}`])], code }
   }
-  const { schema } = recordOf(dereference(content[1], document)) as MediaType
-  return { findings: [...findings, finding(kind), ...checkBody(type, body, schema, document)], code }
+  const { schema, itemSchema } = recordOf(dereference(content[1], document)) as MediaType
+  const events = eventsIn({ headers, body })
+  const checked = events
+    ? checkEvents(events, body, itemSchema ?? schema, document)
+    : checkBody(type, body, schema, document)
+  return { findings: [...findings, finding(kind), ...checked], code }
 }
 
 function checkBody(type: string, body: string, schema: unknown, document: OpenApiDocument): Finding[] {
@@ -74,6 +82,25 @@ function checkBody(type: string, body: string, schema: unknown, document: OpenAp
   // A text may end its last line, and is a number, too, where its schema says so.
   const found = fits(name, whole, [body, body.replace(/\r?\n$/, ''), value], missing)
   return [found.passed || type.startsWith('text/') ? found : finding(name, [], [type])]
+}
+
+/** The schema may be that of each event or, as a text, of all of them. */
+function checkEvents(
+  events: readonly ServerSentEvent[],
+  body: string,
+  schema: unknown,
+  document: OpenApiDocument,
+): Finding[] {
+  const name = 'body fits its schema'
+  if (schema === undefined) return []
+  const { schema: whole, missing } = answerSchema(schema, document)
+  if (events.length === 0 || schemaProblems(whole, body).problems.length === 0)
+    return [finding(name, [], missing)]
+  // Some end with a word of their own.
+  const hasJson = tryJson(events[0]!.data) !== undefined
+  const told = events.filter(({ data }) => !hasJson || tryJson(data) !== undefined)
+  const found = told.map((event) => fits(name, whole, readingsOf(event), missing))
+  return [found.find(({ passed }) => !passed) ?? found[0]!]
 }
 
 /** Whether the schema wants what has members or items. */

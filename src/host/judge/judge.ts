@@ -1,13 +1,15 @@
-import { recordOf } from '../../base/record'
+import { clipped } from '../../base/clipped'
+import { isRecord, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { type Refusal, refusalOf } from '../../openapi/judge/refusal'
 import { type Finding, finding, type Judgement } from '../../openapi/judge/verdict'
-import { operationProtocol } from '../../openapi/operation-protocol'
+import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
 import type { PlacedOperation } from '../../openapi/reading/operations'
 import { headerOf } from '../../scenario/model/run/answer'
 import { checkAnswer } from './check-answer'
+import { eventsIn } from './events-in'
 
 /** Whoever asks without a right to, or too often, learns nothing of the operation, documented or not. */
 const keepsOut = [401, 403, 407, 429]
@@ -15,6 +17,7 @@ const keepsOut = [401, 403, 407, 429]
 /**
  * Whether an answer is right, by the document that describes its operation.
  *
+ * @param sent the headers of the request
  * @param guesses given where the request carries values that nobody knows to fit what the server holds; it names those
  *   parameters of the path
  */
@@ -22,17 +25,18 @@ export function judge(
   document: OpenApiDocument,
   placed: PlacedOperation,
   response: ProtocolResponse,
+  sent: Readonly<Record<string, unknown>>,
   guesses?: readonly string[],
 ): Judgement {
-  const { status, statusText, headers, url, redirectedFrom = url } = response
+  const { status, headers, url, redirectedFrom = url } = response
   const protocol = operationProtocol(placed.operation)
-  const answer = { status, statusText, body: tryJson(response.body) }
-  // Few documents mark it as what it is.
-  const isGraphql = /\/graphql\/?$/i.test(placed.path)
-  const refusal = refusalOf(protocol, answer) ?? (isGraphql ? refusalOf('graphql', answer) : undefined)
+  const refusal = refusalIn(placed, protocol, response)
   if (protocol !== 'http' && protocol !== 'sse') return { findings: [], refusal }
 
   const { findings, code } = checkAnswer(document, placed, response)
+  const hasCopy = Object.keys(sent).some((name) => /^if-(?:none-match|modified-since)$/i.test(name))
+  if (status === 304 && !hasCopy && documentsBody(placed))
+    return { findings: [...findings, finding('status fits the request', [noCopy])] }
   const isWrong = findings.some(({ passed }) => !passed)
   const isRedirect = status >= 300 && status < 400 && (code === undefined || code === 'default')
   if (isRedirect) return { findings: [], refusal: leadsTo(status, headerOf(headers, 'location')) }
@@ -49,6 +53,37 @@ export function judge(
   // Of some operations nothing but errors is wanted.
   const isWanted = code !== undefined && !documentsSuccess(placed)
   return { findings, ...(refusal && !isWanted && { refusal }) }
+}
+
+const noCopy = 'The server takes for granted that there is a copy of its answer, and nobody has said so.'
+
+/** What the answer, or an event of it, says against the request. */
+function refusalIn(
+  { path }: PlacedOperation,
+  protocol: Protocol,
+  response: ProtocolResponse,
+): Refusal | undefined {
+  const { status, statusText, body } = response
+  // Few documents mark it as what it is.
+  const protocols: Protocol[] = /\/graphql\/?$/i.test(path) ? [protocol, 'graphql'] : [protocol]
+  const events = eventsIn(response)
+  const bodies = events ? [undefined, ...events.map(({ data }) => tryJson(data))] : [tryJson(body)]
+  for (const said of bodies) {
+    for (const each of protocols) {
+      const refusal = refusalOf(each, { status, statusText, body: said })
+      if (refusal) return refusal
+    }
+  }
+  const failure = events?.find(
+    ({ event, data }) => event === 'error' || isRecord(recordOf(tryJson(data)).error),
+  )
+  return (
+    failure && {
+      reason: `The stream tells of an error: ${clipped(failure.data, 200)}`,
+      isFault: false,
+      sign: 'error',
+    }
+  )
 }
 
 const toJudge = 'there is something to judge'
@@ -73,6 +108,10 @@ function doubtAbout(status: number, guesses: readonly string[]): Finding | undef
     [`Nobody knows whether there is something to find: give ${guesses.join(', ')} an example that exists.`],
   )
 }
+
+/** Of some operations the document says that there is never anything new. */
+const documentsBody = ({ operation }: PlacedOperation): boolean =>
+  Object.keys(recordOf(operation.responses)).some((code) => /^(?:2|default)/.test(code))
 
 const documentsSuccess = ({ operation }: PlacedOperation): boolean =>
   Object.keys(recordOf(operation.responses)).some((code) => !/^[45]/.test(code))

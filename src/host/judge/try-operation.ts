@@ -45,7 +45,8 @@ export async function tryOperation(
   const { request, guesses } = aimed(withAccept(exampleRequest(document, placed)), find)
   const response = await send(request)
   records.learn(placed, request, response)
-  return { ...judge(document, placed, response, guesses), response }
+  const headers = Object.fromEntries(request.headers.map(({ name, value }) => [name, value]))
+  return { ...judge(document, placed, response, headers, guesses), response }
 }
 
 /** The request for things that are known to be there, and the names of those that nobody knows. */

@@ -4,13 +4,13 @@ import { recordOf } from '../../base/record'
 import type { MockOptions } from '../../bridge/services/mock'
 import { type DocumentedResponse, documentedResponse, responseWith } from '../../openapi/documented-response'
 import { exampleMaker } from '../../openapi/example-value/example-maker'
+import { isSampleFile, sampleBytes } from '../../openapi/example-value/sample-files'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { operationsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { sanitizeHeaderValue } from '../../snippets/serialize-parameter'
-import { isFileValue, valueToText } from '../../snippets/text'
+import { valueToText } from '../../snippets/text'
 import { chosenMedia } from './chosen-media'
-import { sampleBytes } from './sample-files'
 
 export interface MockRoute {
   method: string
@@ -116,7 +116,7 @@ export function refuseUnknownOverrides(
 
 function bodyText(value: unknown, media: string, asTyped: (json: string) => string): string | Buffer {
   if (value === undefined) return ''
-  if (isFileValue(value)) return sampleBytes(media)
+  if (isSampleFile(value)) return Buffer.from(sampleBytes(media))
   if (typeof value === 'string' && (isJsonLines(media) || !/json/i.test(media))) return value
   return asTyped(JSON.stringify(value))
 }

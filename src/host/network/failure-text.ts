@@ -1,4 +1,6 @@
 import { isRecord } from '../../base/record'
+import type { Failure } from '../../bridge/answers'
+import { RequestFailure } from './request-failure'
 
 /**
  * What a failed connection has to say, with the system's code: the page explains failures by these words. Clients wrap
@@ -16,3 +18,11 @@ export function failureText(error: unknown): string {
   const text = String(message || (isRecord(error) && error.message) || deepest)
   return typeof code === 'string' && !text.includes(code) ? `${text} (${code})` : text
 }
+
+/** The same as an answer. A failure of our own has its code beside it, for the page. */
+export const failureOf = (error: unknown): Failure => ({
+  success: false,
+  ...(error instanceof RequestFailure
+    ? { error: error.message, code: error.code }
+    : { error: failureText(error) }),
+})

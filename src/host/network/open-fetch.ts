@@ -1,6 +1,6 @@
 import type { Dispatcher, RequestInit } from 'undici'
+import { isCredentialHeader } from '../../openapi/secrets/credential-header'
 import type { TransportOptions } from '../../request/model/transport-options'
-import { isCredentialHeader } from './credential-header'
 import { transportFrom } from './transport'
 
 /** The platform's `fetch` over the user's proxy and certificates, for one server. Whoever opens it closes it. */

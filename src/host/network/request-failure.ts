@@ -8,7 +8,8 @@ export class RequestFailure extends Error {
       | 'maxResponseSize'
       | 'redirect_limit'
       | 'timeout'
-      | 'SCRIPT_FAILED',
+      | 'SCRIPT_FAILED'
+      | 'CREDENTIALS_KEPT',
   ) {
     super(message)
   }

@@ -6,14 +6,15 @@ import { unlessAborted } from '../abort-signals'
 import type { Caller, Host } from '../host'
 import { awaitCallback } from './await-callback'
 import { awaitAtPage } from './callback-at-page'
-import { extraParameters, requestToken, tokenFrom } from './request-token'
+import { extraParameters, type Flow, requestToken, tokenFrom } from './request-token'
 
 /** Lets the user sign in with the server's own page, and fetches the token for which that stands. */
 export async function authorizeUser(
   config: Routed<OAuth2Request>,
-  { host, caller, stopped }: { host: Host; caller: Caller; stopped: AbortSignal },
+  { host, caller, ...flow }: Flow & { host: Host; caller: Caller },
 ): Promise<OAuth2Token> {
   const { shell } = host
+  const { stopped } = flow
   const { grantType, callbackUrl = '', useBrowser, farewell } = config
   const isImplicit = grantType === 'implicit'
   const inBrowser = caller.address !== undefined || (useBrowser && !isImplicit)
@@ -55,7 +56,7 @@ export async function authorizeUser(
         redirect_uri: redirectUri,
         code_verifier: verifier,
       },
-      stopped,
+      flow,
     )
   } finally {
     callback?.close()

@@ -4,6 +4,7 @@ import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2ExtraParameter, OAuth2Token } from '../../request/model/auth/auth-config'
 import type { Routed } from '../../request/model/transport-options'
 import { withinTime } from '../abort-signals'
+import type { CredentialGuard } from '../network/credential-guard'
 import { failureText } from '../network/failure-text'
 import { openFetch } from '../network/open-fetch'
 import { readText } from '../network/read-text'
@@ -13,12 +14,19 @@ const largestAnswer = 1024 * 1024
 /** The page explains these by their names, and only when nothing else is said. */
 const explained: readonly unknown[] = ['invalid_grant', 'invalid_client', 'invalid_scope']
 
+/** A sign-in under way. */
+export interface Flow {
+  stopped: AbortSignal
+  /** Watches over the client's secret, and over that of its user. */
+  guard: CredentialGuard
+}
+
 /** Asks the token endpoint: `grant` says what for. */
 export async function requestToken(
   config: Routed<OAuth2Request>,
   stage: 'token' | 'refresh',
   grant: Record<string, string | undefined>,
-  stopped: AbortSignal,
+  { stopped, guard }: Flow,
 ): Promise<OAuth2Token> {
   const {
     clientId = '',
@@ -43,6 +51,8 @@ export async function requestToken(
     else (place === 'query' ? url.searchParams : body).set(name, value)
   }
 
+  const header = [...headers].map(([key, value]) => ({ key, value }))
+  await guard.letPass({ url: url.href, header, text: String(body) })
   const signal = timeoutMs ? withinTime(stopped, timeoutMs) : stopped
   const way = await openFetch(url, config.network)
   try {

@@ -3,9 +3,10 @@ import type { OAuth2Token } from '../../request/model/auth/auth-config'
 import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
 import type { Caller, Host } from '../host'
+import { CredentialGuard } from '../network/credential-guard'
 import { routed } from '../settings/stored-transport'
 import { authorizeUser } from './authorize-user'
-import { requestToken } from './request-token'
+import { type Flow, requestToken } from './request-token'
 
 /** Gets and renews access tokens. These fail by throwing: the page reads the text of the rejection. */
 export function serveOAuth2(host: Host): void {
@@ -16,8 +17,9 @@ export function serveOAuth2(host: Host): void {
 
   const run = async (
     caller: Caller,
+    { home }: OAuth2Request,
     isInteractive: boolean,
-    work: (stopped: AbortSignal) => Promise<OAuth2Token>,
+    work: (flow: Flow) => Promise<OAuth2Token>,
   ): Promise<OAuth2Token> => {
     // A person signs in at one place at a time.
     if (isInteractive) cancel((flow) => flow.isInteractive)
@@ -25,7 +27,8 @@ export function serveOAuth2(host: Host): void {
     running.add(flow)
     const stopped = AbortSignal.any([flow.stop.signal, caller.gone])
     try {
-      return await unlessAborted(stopped, work(stopped))
+      const guard = new CredentialGuard(home, (wish) => host.askForCredentials(caller, wish))
+      return await unlessAborted(stopped, work({ stopped, guard }))
     } finally {
       running.delete(flow)
     }
@@ -33,18 +36,18 @@ export function serveOAuth2(host: Host): void {
 
   host.handle('oauth2:authorize', (config, caller) => {
     const isInteractive = config.grantType !== 'password' && config.grantType !== 'client_credentials'
-    return run(caller, isInteractive, async (stopped) =>
-      authorize(await routed(config, host.folder), { host, caller, stopped }),
+    return run(caller, config, isInteractive, async (flow) =>
+      authorize(await routed(config, host.folder), { host, caller, ...flow }),
     )
   })
 
   host.handle('oauth2:refresh', ({ config, refreshToken }, caller) => {
     if (!refreshToken) throw new Error('This token has expired and has no refresh token. Authorize again.')
     const grant = { grant_type: 'refresh_token', refresh_token: refreshToken }
-    return run(caller, false, async (stopped) => ({
+    return run(caller, config, false, async (flow) => ({
       // A server that keeps the old one in force does not repeat it.
       refreshToken,
-      ...(await requestToken(await routed(config, host.folder), 'refresh', grant, stopped)),
+      ...(await requestToken(await routed(config, host.folder), 'refresh', grant, flow)),
     }))
   })
 
@@ -53,15 +56,14 @@ export function serveOAuth2(host: Host): void {
 
 function authorize(
   config: Routed<OAuth2Request>,
-  place: { host: Host; caller: Caller; stopped: AbortSignal },
+  place: Flow & { host: Host; caller: Caller },
 ): Promise<OAuth2Token> {
   const { grantType, scope, username, password } = config
-  const { stopped } = place
   switch (grantType) {
     case 'client_credentials':
-      return requestToken(config, 'token', { grant_type: grantType, scope }, stopped)
+      return requestToken(config, 'token', { grant_type: grantType, scope }, place)
     case 'password':
-      return requestToken(config, 'token', { grant_type: grantType, scope, username, password }, stopped)
+      return requestToken(config, 'token', { grant_type: grantType, scope, username, password }, place)
     default:
       return authorizeUser(config, place)
   }

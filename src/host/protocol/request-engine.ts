@@ -4,17 +4,16 @@ import type { ProtocolSendAnswer } from '../../bridge/services/protocol'
 import type { SessionEvent } from '../../bridge/services/session'
 import { onAbort } from '../abort-signals'
 import type { FromEngine, ToEngine } from './engine/line'
-import type { RequestOrder } from './engine/run-request'
+import type { RequestOrder } from './engine/request-order'
+import type { Grant } from './wish'
 
 interface Run {
   onEvent(event: SessionEvent): void
-  mayReach: MayReach
+  grant: Grant
   resolve(answer: ProtocolSendAnswer): void
 }
 
-/** Whether a script may speak to a host that its request names no other way. */
-export type MayReach = (host: string) => Promise<boolean>
-const nobodyAsked: MayReach = async () => false
+const nobodyAsked: Grant = async () => false
 
 /** The host's end of the process that sends requests: started for the first one, then kept. */
 export class RequestEngine {
@@ -35,12 +34,12 @@ export class RequestEngine {
     order: RequestOrder,
     signal: AbortSignal,
     onEvent: Run['onEvent'],
-    mayReach = nobodyAsked,
+    grant = nobodyAsked,
   ): Promise<ProtocolSendAnswer> {
     const id = ++this.#lastId
     const stop = () => this.#say({ id, stop: true })
     return new Promise<ProtocolSendAnswer>((resolve) => {
-      this.#runs.set(id, { onEvent, mayReach, resolve })
+      this.#runs.set(id, { onEvent, grant, resolve })
       this.#say({ id, order })
       onAbort(signal, stop)
     }).finally(() => signal.removeEventListener('abort', stop))
@@ -66,11 +65,11 @@ export class RequestEngine {
     started.on('message', (message: FromEngine) => {
       const run = this.#runs.get(message.id)
       if ('event' in message) return run?.onEvent(message.event)
-      if ('host' in message) {
-        const { id, host } = message
+      if ('wish' in message) {
+        const { id, question, wish } = message
         return void run
-          ?.mayReach(host)
-          .then((isAllowed) => this.#runs.has(id) && this.#say({ id, host, isAllowed }))
+          ?.grant(wish)
+          .then((isGranted) => this.#runs.has(id) && this.#say({ id, question, isGranted }))
       }
       this.#runs.delete(message.id)
       run?.resolve(message.answer)

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { ScriptProcess } from './engine/script-process'
 import { builtEngine, useEngine } from './test/engine-for-tests'
@@ -98,6 +99,7 @@ test('the whole interface that the editor offers works', async () => {
   const { send } = openProtocol(engine)
   const url = await serve(async (request, response) => {
     response.setHeader('Set-Cookie', 'session=1')
+    if (request.url === '/health') await setTimeout(20)
     await echo(request, response)
   })
   const answer = await send(url, {
@@ -116,6 +118,7 @@ test('the whole interface that the editor offers works', async () => {
         });
         (async () => {
           const response = await pm.sendRequest({ url: "${url}/health", method: "PUT", body: { mode: "raw", raw: "x" } })
+          pm.expect(response.responseTime).to.be.within(15, 60000)
           pm.environment.set("healthStatus", String(response.code) + response.json().method + response.json().body)
         })()`,
       after: `

@@ -6,7 +6,7 @@ import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import type { ProtocolSendOptions } from '../../bridge/services/protocol'
 import { useEngine } from './test/engine-for-tests'
-import { openProtocol } from './test/open-protocol'
+import { homeFor, openProtocol } from './test/open-protocol'
 import {
   bodyOf,
   echo,
@@ -171,16 +171,16 @@ test('cookies come back to their server with later requests of their document, u
     response.end(headers.cookie ?? 'none')
   })
   const bodyOf = async (path: string, options?: Partial<ProtocolSendOptions>) =>
-    (await send(url + path, { documentId: 'bank', ...options })).result.response?.body
+    (await send(url + path, { home: homeFor('bank'), ...options })).result.response?.body
   const without = { runner: { requester: { disableCookies: true } } }
   expect(await bodyOf('/login', without)).toBe('none')
   expect(await bodyOf('/home')).toBe('none')
   expect(await bodyOf('/login')).toBe('session=1; theme=dark')
   expect(await bodyOf('/home', { values: { cookie: { theme: 'light' } } })).toBe('theme=light; session=1')
   expect(await bodyOf('/home', without)).toBe('none')
-  expect(await bodyOf('/home', { documentId: 'game' })).toBe('none')
+  expect(await bodyOf('/home', { home: homeFor('game') })).toBe('none')
   const asks = `pm.sendRequest("${url}/home", (error, response) => console.log(response.text(), pm.cookies.toObject()))`
-  const script = await send(`${url}/home`, { documentId: 'game', scripts: { after: asks } })
+  const script = await send(`${url}/home`, { home: homeFor('game'), scripts: { after: asks } })
   expect(script.result.scripts?.console[0]?.messages).toEqual(['none', {}])
 })
 

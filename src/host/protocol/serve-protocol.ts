@@ -14,6 +14,7 @@ export function serveProtocol(host: Host, engine: RequestEngine): void {
         await routed(options, host.folder),
         AbortSignal.any([signal, caller.gone]),
         (event) => caller.send('session:event', event),
+        async (wish) => 'documentId' in wish && host.askForCredentials(caller, wish),
       )
     } finally {
       over()

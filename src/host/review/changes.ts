@@ -100,7 +100,7 @@ function isSameContent(path: string, before: CodeState, after: CodeState): boole
 }
 
 /** A change whose lines are still to come. */
-export const onlyNamed = (path: string, status: FileChange['status']): FileChange => ({
+export const onlyNamed = (path: string, status: Omission['status']): FileChange => ({
   ...{ path, status, before: '', after: '' },
   hunks: [],
 })

@@ -13,6 +13,7 @@ import type {
   ScanProgress,
   SymbolFileEntry,
 } from '../../review/model/records'
+import { withRenames } from '../../review/model/renames'
 import type { ReaderProgram } from '../source-reader'
 import { ChangeReader, type Changes, onlyNamed } from './changes'
 import { type CodeState, nothingYet, stateWith } from './code-state'
@@ -201,8 +202,9 @@ export class OpenProject {
         room -= length
         return change
       }
-      late[path] = { status, reason: 'reading' }
-      return onlyNamed(path, status)
+      const known = status === 'renamed' ? 'added' : status
+      late[path] = { status: known, reason: 'reading' }
+      return onlyNamed(path, known)
     })
     const workspace = {
       ...{ roundId: '', source: asked, baseline: '', revision: '', ...shown },
@@ -213,6 +215,11 @@ export class OpenProject {
   }
 
   async #shown(scope: ReviewScope, roundId: string, rounds: Rounds, options: ReadOptions) {
+    const compared = await this.#compared(scope, roundId, rounds, options)
+    return { ...compared, changes: withRenames(compared.changes) }
+  }
+
+  async #compared(scope: ReviewScope, roundId: string, rounds: Rounds, options: ReadOptions) {
     this.#inIndex = undefined
     if (roundId) {
       const { baseline, ...round } = await rounds.read(roundId)
@@ -432,8 +439,8 @@ const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 const versions = new WeakMap<FileChange, string>()
 
 function versionOf(change: FileChange): string {
-  const { path, before, after, modes } = change
-  const parts = [path, before, after, ...(modes ? [modes] : [])]
+  const { path, before, after, modes, from } = change
+  const parts = [path, before, after, ...(modes ? [modes] : []), ...(from ? [from] : [])]
   const version = versions.get(change) ?? sha256(JSON.stringify(parts))
   versions.set(change, version)
   return version

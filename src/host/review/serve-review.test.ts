@@ -46,6 +46,7 @@ test('the changes since the last commit are those of git', async () => {
   commit()
   write('src/app.ts', lines(40).replace('line 3\n', 'three\n').replace('line 20\n', '').concat('more\n'))
   renameSync(join(root, 'src/moved.ts'), join(root, 'src/there.ts'))
+  write('src/there.ts', lines(10, 'moved').replace('moved 4', 'edited'))
   rmSync(join(root, 'src/gone.ts'))
   write('src/ünïcode "name".ts', 'new\n')
   write('windows.txt', lines(4).replace('line 2', 'two').replaceAll('\n', '\r\n'))
@@ -65,17 +66,20 @@ test('the changes since the last commit are those of git', async () => {
   expect(workspace.omitted).toEqual(['logo.png'])
 
   git('add', '--intent-to-add', '.')
-  const counted = git('diff', 'HEAD', '--numstat', '--no-renames', '-z').split('\0').filter(Boolean)
-  const expected = counted.map((entry) => entry.split('\t')).filter(([added]) => added !== '-')
+  const counted = git('diff', 'HEAD', '--numstat', '--find-renames', '-z')
+  const entries = counted.matchAll(/(\S+)\t(\S+)\t(?:\0(.*?)\0)?(.*?)\0/gs)
+  const expected = Array.from(entries, ([, added, gone, from, path]) => [added, gone, path, from]).filter(
+    ([added]) => added !== '-',
+  )
   expect(
-    workspace.changes.map(({ path, hunks }) => [
+    workspace.changes.map(({ path, from, hunks }) => [
       String(hunks.reduce((sum, { newCount }) => sum + newCount, 0)),
       String(hunks.reduce((sum, { oldCount }) => sum + oldCount, 0)),
-      path,
+      ...[path, from],
     ]),
   ).toEqual(expected.sort(([, , a], [, , b]) => (a! < b! ? -1 : 1)))
-  for (const { path, status, before, after, hunks } of workspace.changes) {
-    if (status !== 'added') expect(before).toBe(git('show', `HEAD:${path}`))
+  for (const { path, from = path, status, before, after, hunks } of workspace.changes) {
+    if (status !== 'added') expect(before).toBe(git('show', `HEAD:${from}`))
     // What the hunks say makes the one text out of the other.
     const [old, now] = [splitLines(before), splitLines(after)]
     for (const { oldStart, oldCount, newStart, newCount } of hunks.toReversed()) {
@@ -429,7 +433,7 @@ test('a first look, which reads little, finds what a whole reading finds', async
   utimesSync(join(root, 'quick.ts'), mtime, mtime)
   utimesSync(join(root, 'touched.ts'), mtime, mtime)
   rmSync(join(root, 'gone.ts'))
-  write('new.ts', 'a\n')
+  write('new.ts', 'new\n')
 
   const look = async (folder?: string) => {
     const page = reviewer(program, folder)
@@ -443,7 +447,7 @@ test('a first look, which reads little, finds what a whole reading finds', async
   const first = await look()
   expect(first.changes).toEqual([
     ['gone.ts', ''],
-    ['new.ts', 'a\n'],
+    ['new.ts', 'new\n'],
     ['quick.ts', 'c\n'],
     ['staged.ts', 'staged\n'],
   ])

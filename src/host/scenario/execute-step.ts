@@ -20,7 +20,7 @@ import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
 import { judge } from '../judge/judge'
 
-export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'network' | 'knownHosts' | 'mayReach'>
+export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder' | 'network' | 'home' | 'knownHosts' | 'grant'>
 
 /** What a step leaves to the next ones. */
 export interface Carried {
@@ -83,7 +83,7 @@ export async function executeStep(
       {
         response: answer,
         durationMs,
-        judgement: judge(order.document, found, response),
+        judgement: judge(order.document, found, response, sent.request?.headers ?? {}),
         tested,
       },
       nestedValues((name) => (Object.hasOwn(seen, name) ? seen[name] : undefined), isWrittenIn(seen)),

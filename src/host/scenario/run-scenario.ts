@@ -53,7 +53,7 @@ export async function runScenario(
   /** One that comes after the last answer has ended nothing. */
   let isCancelled = false
 
-  const hosts = { knownHosts: knownHosts(scenario, document, config), mayReach: once(road.mayReach) }
+  const hosts = { knownHosts: knownHosts(scenario, document, config), grant: once(road.grant) }
   const finish = (type: 'step:skip' | 'step:finish', place: Repetition, execution: ReportStep) => {
     tell({ type, ...place, step: inShort(execution) })
     steps.push({ ...bodies.fit(execution), ...place })
@@ -124,14 +124,15 @@ export async function runScenario(
   }
 }
 
-/** Whoever has answered for a host has done so for the whole run. */
-function once(mayReach: ScenarioRoad['mayReach']): ScenarioRoad['mayReach'] {
+/** Whoever has answered a question has done so for the whole run. */
+function once(grant: ScenarioRoad['grant']): ScenarioRoad['grant'] {
   const answers = new Map<string, Promise<boolean>>()
   return (
-    mayReach &&
-    ((host) => {
-      const answer = answers.get(host) ?? mayReach(host)
-      answers.set(host, answer)
+    grant &&
+    ((wish) => {
+      const key = JSON.stringify(wish)
+      const answer = answers.get(key) ?? grant(wish)
+      answers.set(key, answer)
       return answer
     })
   )

@@ -1,27 +1,30 @@
 import { answering } from '../answering'
 import type { Host } from '../host'
 import type { RequestEngine } from '../protocol/request-engine'
+import type { Grant } from '../protocol/wish'
 import { routed } from '../settings/stored-transport'
 
 /** Runs scenarios for the windows. A run ends with the window that has started it. */
 export function serveScenario(host: Host, engine: RequestEngine): void {
   const running = new Map<string, AbortController>()
 
-  host.handle('scenario:run', async ({ jobId, ...order }, caller) => {
+  host.handle('scenario:run', async ({ jobId, home, ...order }, caller) => {
     const cancelling = new AbortController()
     running.set(jobId, cancelling)
     const stopped = AbortSignal.any([cancelling.signal, caller.gone])
-    const mayReach = async (address: string) =>
-      (await host.ask(caller, {
-        kind: 'confirm',
-        title: 'hostQuestions.scriptHost.title',
-        text: 'hostQuestions.scriptHost.text',
-        accept: 'hostQuestions.scriptHost.accept',
-        values: { host: address, plan: order.scenario.name },
-      })) !== null
+    const grant: Grant = async (wish) =>
+      'documentId' in wish
+        ? host.askForCredentials(caller, wish)
+        : (await host.ask(caller, {
+            kind: 'confirm',
+            title: 'hostQuestions.scriptHost.title',
+            text: 'hostQuestions.scriptHost.text',
+            accept: 'hostQuestions.scriptHost.accept',
+            values: { host: wish.host, plan: order.scenario.name },
+          })) !== null
     // Most starts never need it, and it brings every protocol along.
     const { runScenario } = await import('./run-scenario')
-    const road = await routed({ engine, folder: host.folder, mayReach }, host.folder)
+    const road = await routed({ engine, folder: host.folder, home, grant }, host.folder)
     try {
       return await answering(async () => ({
         report: await runScenario(order, road, stopped, (event) =>

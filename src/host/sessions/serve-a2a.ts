@@ -1,7 +1,9 @@
 import { unlessAborted } from '../abort-signals'
 import type { Host } from '../host'
-import { failureText } from '../network/failure-text'
+import { CredentialGuard } from '../network/credential-guard'
+import { failureOf } from '../network/failure-text'
 import { routed } from '../settings/stored-transport'
+import { leavingWith } from './opening'
 
 /** Calls of agents over gRPC. Those over HTTP go out as ordinary requests. */
 export function serveA2a(host: Host): void {
@@ -13,6 +15,11 @@ export function serveA2a(host: Host): void {
     running.set(callId, canceling)
     const stopped = AbortSignal.any([canceling.signal, caller.gone])
     try {
+      const leaving = { ...leavingWith(call), text: JSON.stringify(call.params) }
+      await unlessAborted(
+        stopped,
+        new CredentialGuard(call.home, (wish) => host.askForCredentials(caller, wish)).letPass(leaving),
+      )
       const { callAgent } = await import('./a2a')
       const tell = (data: unknown) => caller.send('a2a:event', { callId, data })
       return {
@@ -20,7 +27,7 @@ export function serveA2a(host: Host): void {
         result: await unlessAborted(stopped, callAgent(await routed(call, host.folder), tell, stopped)),
       }
     } catch (error) {
-      return { success: false, error: failureText(error) }
+      return failureOf(error)
     } finally {
       running.delete(callId)
       canceling.abort()

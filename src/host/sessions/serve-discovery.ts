@@ -6,8 +6,10 @@ import type { Routed } from '../../request/model/transport-options'
 import { unlessAborted, withinTime } from '../abort-signals'
 import { answering } from '../answering'
 import type { Host } from '../host'
-import { failureText } from '../network/failure-text'
+import { CredentialGuard } from '../network/credential-guard'
+import { failureOf } from '../network/failure-text'
 import { routed } from '../settings/stored-transport'
+import { leavingWith } from './opening'
 
 /** The page waits two minutes and can't call a discovery off. */
 const longestDiscovery = 110_000
@@ -18,18 +20,20 @@ const mostEntries = 200_000
 export function serveDiscovery(host: Host): void {
   host.handle('protocol:discover', async (options, caller) => {
     const patience = Math.min(options.timeoutMs || longestDiscovery, longestDiscovery)
-    const stopped = withinTime(caller.gone, patience)
+    let stopped = caller.gone
     try {
+      const guard = new CredentialGuard(options.home, (wish) => host.askForCredentials(caller, wish))
+      await unlessAborted(stopped, guard.letPass(leavingWith(options)))
+      stopped = withinTime(caller.gone, patience)
       return {
         success: true,
         discovery: await unlessAborted(stopped, discover(await routed(options, host.folder), stopped)),
       }
     } catch (error) {
       const isLate = stopped.aborted && !caller.gone.aborted
-      const problem = isLate
-        ? `The server has not answered within ${patience} ms (ETIMEDOUT).`
-        : failureText(error)
-      return { success: false, error: problem }
+      return isLate
+        ? { success: false, error: `The server has not answered within ${patience} ms (ETIMEDOUT).` }
+        : failureOf(error)
     }
   })
 

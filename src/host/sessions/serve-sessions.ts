@@ -1,9 +1,11 @@
 import { onAbort, unlessAborted } from '../abort-signals'
 import type { Host } from '../host'
-import { failureText } from '../network/failure-text'
+import { CredentialGuard } from '../network/credential-guard'
+import { failureOf } from '../network/failure-text'
 import { stopRequest } from '../network/running-requests'
 import { routed } from '../settings/stored-transport'
 import { openSession } from './open-session'
+import { leavingWith } from './opening'
 import { RpcRefusal, type Session, UnfitMessage } from './session'
 import { SessionLog } from './session-log'
 
@@ -12,6 +14,8 @@ const longestOpening = 110_000
 
 interface Entry {
   log: SessionLog
+  /** Fails for a message that would take a credential where it doesn't belong. */
+  letPass(text?: string): Promise<void>
   close(): void
   /** Absent while it opens. */
   live?: Session
@@ -22,21 +26,27 @@ export function serveSessions(host: Host): void {
   const sessions = new Map<string, Entry>()
 
   host.handle('session:open', async (options, caller) => {
-    const { sessionId, timeoutMs, maxEvents } = options
+    const { sessionId, timeoutMs, maxEvents, home } = options
+    const leaving = leavingWith(options)
     const closing = new AbortController()
     const closed = AbortSignal.any([closing.signal, caller.gone])
+    const guard = new CredentialGuard(home, (wish) => host.askForCredentials(caller, wish))
     const entry: Entry = {
+      letPass: (text) => guard.letPass({ ...leaving, text }),
       log: new SessionLog(sessionId, (event) => caller.send('session:event', event), closed, maxEvents),
       close: () => closing.abort(new Error('The session was closed.')),
     }
     sessions.get(sessionId)?.close()
     sessions.set(sessionId, entry)
     onAbort(closed, () => sessions.delete(sessionId))
-    const patience = setTimeout(
-      () => closing.abort(new Error('The connection timed out (ETIMEDOUT).')),
-      Math.min(timeoutMs || longestOpening, longestOpening),
-    )
+    let patience: NodeJS.Timeout | undefined
     try {
+      // Whoever is asked may think about it.
+      await unlessAborted(closed, entry.letPass())
+      patience = setTimeout(
+        () => closing.abort(new Error('The connection timed out (ETIMEDOUT).')),
+        Math.min(timeoutMs || longestOpening, longestOpening),
+      )
       const order = await routed(options, host.folder)
       entry.live = await unlessAborted(closed, openSession(order, entry.log, closed, host.folder))
       return {
@@ -47,7 +57,7 @@ export function serveSessions(host: Host): void {
       }
     } catch (error) {
       closing.abort()
-      return { success: false, error: failureText(error) }
+      return failureOf(error)
     } finally {
       clearTimeout(patience)
     }
@@ -73,12 +83,14 @@ export function serveSessions(host: Host): void {
 
   host.handle('session:send', async ({ sessionId, message }) => {
     try {
-      return { success: true, result: await live(sessionId).send(message) }
+      const session = live(sessionId)
+      await sessions.get(sessionId)?.letPass(typeof message === 'string' ? message : JSON.stringify(message))
+      return { success: true, result: await session.send(message) }
     } catch (error) {
       if (error instanceof UnfitMessage) {
         return { success: false, code: 'INVALID_MESSAGE', error: error.message }
       }
-      if (!(error instanceof RpcRefusal)) return { success: false, error: failureText(error) }
+      if (!(error instanceof RpcRefusal)) return failureOf(error)
       const { code, message } = error
       return { success: false, code: 'MCP_RPC_ERROR', error: message, details: { code, message } }
     }
@@ -94,7 +106,7 @@ export function serveSessions(host: Host): void {
       await session.finish()
       return { success: true, events: events() }
     } catch (error) {
-      return { success: false, error: failureText(error), events: events() }
+      return { ...failureOf(error), events: events() }
     }
   })
 }

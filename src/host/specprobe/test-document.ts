@@ -6,7 +6,6 @@ import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenar
 import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
 import { Records } from '../judge/records'
 import { inTurns, readers } from '../judge/turns'
-import { Sender } from './sender'
 import { type Target, testOperation } from './test-operation'
 
 /** Sends a request of each operation, one after the other. */
@@ -15,7 +14,6 @@ export async function testDocument(document: OpenApiDocument, target: Target): P
   const operations = operationsOf(document)
   const records = new Records()
   const steps: ReportStep[] = []
-  const sender = new Sender()
   for (const placed of inTurns(operations).flat()) {
     const { method, path, operation } = placed
     const ref = formatOperationRef(method, path)
@@ -26,10 +24,9 @@ export async function testDocument(document: OpenApiDocument, target: Target): P
       ...about,
       ...(reason
         ? { status: 'skipped', notRun: true, notRunReason: reason }
-        : await testOperation(document, placed, target, records, sender)),
+        : await testOperation(document, placed, target, records)),
     })
   }
-  sender.close()
   steps.sort((one, other) => one.index - other.index)
   const summary = summaryOf(steps, Math.round(performance.now() - started))
   return {
@@ -44,7 +41,8 @@ export async function testDocument(document: OpenApiDocument, target: Target): P
 }
 
 function reasonToSkip({ method, operation }: PlacedOperation, { server }: Target): string | undefined {
-  if (operationProtocol(operation) !== 'http') return 'Only HTTP requests with a single answer are tested.'
+  if (!['http', 'sse'].includes(operationProtocol(operation)))
+    return 'Only HTTP requests with a single answer are tested.'
   // The document's own server may be the one that customers use.
   if (!server && !readers.includes(method)) return 'It may change data: name the server with --server.'
   return undefined

@@ -1,6 +1,7 @@
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { verdictOf } from '../../openapi/judge/verdict'
+import { operationProtocol } from '../../openapi/operation-protocol'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import type { PlacedOperation } from '../../openapi/reading/operations'
 import { serversOf } from '../../openapi/reading/servers'
@@ -12,7 +13,7 @@ import { notOurs } from '../judge/changes-others'
 import type { Records } from '../judge/records'
 import { tryOperation } from '../judge/try-operation'
 import { failureText } from '../network/failure-text'
-import type { Sender } from './sender'
+import { sendRequest } from './sender'
 
 export interface Target {
   /** In place of the document's own. */
@@ -34,7 +35,6 @@ export async function testOperation(
   placed: PlacedOperation,
   { server, bearer, mayChange = [] }: Target,
   records: Records,
-  sender: Sender,
 ): Promise<Outcome> {
   const started = performance.now()
   const durationMs = () => Math.round(performance.now() - started)
@@ -47,7 +47,7 @@ export async function testOperation(
         throw new Error('The document names no server: add --server.')
       const sent = complete(outgoing({ ...example, baseUrl: server ?? example.baseUrl }), bearer)
       request = reportedRequest(sent)
-      return sender.send(sent)
+      return sendRequest(sent, operationProtocol(placed.operation) === 'sse')
     })
     if (trial.skipped !== undefined) {
       const hint = trial.skipped === notOurs ? ` ${howToAllow}` : ''

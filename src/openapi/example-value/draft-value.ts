@@ -3,6 +3,7 @@ import { setMember } from '../document'
 import { fitNumber, numberOr } from './fit-number'
 import { fitText } from './fit-text'
 import type { KindReader } from './kinds'
+import { isSampleFile, sampleFile } from './sample-files'
 
 /** What a value is for. */
 export interface Use {
@@ -20,14 +21,6 @@ const maxDepth = 64
 const maxSchemas = 400
 const upperLevels = [5, 4, 3, 2]
 const maxUpperSchemas = 150
-
-/** Stands for the bytes of a file, which no document holds. */
-export const sampleFile = {
-  __file: true,
-  name: 'file.bin',
-  contentType: 'application/octet-stream',
-  data: '',
-} as const
 
 /** A first idea of a value for a schema, all its members included. Nothing where there is no schema. */
 export function draftValue(
@@ -53,7 +46,8 @@ export function draftValue(
     const held = schema.contentSchema
     if (held !== undefined && /json/i.test(textOf(schema.contentMediaType)))
       return JSON.stringify(sampleOf(held, name)) ?? ''
-    if (holdsBytes(schema) || (use.hasFiles && saysNothing(schema))) return bytes(schema, name)
+    if (holdsBytes(schema) || (use.hasFiles && (holdsFile(schema) || saysNothing(schema))))
+      return bytes(schema, name)
     around.add(schema)
     const value = around.size > deepest ? emptyValue(schema, name) : composedValue(schema, name)
     around.delete(schema)
@@ -61,7 +55,7 @@ export function draftValue(
   }
 
   const bytes = (schema: JsonObject, name: string) =>
-    use.hasFiles ? sampleFile : fitText(undefined, schema, name)
+    use.hasFiles ? sampleFile(schema, name) : fitText(undefined, schema, name)
 
   function emptyValue(schema: JsonObject, name: string): unknown {
     const type = typeOf(schema)
@@ -75,7 +69,7 @@ export function draftValue(
       const { oneOf, anyOf, ...own } = schema
       const saysMore = alternatives.find((each) => recordOf(each).type !== 'null') ?? alternatives[0]
       const value = sampleOf(saysMore, name)
-      const isShared = isRecord(value) && !value.__file && (own.properties || own.allOf)
+      const isShared = isRecord(value) && !isSampleFile(value) && (own.properties || own.allOf)
       return isShared ? { ...recordOf(composedValue(own, name)), ...value } : value
     }
     if (isFilledList(schema.allOf)) {
@@ -85,7 +79,7 @@ export function draftValue(
     if (isFilledList(schema.prefixItems)) return schema.prefixItems.map((item) => sampleOf(item, name))
     switch (typeOf(schema)) {
       case 'string':
-        return schema.format === 'binary' ? bytes(schema, name) : fitText(undefined, schema, name)
+        return fitText(undefined, schema, name)
       case 'integer':
       case 'number':
         return fitNumber(0, schema)
@@ -163,6 +157,14 @@ export const isHidden = (schema: unknown, { side }: Use): boolean =>
 /** Text has a type beside that of its contents, or is encoded. */
 const holdsBytes = ({ type, contentMediaType, contentEncoding }: JsonObject): boolean =>
   contentMediaType !== undefined && contentEncoding === undefined && type === undefined
+
+/** Whether a part of a form holds a file. Some name its type beside that of a text. */
+export function holdsFile(schema: JsonObject): boolean {
+  const { type, format, contentMediaType, contentEncoding } = schema
+  if (contentEncoding !== undefined) return false
+  if (type === 'file' || format === 'binary') return true
+  return contentMediaType !== undefined && !/json|xml|^text\/plain/i.test(textOf(contentMediaType))
+}
 
 /** Of a part of a form that nobody describes, the standard takes bytes. */
 const saysNothing = (schema: JsonObject): boolean =>

@@ -1,12 +1,15 @@
 import { isJsonLines } from '../../base/media-type'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { ownMember } from '../document'
+import { numberAsText } from '../exact-json'
 import { type ReadReference, readerOf } from '../references/resolve-reference'
 import { draftValue, type Use } from './draft-value'
 import { eventText, isEventMedia } from './event-text'
 import { valueFitter } from './fit-value'
 import { jsonLines } from './json-lines'
 import { kindReader } from './kinds'
+import { isFileType, isSampleFile, needsSample, sampleFile } from './sample-files'
 import { isXmlMedia, xmlText } from './xml-text'
 
 export interface Purpose extends Use {
@@ -35,6 +38,7 @@ export interface ExampleMaker {
 /** Makes the values of a document's examples: the same for everybody who asks, and valid. */
 export function exampleMaker(document: unknown, read: ReadReference = readerOf(document)): ExampleMaker {
   const kinds = kindReader(document, read)
+  const textOfNumber = (value: number) => (isRecord(document) ? numberAsText(value, document) : String(value))
   const fitters = new Map<string, ReturnType<typeof valueFitter>>()
 
   const maker: ExampleMaker = {
@@ -45,7 +49,7 @@ export function exampleMaker(document: unknown, read: ReadReference = readerOf(d
     fitted(value, schema, { name = '', ...use } = {}) {
       if (value === undefined || schema === undefined) return value
       const key = JSON.stringify(use)
-      const fit = fitters.get(key) ?? valueFitter(kinds, use)
+      const fit = fitters.get(key) ?? valueFitter(kinds, use, textOfNumber)
       fitters.set(key, fit)
       return fit(value, schema, name)
     },
@@ -60,9 +64,10 @@ export function exampleMaker(document: unknown, read: ReadReference = readerOf(d
       const hasLines = isJsonLines(mediaType)
       const isJson = !hasLines && /json/i.test(mediaType)
       const documented = documentedExample(media, read)?.value
+      const isFile = isFileType(mediaType)
       // Nothing of a text that is sent as it stands can be held against the schema.
-      if (typeof documented === 'string' && !isJson) return documented
-      const schema = media.schema ?? itemSchema
+      if (typeof documented === 'string' && !isJson && !isFile) return documented
+      const schema = media.schema ?? itemSchema ?? (isFile ? {} : undefined)
       if (hasLines) {
         // The schema may be that of each line, or of all of them as a list.
         const isOfEach = !Array.isArray(maker.valueFor(schema))
@@ -70,12 +75,12 @@ export function exampleMaker(document: unknown, read: ReadReference = readerOf(d
         const values = lines.flatMap((example) => maker.exampleOf({ example, schema }, { side }) ?? [])
         return values.length > 0 ? maker.asSent(values, schema, mediaType) : undefined
       }
-      const isXml = isXmlMedia(mediaType)
-      const value = maker.exampleOf(
-        { ...media, schema },
-        { side, hasFiles: !isJson && !isXml && !isEventMedia(mediaType) && !/urlencoded/i.test(mediaType) },
-      )
-      return maker.asSent(value, schema, mediaType)
+      const hasFiles = isFile || /^multipart\//i.test(mediaType)
+      const value = withPartTypes(maker.exampleOf({ ...media, schema }, { side, hasFiles }), media.encoding)
+      const isText = typeof value === 'string' && documented === undefined
+      return isSampleFile(value) || (isText && needsSample(mediaType))
+        ? sampleFile({ contentMediaType: mediaType }, '')
+        : maker.asSent(value, schema, mediaType)
     },
     asSent(value, schema, mediaType) {
       if (value === undefined) return value
@@ -85,6 +90,22 @@ export function exampleMaker(document: unknown, read: ReadReference = readerOf(d
     },
   }
   return maker
+}
+
+/** The files of a form, of the kinds that the document names for its parts. */
+function withPartTypes(form: unknown, encoding: unknown): unknown {
+  if (!isRecord(form) || !isRecord(encoding)) return form
+  const typed = (file: unknown, contentMediaType: unknown) =>
+    isSampleFile(file) && contentMediaType !== undefined ? sampleFile({ contentMediaType }, '') : file
+  return Object.fromEntries(
+    Object.entries(form).map(([name, value]) => {
+      const { contentType } = recordOf(ownMember(encoding, name))
+      return [
+        name,
+        Array.isArray(value) ? value.map((item) => typed(item, contentType)) : typed(value, contentType),
+      ]
+    }),
+  )
 }
 
 /** What a parameter, a header or a media type gives as an example, before its schema is asked. */

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { processorTime } from '../../base/test/processor-time'
+import { parseSpecCached } from '../parse-spec'
 import { exampleMaker } from './example-maker'
 
 const object = (properties: object, more = {}) => ({ type: 'object', properties, ...more })
@@ -153,6 +154,28 @@ test.each([
 
 test('a request body leaves out what only the server writes', () => {
   expect(example({ $ref: '#/schemas/Pet' }, true)).toEqual({ name: 'Luna', parent: null })
+})
+
+test('an example without quotes is the text that its author has written', () => {
+  const text = `
+schema:
+  type: object
+  properties:
+    id: { type: string, readOnly: true }
+    phone: { type: string }
+    postcode: { type: string }
+    account: { type: string }
+    sum: { type: integer }
+example: { id: x, phone: 9876543210, sum: 12, account: 12345678901234567890,
+  postcode: 01234 }`
+  const document = parseSpecCached(text) as object
+  const body = exampleMaker(document).bodyOf(document, 'application/json', 'request')
+  expect(body).toEqual({
+    phone: '9876543210',
+    postcode: '01234',
+    account: '12345678901234567890',
+    sum: 12,
+  })
 })
 
 test('"allOf" joins its members, and what stands beside them', () => {

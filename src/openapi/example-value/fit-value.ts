@@ -2,10 +2,11 @@ import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/
 import { tryJson } from '../../base/try-json'
 import { ownMember, setMember } from '../document'
 import { sameValue } from '../text/same-value'
-import { draftValue, isHidden, sampleFile, type Use } from './draft-value'
+import { draftValue, holdsFile, isHidden, type Use } from './draft-value'
 import { fitNumber, numberOr } from './fit-number'
 import { fitText } from './fit-text'
 import type { KindReader } from './kinds'
+import { isSampleFile, sampleFile } from './sample-files'
 import { textPattern } from './text-pattern'
 import { variantsOf } from './variants-of'
 
@@ -27,6 +28,7 @@ const misfit = Symbol('misfit')
 export function valueFitter(
   kinds: KindReader,
   use: Use,
+  textOfNumber: (value: number) => string = String,
 ): (value: unknown, schema: unknown, name: string) => unknown {
   const { schemaAt, baseAt } = kinds
   /** By schema and name; undefined for those that are being made. */
@@ -41,7 +43,7 @@ export function valueFitter(
 
   /** @param schema as a value has to fit it, references followed */
   function fitRead(value: unknown, schema: unknown, name: string): unknown {
-    if (!isRecord(schema) || value === sampleFile || --stepsLeft < 0 || depth > deepest) return value
+    if (!isRecord(schema) || isSampleFile(value) || --stepsLeft < 0 || depth > deepest) return value
     if (isUnfit(value)) {
       beforeChange()
       return value
@@ -89,6 +91,11 @@ export function valueFitter(
 
   function fitTo(value: unknown, schema: JsonObject, name: string): unknown {
     if (value === null && schema.nullable === true) return value
+    if (use.hasFiles && holdsFile(schema)) {
+      // An example can only tell the name of a file.
+      beforeChange()
+      return sampleFile(schema, name)
+    }
     if ('const' in schema) return sameValue(value, schema.const, false) ? value : schema.const
     if (Array.isArray(schema.enum) && schema.enum.length > 0) {
       const types = [schema.type ?? []].flat()
@@ -151,8 +158,11 @@ export function valueFitter(
     const types = [schema.type ?? []].flat()
     if (types.length > 0 && !types.some((type) => isOfType(value, type))) {
       beforeChange()
-      // People write "5" and "a,b" where a number or a list is meant.
-      const meant = typeof value === 'string' ? [tryJson(value), value.split(',')] : []
+      // People write "5" and "a,b" where a number or a list is meant, and 5 where a text is.
+      const meant =
+        typeof value === 'string'
+          ? [tryJson(value), value.split(',')]
+          : [typeof value === 'number' ? textOfNumber(value) : typeof value === 'boolean' && String(value)]
       const read = meant.find((each) => types.some((type) => isOfType(each, type)))
       if (read !== undefined) return fitMembers(read, schema, name)
       const type = types.find((each) => each !== 'null')

@@ -1,4 +1,4 @@
-import { isRecord, listOf, recordOf, textOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import { ownMember } from '../document'
 import type { Protocol } from '../operation-protocol'
 
@@ -35,7 +35,7 @@ export function refusalOf(protocol: Protocol, { status, statusText, body }: Answ
     case 'a2a':
       return isRecord(body.error)
         ? saysNo('error', `A2A: ${textOf(body.error.message) || 'an error'}`)
-        : undefined
+        : failedTask(body)
     case 'mcp':
       return body.isError === true ? saysNo('isError', 'The tool reports an error.') : undefined
     default:
@@ -43,6 +43,19 @@ export function refusalOf(protocol: Protocol, { status, statusText, body }: Answ
         ? saysNo('error', `JSON-RPC: ${textOf(body.error.message) || 'an error'}`)
         : undefined
   }
+}
+
+/** An agent answers a task that it has given up in the same way as one that it has done. */
+function failedTask(body: JsonObject): Refusal | undefined {
+  const [sign = '', holder] = Object.entries(body).find(([, value]) => isRecord(value)) ?? []
+  // The task stands alone, in "task", or in what tells of its progress; JSON-RPC puts "result" around that.
+  const [state] = [body, holder, ...Object.values(recordOf(holder))]
+    .map((part) => textOf(recordOf(recordOf(part).status).state))
+    .filter(Boolean)
+  const [, how] = /^(?:TASK_STATE_)?(failed|rejected)$/i.exec(state ?? '') ?? []
+  if (!how) return undefined
+  const isFault = how.toLowerCase() === 'failed'
+  return { reason: `A2A: The task is ${how.toLowerCase()}`, isFault, sign }
 }
 
 /** The answer as it would be had the server not refused: what fits only the real one expects the refusal. */

@@ -6,6 +6,13 @@ export const judgedKinds = 'application/json, */*;q=0.5'
 /** In bytes: of a longer one nobody says whether it is right. */
 export const longestAnswer = 20_000_000
 
+/** How long a server may take for an answer. */
+export const patienceMs = 30_000
+
+/** Of a stream without an end so much is enough. */
+export const streamMs = 5_000
+export const mostTestEvents = 20
+
 /**
  * What an answer tells of its server: "refused" where the request never counted, so that nobody knows whether it works,
  * and "unchecked" where something could not be judged.

@@ -1,7 +1,7 @@
 import { type JsonObject, recordOf, textOf } from '../../base/record'
 import { ownMember, type Parameter } from '../../openapi/document'
 import { follow } from '../../openapi/references/resolve-reference'
-import { serializeParameter } from '../../snippets/serialize-parameter'
+import { asWritten, serializeParameter } from '../../snippets/serialize-parameter'
 
 /** How a list or an object is written as text, where the document says so. */
 export const spelling = (holder: JsonObject): string[] =>
@@ -20,14 +20,7 @@ export function listSpelling(
   const isList = recordOf(follow(schema, document)).type === 'array'
   if (!isList || place !== 'query') return undefined
   const value = ['a', 'b']
-  const pairs = serializeParameter({
-    name: textOf(name),
-    in: place,
-    value,
-    style,
-    explode,
-    allowReserved: true,
-  })
+  const pairs = serializeParameter({ name: textOf(name), in: place, value, style, explode }, asWritten)
   return pairs.map(([key, text]) => `${key}=${text}`).join('&')
 }
 

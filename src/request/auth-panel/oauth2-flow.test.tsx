@@ -102,12 +102,13 @@ test.each<[string, OAuth2Config, ReturnType<typeof failing>, string]>([
 test('a flow ends with its panel, and its late token changes nothing', async () => {
   const cancel = vi.fn(async () => {})
   let answer = (_: { accessToken: string }) => {}
-  const authorize = () => new Promise<{ accessToken: string }>((resolve) => (answer = resolve))
+  const authorize = vi.fn(() => new Promise<{ accessToken: string }>((resolve) => (answer = resolve)))
   const { result, unmount } = open(ready, { authorize, cancel })
   let flow: Promise<void>
   act(() => {
     flow = result.current.flow.acquire()
   })
+  await expect.poll(() => authorize).toHaveBeenCalled()
   unmount()
   expect(cancel).toHaveBeenCalledOnce()
   answer({ accessToken: 'late' })

@@ -8,7 +8,7 @@ import type { AuthConfig, OAuth2Config, OAuth2ExtraParameter } from '../model/au
 import { checkOAuth2Config, effectiveOAuth2Config, oauth2FailureText } from '../model/auth/oauth2-config'
 import { mergeOAuth2Token, refreshedToken, substituteAuthVariables } from '../model/auth/oauth2-token'
 import type { EditorVariable } from '../model/editor-variables'
-import { withTimeout } from '../oauth2-timeout'
+import { oauth2Order } from '../oauth2-order'
 
 const mostSavedTokens = 20
 
@@ -50,7 +50,8 @@ export function useOAuth2TokenFlow(
     if (!host) throw new Error(t('auth.oauth2.desktopAuthorizeError'))
     const resolved = substituteAuthVariables(config, fillIn)
     checkOAuth2Config(resolved, isRefresh, t)
-    const payload = withTimeout(resolved)
+    const payload = await oauth2Order(resolved, config)
+    if (!isInUse.current) throw new Error('Authorization cancelled.')
     return isRefresh
       ? host.refresh(payload, auth.oauth2Token?.refreshToken ?? '')
       : host.authorize({ ...payload, farewell: t('auth.oauth2.farewell') })

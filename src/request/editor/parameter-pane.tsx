@@ -2,12 +2,11 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
-import { sameValue } from '../../openapi/text/same-value'
 import { Notice } from '../../ui-kit/notice'
 import type { ParameterIssue } from '../model/parameter-issues'
 import type { RequestTab } from '../model/request-tabs'
 import { type ParameterValues, parameterKeys } from '../model/saved-debug-request'
-import { requestWithoutCredentials } from '../model/without-credentials'
+import { holdsCredentials } from '../model/without-credentials'
 import { ParametersTable } from '../parameters/parameters-table'
 import { useServerVariables } from '../use-server-variables'
 import './parameter-pane.css'
@@ -115,17 +114,16 @@ export function ParameterPane({
           </ul>
         </Notice>
       )}
-      {holdsCredentials(shown, values) && <Notice>{t('auth.sessionCredentials')}</Notice>}
+      {holdsCredentials({ values: typedInto(shown, values) }) && (
+        <Notice>{t('auth.sessionCredentials')}</Notice>
+      )}
     </div>
   )
 }
 
-/** Those are typed again after a restart. */
-function holdsCredentials(parameters: readonly Parameter[], values: ParameterValues): boolean {
+function typedInto(parameters: readonly Parameter[], values: ParameterValues): ParameterValues {
   const keys = parameterKeys(parameters)
-  const typed = Object.entries(values).filter(([key, { value }]) => value && keys.includes(key))
-  const shown = Object.fromEntries(typed)
-  return !sameValue(requestWithoutCredentials({ values: shown }).values, shown)
+  return Object.fromEntries(Object.entries(values).filter(([key, { value }]) => value && keys.includes(key)))
 }
 
 function Heading({ title, count, hint }: { title: string; count: number; hint: string }) {

@@ -1,5 +1,5 @@
 import { newId } from '../../base/id'
-import { isRecord } from '../../base/record'
+import { isRecord, recordOf } from '../../base/record'
 import type { OpenApiDocument, Schema } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
 import { isFileSchema } from '../../openapi/file-schema'
@@ -16,8 +16,9 @@ export function documentedFormRows(
   example: unknown,
   document: OpenApiDocument,
 ): FormFieldRow[] {
-  const given = Object.entries(isRecord(example) ? example : {})
   const { properties, required } = fieldsOf(schema, document)
+  const isOfServer = (key: string) => recordOf(dereference(properties.get(key), document)).readOnly === true
+  const given = Object.entries(isRecord(example) ? example : {}).filter(([key]) => !isOfServer(key))
   for (const [key] of given) properties.delete(key)
 
   /** A list goes out as one field for each of its items. */

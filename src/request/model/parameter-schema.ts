@@ -18,6 +18,21 @@ export function resolveParameterSchema(parameter: Parameter, document?: OpenApiD
   return isRecord(schema) || typeof schema === 'boolean' ? schema : undefined
 }
 
+/** The types that a value may have, by all that its schema is composed of. */
+export function allowedTypes(schema: unknown, document?: OpenApiDocument): ReadonlySet<unknown> {
+  const types = new Set<unknown>()
+  const read = new Set<unknown>()
+  const add = (written: unknown) => {
+    const part = follow(written, document)
+    if (!isRecord(part) || read.has(part)) return
+    read.add(part)
+    for (const type of [part.type ?? (isRecord(part.properties) ? 'object' : [])].flat()) types.add(type)
+    for (const key of ['allOf', 'oneOf', 'anyOf']) listOf(part[key]).forEach(add)
+  }
+  add(schema)
+  return types
+}
+
 /** What a table says of the type: "string | null", "integer (int64)", "oneOf". */
 export function parameterTypeLabel(parameter: Parameter, document?: OpenApiDocument): string {
   const schema = resolveParameterSchema(parameter, document)

@@ -15,6 +15,8 @@ const kinds = [
   'invalid_request',
   // A parameter has none where it needs one.
   'missing_value',
+  // Its user has said so.
+  'credentials_kept',
 ] as const
 
 export type RequestErrorKind = (typeof kinds)[number] | 'unknown'

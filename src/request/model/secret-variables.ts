@@ -20,23 +20,24 @@ const addressOrId =
 const couldLetIn = (value: string): boolean => !isPlainWord(value) && !addressOrId.test(value)
 
 /**
- * The values of variables that nobody else may see, wherever they stand.
+ * Those whose values nobody else may see, wherever they stand.
  *
  * @param signingIn the names that sign-ins fill in
  */
-export const secretValues = (
-  variables: readonly NamedValue[],
+export const secretVariables = <V extends NamedValue>(
+  variables: readonly V[],
   signingIn: ReadonlySet<string> = new Set(),
-): string[] =>
-  variables
-    .filter(
-      (variable) =>
-        isSecretVariable(variable) ||
-        signingIn.has(variable.name.trim()) ||
-        ((isCalledSecret(variable) || couldLetIn(variable.value.trim())) &&
-          isFoundElsewhere(variable.value.trim())),
-    )
-    .map(({ value }) => value.trim())
+): V[] =>
+  variables.filter(
+    (variable) =>
+      isSecretVariable(variable) ||
+      signingIn.has(variable.name.trim()) ||
+      ((isCalledSecret(variable) || couldLetIn(variable.value.trim())) &&
+        isFoundElsewhere(variable.value.trim())),
+  )
+
+export const secretValues = (variables: readonly NamedValue[], signingIn?: ReadonlySet<string>): string[] =>
+  secretVariables(variables, signingIn).map(({ value }) => value.trim())
 
 /** Whether a model may read the value beside its name: who only uses the name needs no keys, nor what looks like one. */
 export const isOpenVariable = (variable: NamedValue): boolean => {

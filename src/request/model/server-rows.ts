@@ -49,13 +49,15 @@ interface Environments {
   activeServerId: string
 }
 
-/** What a document's requests can choose from, and have chosen: another document's mock server knows none of them. */
+/**
+ * What a document's requests can choose from, and have chosen. Another document's mock server knows none of them, and an
+ * environment that its user has sent them back from leads only others.
+ */
 export function environmentsFor(documentId: string, { servers, activeServerId }: Environments): Environments {
   const serves = (id: string) => isMockEnvironmentOf(documentId, id) || !id.startsWith(mockEnvironmentId(''))
-  return {
-    servers: servers.filter(({ id }) => serves(id)),
-    activeServerId: serves(activeServerId) ? activeServerId : '',
-  }
+  const active = servers.find(({ id }) => id === activeServerId)
+  const leads = serves(activeServerId) && active?.chosenFor?.[documentId] !== null
+  return { servers: servers.filter(({ id }) => serves(id)), activeServerId: leads ? activeServerId : '' }
 }
 
 /** The user's environments that requests may go to. */
@@ -66,4 +68,4 @@ export const environmentRows = (environments: readonly ServerRow[]): ServerRow[]
   })
 
 /** Whether the row is one that an operation's document brings along, and none of the user's own. */
-export const isSpecServer = ({ id }: ServerRow): boolean => id.startsWith('spec-server-')
+export const isSpecServer = ({ id }: Pick<ServerRow, 'id'>): boolean => id.startsWith('spec-server-')

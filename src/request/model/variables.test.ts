@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import {
+  homeOfDocument,
   scopeValues,
   substituteVariables,
   type Variable,
@@ -94,8 +95,8 @@ test('what scripts changed is written back, unless the user changed it meanwhile
 test('what scripts add stays with its document, save what is global', () => {
   const added = { globals: { g: '1' }, collection: { c: '2' }, environment: { e: '3' }, local: { l: '4' } }
   const variables = withScriptScopes([], { prerequest: [added], test: [] }, [], 'live', 'pets')
-  const seenBy = (...homes: [string, string]) =>
-    variablesForServer(variables, ...homes).map(({ name }) => name)
+  const seenBy = (environment: string, documentId: string) =>
+    variablesForServer(variables, environment, homeOfDocument(documentId)).map(({ name }) => name)
   expect(seenBy('live', 'pets')).toEqual(['g', 'e', 'c', 'l'])
   expect(seenBy('other', 'pets')).toEqual(['g', 'c', 'l'])
   expect(seenBy('shops', 'shops')).toEqual(['g'])

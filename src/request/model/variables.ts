@@ -17,6 +17,8 @@ export interface Variable {
    * scripts leave in the narrower scopes is bound to their document.
    */
   serverId?: string
+  /** Of what all documents could use: those that may see it, though it is secret. */
+  givenTo?: readonly string[]
 }
 
 /** An environment of the user's own, shared by all documents. */
@@ -25,6 +27,11 @@ export interface EnvironmentProfile {
   name: string
   /** The base URL. */
   url: string
+  /**
+   * The documents where its user has chosen it, with the base URL that was meant; null for those whose requests were sent
+   * back to their own server.
+   */
+  chosenFor?: Readonly<Record<string, string | null>>
 }
 
 /** What request scripts left behind: each entry may hold the whole map of a scope as it stood afterwards. */
@@ -86,12 +93,13 @@ export const variablesForServer = (
   ),
 ]
 
-/** Fills in every {{name}}. */
+/** Fills in every {{name}}, or has `fill` do it where a value must be written in another way. */
 export const substituteVariables = (
   text: string,
   variables: readonly Variable[],
   baseUrl = '',
   generated?: ValueFor,
+  fill: (text: string, valueFor: ValueFor) => string = fillBraces,
 ): string =>
   fillAll(
     valuesOfScopes(
@@ -104,7 +112,7 @@ export const substituteVariables = (
       baseUrl,
       generated,
     ),
-    (valueFor) => fillBraces(text, valueFor),
+    (valueFor) => fill(text, valueFor),
   )
 
 /** The value of every name; narrower scopes win. */
@@ -170,8 +178,9 @@ export function withScriptScopes(
   report: ScriptScopes,
   seenByScripts: readonly Variable[],
   serverId = '',
-  documentHome = '',
+  documentId = '',
 ): Variable[] {
+  const documentHome = documentId && homeOfDocument(documentId)
   const homes = { globals: '', collection: documentHome, environment: serverId, local: documentHome }
   let variables = [...current]
   const isDefinedWider = (name: string) =>
@@ -186,6 +195,8 @@ export function withScriptScopes(
       const before = own(seen, name)
       const after = own(left, name)
       if (after === before) continue
+      // What a script sets for its own request is no change to a variable of the user's.
+      if (scope === 'local' && current.some((own) => isOwnLocal(own, name))) continue
       // For one request it stood in front of a value that the next one wants.
       if (scope === 'local' && before === undefined && isDefinedWider(name)) continue
       const namesakes = variablesForServer(variables, serverId, documentHome).filter(
@@ -198,6 +209,7 @@ export function withScriptScopes(
       variables = variables.filter((variable) => variable !== target)
       if (after === undefined || after === null) continue
       const boundTo = target ? target.serverId : homes[scope]
+      const isShared = documentId !== '' && boundTo !== documentHome
       variables.push({
         id: target?.id ?? newId(),
         name,
@@ -206,11 +218,17 @@ export function withScriptScopes(
         enabled: true,
         secret: Boolean(target?.secret) || isSecretName(name),
         ...(boundTo && { serverId: boundTo }),
+        // Whose script has made it may read it again.
+        ...(isShared && { givenTo: [...new Set([...(target?.givenTo ?? []), documentId])] }),
       })
     }
   }
   return variables
 }
+
+/** Scripts leave theirs with their document. */
+const isOwnLocal = (variable: Variable, name: string): boolean =>
+  variable.scope === 'local' && !variable.serverId && variable.enabled && variable.name.trim() === name
 
 function lastMap(entries: readonly unknown[], scope: VariableScope): Record<string, unknown> | undefined {
   const entry = entries.findLast((candidate) => isObject(own(candidate, scope)))

@@ -1,9 +1,10 @@
-import { isRecord, type JsonObject } from '../../base/record'
-import { isSecretValue } from '../../base/secret-name'
+import { isRecord, type JsonObject, listOf, textOf } from '../../base/record'
+import { isSecretValue, looksRandom, mayNameSecret } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import { holdsOnlyVariables } from '../../openapi/secrets/stand-in'
+import { sameValue } from '../../openapi/text/same-value'
 import type { ParameterValues, SavedDebugRequest } from './saved-debug-request'
 
 // What goes to local storage lies there in the clear. Bodies, messages and scripts are kept as they are.
@@ -28,14 +29,30 @@ function publicHeaders(headers: string): string {
   return isRecord(values) ? JSON.stringify(blankSecrets(values)) : '{}'
 }
 
+/** Most cookies that let somebody in have a name of their own making: what looks made up is one. */
+const blankCookie = (name: string, value: unknown): unknown =>
+  mayNameSecret(name) || looksRandom(value) ? blankSecret('cookie', value) : value
+
+/** One header may hold several. */
+const blankCookies = (value: unknown): unknown =>
+  textOf(value).replace(/([^=;\s]+)=([^;]*)|[^=;\s]+/g, (written, name, cookie) =>
+    name ? `${name}=${blankCookie(name, cookie)}` : textOf(blankSecret('cookie', written)),
+  )
+
+function publicValue(key: string, value: unknown): unknown {
+  const [place, name = key] = listOf(tryJson(key)).map(textOf)
+  if (place === 'cookie') return blankCookie(name, value)
+  return /^cookie$/i.test(name) ? blankCookies(value) : blankSecret(name, value)
+}
+
 const publicValues = (values: ParameterValues): ParameterValues =>
   Object.fromEntries(
-    Object.entries(values).map(([key, entry]) => {
-      // A cookie is a credential whatever its name.
-      const name = key.startsWith('["cookie"') ? 'cookie' : key
-      return [key, { ...entry, value: blankSecret(name, entry.value) }]
-    }),
+    Object.entries(values).map(([key, entry]) => [key, { ...entry, value: publicValue(key, entry.value) }]),
   )
+
+/** Whether some of a request has to be typed again after a restart. */
+export const holdsCredentials = (request: Partial<SavedDebugRequest>): boolean =>
+  !sameValue(requestWithoutCredentials(request), request)
 
 export function requestWithoutCredentials<Request extends Partial<SavedDebugRequest>>(
   request: Request,

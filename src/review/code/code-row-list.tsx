@@ -13,6 +13,7 @@ import { useColoredLines } from './colored-text'
 import { FindingCard } from './finding-card'
 import { NextFile } from './next-file'
 import type { ShownFile } from './shown-file'
+import { useHeldLine } from './use-held-line'
 
 export interface CodeList {
   show(row: number, align: 'start' | 'center'): void
@@ -66,14 +67,19 @@ export function CodeRowList(props: CodeRowListProps) {
     virtualizer.scrollToIndex(align === 'start' ? Math.max(0, row - linesAbove) : row, { align })
   useImperativeHandle(props.ref, () => ({ show }))
 
+  useHeldLine(rows, virtualizer)
   const jump = useReviewView((state) => (state.jump?.path === path ? state.jump : undefined))
+  const reached = useRef<typeof jump>(undefined)
   useLayoutEffect(() => {
-    if (!jump) return
+    if (!jump || jump === reached.current) return
     const { line, side } = jump
     const shows = (row: CodeRow) =>
       side ? showsLine(row, side, line) : row.current === line || row.old === line
     const target = rows.findIndex(shows)
-    if (target >= 0) show(target, 'center')
+    if (target < 0) return
+    // Once: whoever has read on is not taken back when the file is saved.
+    reached.current = jump
+    show(target, 'center')
   }, [jump, rows])
 
   useLayoutEffect(() => {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { change, entry, snapshotOf } from '../model/test/records'
 import { blockStarts, codeRows, matchingRows, showsLine } from './code-rows'
 import { linksOfLine } from './symbol-target'
+import { placeNow } from './use-held-line'
 
 const before = 'one\ntwo = 1\nthree = 1\nfour = 1\nfive\nsix\n'
 const after = 'one\nnew\nfive\nsix\nseven\n'
@@ -32,6 +33,24 @@ test('matches and findings stand at the version that they belong to', () => {
   const unified = codeRows(edited, after, 'full', 'unified')
   expect(unified.findIndex((row) => showsLine(row, 'old', 2))).toBe(1)
   expect(unified.findIndex((row) => showsLine(row, 'new', 2))).toBe(4)
+})
+
+test('whoever reads a file stays at the line when somebody writes above it', () => {
+  const rowsOf = (after: string) => codeRows(change('a.ts', before, after), after, 'full', 'unified')
+  const at = (text: string, edited: string) => {
+    const [then, now] = [rowsOf(after), rowsOf(edited)]
+    return now[
+      placeNow(
+        then,
+        now,
+        then.findIndex((row) => row.text === text),
+      )
+    ]!.text
+  }
+  expect(at('six', `more\nmore\n${after}`)).toBe('six')
+  expect(at('six', after.replace('new\n', ''))).toBe('six')
+  expect(at('one', `${after}more\n`)).toBe('one')
+  expect(at('seven', after.replace('seven', 'edited'))).toBe('edited')
 })
 
 test('a name leads to the one definition that it means, and to none where there are several', () => {

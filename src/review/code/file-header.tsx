@@ -22,9 +22,9 @@ export function FileHeader({ snapshot, file: { path, change, text }, children }:
     change
       ? `${t(`qualityReview.${change.status}`)} · ${t('qualityReview.blocks', { count: change.hunks.length })}`
       : t('qualityReview.unchanged'),
+    change?.from && `${change.from} → ${path}`,
     change?.modes,
     change?.isEarlierHidden && t('qualityReview.hidden.earlier'),
-    entry?.parser === 'tree-sitter' ? 'AST' : t('qualityReview.lexical'),
     entry?.incomplete && t('qualityReview.partial'),
   ]
   const isTurned = useMemo(() => turnsDirection(text), [text])

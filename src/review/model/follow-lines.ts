@@ -3,14 +3,17 @@ import {
   changedLines,
   changedSide,
   isMark,
+  isMarked,
   isOfFileNow,
   type LineMarks,
   linesIn,
   linesOf,
   type MarkedLines,
   mark,
+  markedLines,
   marksOf,
   numbersOf,
+  withMarks,
 } from './line-marks'
 import { sideOf } from './lines'
 import type { FileChange, Side } from './records'
@@ -50,24 +53,42 @@ export interface Line {
   line: number
 }
 
+interface FollowedState<State> {
+  state: State
+  lineNow: ReturnType<typeof lineFinder>
+  /** Whether what it says of a line counts. */
+  tells: (line: Line) => boolean
+}
+
 /**
  * Follows several states of a file. Where they say different things, the first one counts, but for one that is of this
  * very text.
  */
-export function* followEach<State>(
+export function followStates<State>(
   states: readonly State[],
   marksIn: (state: State) => LineMarks,
   change: FileChange,
-) {
+): { marks: LineMarks; followed: FollowedState<State>[] } {
   const isExact = (state: State) => Number(isOfFileNow(marksIn(state), change))
-  const settled = new Set<string>()
+  const sorted = states.toSorted((a, b) => isExact(b) - isExact(a))
+  /** Which state has told of a line, by its place among all. */
+  const tellers = new Map<string, number>()
   const keyOf = ({ side, line }: Line) => `${side} ${line}`
-  for (const state of states.toSorted((a, b) => isExact(b) - isExact(a))) {
-    const followed = followLines(marksIn(state), change)
-    const isOpen = (line: Line) => !settled.has(keyOf(line))
-    yield { state, ...followed, isOpen }
-    for (const line of changedLines(change)) if (followed.knows(line)) settled.add(keyOf(line))
-  }
+  const lines = [...changedLines(change)]
+  let marks = ''
+  let first: LineMarks | undefined
+  const followed = sorted.map((state, index) => {
+    const { marks: own, knows, lineNow } = followLines(marksIn(state), change)
+    const tells = (line: Line) => (tellers.get(keyOf(line)) ?? index) >= index
+    marks = withMarks(marks, change, [...markedLines(own, change)].filter(tells))
+    for (const line of lines) if (knows(line) && tells(line)) tellers.set(keyOf(line), index)
+    first ??= own
+    return { state, lineNow, tells }
+  })
+  // Each part was seen in some state, but all of it in none.
+  const isPatched =
+    first && !isExact(sorted[0]!) && lines.every(({ side, line }) => isMarked(marks, change, side, line))
+  return { marks: isPatched ? first! : marks, followed }
 }
 
 type Numbers = Record<Side, Int32Array>

@@ -75,7 +75,9 @@ export interface Hunk {
 
 export interface FileChange {
   path: string
-  status: 'added' | 'modified' | 'deleted'
+  status: 'added' | 'modified' | 'deleted' | 'renamed'
+  /** The path that a renamed file had. */
+  from?: string
   /** Empty where there was no file. */
   before: string
   /** Empty where there is no file any more. */
@@ -89,7 +91,7 @@ export interface FileChange {
 
 /** A changed path whose text is not shown. */
 export interface Omission {
-  status: FileChange['status']
+  status: Exclude<FileChange['status'], 'renamed'>
   /**
    * No text that people read, one that may hold keys, a folder with code of its own, or still on its way. The last two are
    * as they were on the disk: only git's index, or nothing but line ends, differs.

@@ -1,5 +1,5 @@
 import type { ReviewFinding } from '../model/findings'
-import { followEach, followLines, type Line } from '../model/follow-lines'
+import { followLines, followStates, type Line } from '../model/follow-lines'
 import {
   changedLines,
   isMarked,
@@ -33,17 +33,20 @@ export function carriedOver(
   const last = states[0]
   if (!last) return undefined
   const isDecided = (id: string) => dispositionOf(id) !== 'pending'
-  let found: Judgement = { judged: '', findings: [] }
-  for (const { state, marks, isOpen, lineNow } of followEach(states, ({ judged }) => judged, change)) {
-    const ids = new Set(found.findings.map(({ id }) => id))
+  const { marks: judged, followed } = followStates(states, (state) => state.judged, change)
+  let found: ReviewFinding[] = []
+  for (const { state, tells, lineNow } of followed) {
+    const ids = new Set(found.map(({ id }) => id))
     const findings = [...state.findings, ...(state.closed ?? [])].filter(({ id }) => !ids.has(id))
-    const judgement = { judged: marks, findings: findingsNow(findings, lineNow, isDecided) }
-    found = joined(change, found, judgement, (line) => !isOpen(line), isDecided)
+    const own = findingsNow(change, findings, lineNow, isDecided)
+    found = withOthers(
+      found,
+      own.filter((finding) => isDecided(finding.id) || tells(finding)),
+    )
   }
   const isClosed = ({ id, hasChanged }: ReviewFinding) => hasChanged && dispositionOf(id) === 'dismissed'
-  const { judged } = found
-  const findings = found.findings.filter((finding) => !isClosed(finding))
-  const closed = found.findings.filter(isClosed)
+  const findings = found.filter((finding) => !isClosed(finding))
+  const closed = found.filter(isClosed)
   const known = { judged, findings, ...(closed.length > 0 && { closed }) }
   const lines = [...changedLines(change)]
   const isKnown = ({ side, line }: Line) => isMarked(judged, change, side, line)
@@ -54,7 +57,7 @@ export function carriedOver(
   // Why it failed is told until somebody tries again.
   const { status, error, errorStatus } = last
   const failure = status === 'failed' && { status, error, errorStatus }
-  if (!failure && found.findings.length === 0 && !lines.some(isKnown)) return undefined
+  if (!failure && found.length === 0 && !lines.some(isKnown)) return undefined
   // How many batches are left, the next run will know.
   return { status: 'pending', ...failure, completed, total: completed + 1, ...known }
 }
@@ -63,44 +66,45 @@ type LineFinder = ReturnType<typeof followLines>['lineNow']
 
 /** Where the findings stand now. One whose line was edited or is gone stays only if the user has decided of it. */
 function findingsNow(
+  { path }: FileChange,
   findings: readonly ReviewFinding[],
   lineNow: LineFinder,
   isDecided: (id: string) => boolean,
 ): ReviewFinding[] {
   return findings.flatMap((finding) => {
     const { line, is } = lineNow(finding.side, finding.line)
-    if (is === 'there') return [{ ...finding, line }]
+    if (is === 'there') return [{ ...finding, path, line }]
     if (!isDecided(finding.id)) return []
     // A removal that was settled is none any more.
-    return [{ ...finding, line, ...((is === 'gone' || finding.side === 'old') && { hasChanged: true }) }]
+    return [
+      { ...finding, path, line, ...((is === 'gone' || finding.side === 'old') && { hasChanged: true }) },
+    ]
   })
 }
 
 /** What was said of an earlier state of a change, where it still holds. */
 export function judgementNow(change: FileChange, { judged, findings }: Judgement): Judgement {
   const { marks, lineNow } = followLines(judged, change)
-  return { judged: marks, findings: findingsNow(findings, lineNow, () => false) }
+  return { judged: marks, findings: findingsNow(change, findings, lineNow, () => false) }
 }
 
 /** Adds what another judgement of the same change says of lines that the first does not know. */
-export function joined(
-  change: FileChange,
-  first: Judgement,
-  other: Judgement,
-  isKnown = ({ side, line }: Line) => isMarked(first.judged, change, side, line),
-  isKept = (_id: string) => false,
-): Judgement {
-  const ids = new Set(first.findings.map(({ id }) => id))
-  const findings = other.findings
-    .filter((finding) => isKept(finding.id) || !isKnown(finding))
-    .map((finding) => {
-      let { id } = finding
-      // Another line stands now where one with the same fault stood then.
-      for (let times = 2; ids.has(id); times++) id = `${finding.id}-${times}`
-      ids.add(id)
-      return { ...finding, id }
-    })
-  const marked = [...markedLines(other.judged, change)].filter((line) => !isKnown(line))
-  const judged = withMarks(first.judged, change, marked)
-  return { judged, findings: [...first.findings, ...findings].sort((a, b) => a.line - b.line) }
+export function joined(change: FileChange, first: Judgement, other: Judgement): Judgement {
+  const isNew = ({ side, line }: Line) => !isMarked(first.judged, change, side, line)
+  return {
+    judged: withMarks(first.judged, change, markedLines(other.judged, change)),
+    findings: withOthers(first.findings, other.findings.filter(isNew)),
+  }
+}
+
+/** In the order of their lines. Another line may stand now where one with the same fault stood then. */
+function withOthers(first: readonly ReviewFinding[], others: readonly ReviewFinding[]): ReviewFinding[] {
+  const ids = new Set(first.map(({ id }) => id))
+  const added = others.map((finding) => {
+    let { id } = finding
+    for (let times = 2; ids.has(id); times++) id = `${finding.id}-${times}`
+    ids.add(id)
+    return { ...finding, id }
+  })
+  return [...first, ...added].sort((a, b) => a.line - b.line)
 }

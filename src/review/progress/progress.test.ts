@@ -101,6 +101,22 @@ test.each([
   expect((await open()).show(first)!.findings).toEqual(found)
 })
 
+test('a file that was renamed brings along what is known of it, and is not called read', async () => {
+  const { read, show, update, triage } = await open()
+  const first = change('a.ts', '', code)
+  show(first)
+  update('a.ts', { judged: everyLine(first), findings: [finding({ line: 3 })] })
+  triage.judge('id', 'dismissed')
+  read.markRead(first, 0, true)
+  const renamed = change('b.ts', '', code)
+  const { followRenames } = await import('./follow-renames')
+  const snapshot = { ...snapshotOf({ 'b.ts': code }), root }
+  followRenames(snapshot, workspaceOf(snapshot, [renamed]))
+  expect(show(renamed)).toMatchObject({ status: 'pending', findings: [{ path: 'b.ts', line: 3 }] })
+  const { marks } = read.useReadMarks.getState()
+  expect([read.isAllRead(marks, renamed), read.isLineRead(marks, renamed, 'new', 2)]).toEqual([false, true])
+})
+
 test('an edit that was read in one file is still to be read in another', async () => {
   const { read } = await open()
   const changes = ['a.ts', 'b.ts'].map((path) => change(path, 'one\n', 'two\n'))

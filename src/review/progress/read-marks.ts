@@ -1,13 +1,6 @@
 import { create } from 'zustand'
-import { followEach } from '../model/follow-lines'
-import {
-  areOfSameLines,
-  changedLines,
-  isMarked,
-  type LineMarks,
-  markedLines,
-  withMarks,
-} from '../model/line-marks'
+import { followStates } from '../model/follow-lines'
+import { areOfSameLines, changedLines, isMarked, type LineMarks, withMarks } from '../model/line-marks'
 import type { FileChange, ReviewWorkspace, Side } from '../model/records'
 import { keepReviewRecord, reviewRecords } from './review-records'
 
@@ -34,10 +27,7 @@ function marksNow(all: ReadMarks['marks'], change: FileChange): LineMarks {
   const from = all[change.path]
   const known = followed.get(change)
   if (known && known.from === from) return known.marks
-  let marks = ''
-  for (const state of followEach(from ?? [], (one) => one, change)) {
-    marks = withMarks(marks, change, [...markedLines(state.marks, change)].filter(state.isOpen))
-  }
+  const { marks } = followStates(from ?? [], (one) => one, change)
   followed.set(change, { from, marks })
   return marks
 }

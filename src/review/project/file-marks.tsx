@@ -7,7 +7,7 @@ import { reviewStateLabel } from '../progress/review-state-label'
 import type { FileTreeMetadata } from './file-tree'
 import { useReviewProject } from './review-project'
 
-const badges = { added: 'A', modified: 'M', deleted: 'D' }
+const badges = { added: 'A', modified: 'M', deleted: 'D', renamed: 'R' }
 
 /** What is known of a file, beside its name. */
 export function FileMarks({ path, status, test }: { path: string } & FileTreeMetadata) {

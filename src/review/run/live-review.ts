@@ -7,6 +7,7 @@ import { planReviewBatches } from '../model/batches'
 import { isMarked, type LineMarks, withMarks } from '../model/line-marks'
 import type { FileChange, ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { changeOf, linesOfTarget, type ReviewBatch } from '../model/review-context'
+import { followRenames } from '../progress/follow-renames'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { findingLanguage } from '../progress/review-language'
 import { ProgressWriter } from './progress-writer'
@@ -62,6 +63,7 @@ export function showReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace
   // Another project, or another language: what is found now would belong to nobody.
   if (!isSameReview(next)) current?.abort()
   shown = next
+  followRenames(snapshot, workspace)
   useReviewProgressStore.getState().activate({ root: snapshot.root, language }, workspace)
 }
 

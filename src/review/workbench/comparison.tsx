@@ -1,11 +1,15 @@
 import { Flag, RefreshCw } from 'lucide-react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { timeText } from '../../locales/written'
+import { Button } from '../../ui-kit/button'
+import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Select } from '../../ui-kit/select'
 import type { ReviewWorkspace } from '../model/records'
 import { loadChanges, useReviewProject } from '../project/review-project'
 import { useLiveReview } from '../run/live-review'
+import { useFindings } from './use-findings'
 
 /** What the code is compared with. */
 export function Comparison({ workspace }: { workspace: ReviewWorkspace }) {
@@ -13,6 +17,12 @@ export function Comparison({ workspace }: { workspace: ReviewWorkspace }) {
   const loading = useReviewProject((state) => state.loading)
   const running = useLiveReview((state) => state.running)
   const isOff = loading || running
+  const { visible } = useFindings()
+  const [isAsking, setAsking] = useState(false)
+  function beginRound() {
+    setAsking(false)
+    void loadChanges({ scope: 'round', reset: true })
+  }
   const { roundId, rounds, scope, source, baseline, baselineAt, changes } = workspace
 
   const history = rounds
@@ -53,13 +63,6 @@ export function Comparison({ workspace }: { workspace: ReviewWorkspace }) {
           }
         />
         <IconButton
-          icon={<Flag />}
-          label={t('qualityReview.resetBaseline')}
-          title={`${t('qualityReview.resetBaseline')}\n${t('qualityReview.newRoundHint')}`}
-          disabled={isOff}
-          onClick={() => void loadChanges({ scope: 'round', reset: true })}
-        />
-        <IconButton
           icon={<RefreshCw />}
           label={t('qualityReview.refresh')}
           disabled={isOff}
@@ -67,6 +70,24 @@ export function Comparison({ workspace }: { workspace: ReviewWorkspace }) {
         />
       </div>
       <small>{facts.filter(Boolean).join(' · ')}</small>
+      <Button
+        size="xs"
+        variant="ghost"
+        leadingIcon={<Flag />}
+        title={t('qualityReview.newRoundHint')}
+        disabled={isOff}
+        onClick={() => (visible.length > 0 ? setAsking(true) : beginRound())}
+      >
+        {t('qualityReview.resetBaseline')}
+      </Button>
+      <ConfirmActionDialog
+        open={isAsking}
+        title={t('qualityReview.resetBaseline')}
+        description={t('qualityReview.openFindings')}
+        confirmLabel={t('qualityReview.resetBaseline')}
+        onConfirm={beginRound}
+        onClose={() => setAsking(false)}
+      />
     </section>
   )
 }

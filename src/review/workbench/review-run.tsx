@@ -58,11 +58,11 @@ export function ReviewRun({ snapshot, workspace }: ReviewRunProps) {
           leadingIcon={<Send />}
           disabled={visible.length === 0}
           onClick={() => {
-            choose(visible.map(({ id }) => id))
+            if (chosen.length === 0) choose(visible.map(({ id }) => id))
             openPacket()
           }}
         >
-          {t('qualityReview.batch', { count: chosen.length })}
+          {t('qualityReview.packet')} · {chosen.length}
         </Button>
       </div>
       {(running || isBegun) && (

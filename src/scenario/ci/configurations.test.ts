@@ -170,7 +170,8 @@ test('a secret that is not set sends nothing anywhere', async () => {
 
 test('the one file that is downloaded holds the licences of all that is in it', () => {
   const text = readFileSync(join(program, 'specprobe.mjs'), 'utf8')
-  for (const name of ['ajv', 'js-yaml', 'undici']) expect(text).toMatch(new RegExp(`^## ${name} - `, 'm'))
+  for (const name of ['ajv', 'js-yaml', 'postman-request'])
+    expect(text).toMatch(new RegExp(`^## ${name} - `, 'm'))
   expect(text).toContain('Permission is hereby granted')
   expect(readdirSync(program)).toEqual(['specprobe.mjs'])
 })

@@ -2,6 +2,7 @@ import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import { inSteps } from '../../base/steps'
 import { granted } from '../../bridge/answers'
+import { credentialHome } from '../../documents/credentials/credential-home'
 import type { OpenApiDocument } from '../../openapi/document'
 import { rememberSecrets, secretsOfPage } from '../../platform/secrets-of-page'
 import { settingsService } from '../../platform/settings/settings-service'
@@ -16,6 +17,7 @@ export interface ScenarioRun {
   plan: ScenarioDefinition
   document: OpenApiDocument
   serverUrl?: string
+  documentId: string
   /** What must not stand in the report, whatever its name there. */
   secrets: readonly string[]
   signal: AbortSignal
@@ -48,7 +50,8 @@ export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | unde
   try {
     // The next question to a model may tell of this run.
     rememberSecrets(run.secrets)
-    const answer = await api.run({ jobId, scenario: plan, spec, config: runConfig(serverUrl) })
+    const home = await credentialHome(run.documentId, { document: spec, secrets: run.secrets })
+    const answer = await api.run({ jobId, scenario: plan, spec, config: runConfig(serverUrl), home })
     const found = addAssertionEvidence(granted(answer).report, plan)
     rememberSecrets(await inSteps(secretsOfReport(found)))
     const report = await inSteps(openReport(found, await secretsOfPage()))

@@ -1,6 +1,7 @@
 import { Suspense } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ShellQuestion } from '../../bridge/services/shell'
+import { CredentialQuestions } from '../../documents/credentials/credential-question'
 import { Button } from '../../ui-kit/button'
 import { lazyView } from '../../ui-kit/lazy-view'
 import { Modal } from '../../ui-kit/modal'
@@ -11,7 +12,7 @@ const FileChooser = lazyView(async () => ({ default: (await import('./file-choos
 /** Shows what the host asks of the user, one question at a time. */
 export function HostQuestions() {
   const [question] = useWaitingQuestions()
-  if (!question) return null
+  if (!question) return <CredentialQuestions />
   const answer = (paths: string[] | null) => answerQuestion(question.id, paths)
   return question.kind === 'confirm' ? (
     <Confirmation key={question.id} question={question} onAnswer={answer} />

@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import type { Stage, StageState } from '../../assistant/stage'
 import type { WorkspaceTab } from '../../debugger/tabs/open-tabs'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
-import { currentOperation, lookAt } from '../../documents/active-document/current-operation'
+import { useSelection } from '../../documents/active-document/use-selection'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation, parseOperationRef } from '../../openapi/operation-ref'
 import { useViewModeStore } from '../../platform/panels/view-mode-store'
@@ -35,10 +35,10 @@ export function useSpecPreview(stage: Stage, isCovered: boolean, tab?: Workspace
   }, [path, method])
 
   // Another tool may have shown another one meanwhile.
-  useEffect(() => {
-    const place = isCovered ? undefined : currentOperation()
-    if (place && !isSameOperation(stage.getState().shownOp, place)) stage.setState({ scrolledOp: place })
-  }, [isCovered])
+  useSelection(!isCovered, (place) => {
+    if (!isSameOperation(stage.getState().shownOp, place)) stage.setState({ scrolledOp: place })
+    return undefined
+  })
 
   const previewRef = useRef<SpecleafHandle>(null)
   const isVisual = viewMode === 'visual' && !isCovered
@@ -73,7 +73,6 @@ export function useSpecPreview(stage: Stage, isCovered: boolean, tab?: Workspace
     /** The same operation stays the same object until somebody opens it again. */
     reportShownOp(place: EndpointLocation) {
       if (isOnTheWay()) return
-      if (!previewRef.current?.isAtTop()) lookAt(place)
       if (!isSameOperation(stage.getState().shownOp, place)) stage.setState({ shownOp: place })
     },
     isAtTop: () => !isOnTheWay() && (previewRef.current?.isAtTop() ?? false),

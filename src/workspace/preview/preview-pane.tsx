@@ -5,7 +5,7 @@ import { partOf } from '../../base/text-change'
 import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
 import { NewOperationButton } from '../../debugger/add-request/new-operation-button'
 import { useOperationEditor } from '../../debugger/update-spec/use-operation-editor'
-import { openInTest, openInText } from '../../documents/active-document/current-operation'
+import { lookAt, openInTest, openInText } from '../../documents/active-document/current-operation'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
@@ -80,6 +80,7 @@ type DocumentProps = Pick<
   | 'defaultOperationId'
   | 'onEditOperation'
   | 'editOperationLabel'
+  | 'onOperationChange'
   | 'onOpenSource'
   | 'onTestOperation'
   | 'onChangeOperation'
@@ -148,6 +149,7 @@ export function PreviewPane(props: PreviewPaneProps) {
         defaultOperationId: props.firstOperationId,
         onEditOperation: edit,
         editOperationLabel: t('protocolDocs.edit'),
+        onOperationChange: lookAt,
         onOpenSource: openInText,
         onTestOperation: openInTest,
         onChangeOperation: operationEditor.edit,

@@ -1,13 +1,16 @@
 import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
 import { granted } from '../../../bridge/answers'
+import { whileSending } from '../../../documents/credentials/credential-questions'
 import { i18n } from '../../../locales/i18n'
 import type { DiscoveryResult } from '../../../request/model/discovery-result'
+import { classifyRequestError, requestError } from '../../../request/model/request-error'
 import { discoveryConnection } from '../../../request/model/sending/discovery-connection'
 import type { RequestContext } from '../../../request/model/sending/request-context'
 import { connectionErrorKey } from '../../../request/model/troubleshoot'
 import { showErrorToast } from '../../../ui-kit/app-toaster'
 import type { DebugSessionState } from '../model/session-state'
+import { homeOfRequest, letPass } from '../run/credentials'
 import { hasFreshToken } from '../run/refresh-token'
 import { type RequestSource, readyToSend, requestContext } from '../run/request-context'
 import { introspect } from './introspect'
@@ -70,18 +73,21 @@ export function createDiscovery(source: RequestSource): Discovery & { end: () =>
     const timer = timeoutMs > 0 ? setTimeout(() => own.abort(), timeoutMs) : undefined
     const isWanted = () => asking === own
     store.setState({ discoveryLoading: true, discoveryError: null })
+    const stopListening = whileSending({ documentId: source.documentId, onAsked: () => clearTimeout(timer) })
     try {
       const context = await readyToSend(requestContext(source), store, isWanted)
       if (!context) return
       // The host can't be told to stop: its late answer finds nobody waiting.
-      const discovery = await Promise.race([ask(context, overrides, own.signal), aborted(own.signal)])
+      const asked = ask(context, overrides, own.signal, source)
+      const discovery = await Promise.race([asked, aborted(own.signal)])
       if (isWanted()) store.setState({ discovery })
     } catch (error) {
-      if (!isWanted()) return
+      if (!isWanted() || classifyRequestError(error) === 'credentials_kept') return
       const message = own.signal.aborted ? t('debug.errors.connectionCancelled') : errorText(error)
       fail(message || t('debug.discovery.discoveryFailed'), 'protocol-discovery')
     } finally {
       clearTimeout(timer)
+      stopListening()
       if (isWanted()) store.setState({ discoveryLoading: false })
     }
   }
@@ -129,21 +135,25 @@ async function ask(
   context: RequestContext,
   overrides: JsonObject,
   signal: AbortSignal,
+  source: RequestSource,
 ): Promise<DiscoveryResult> {
   const { protocol, request, t } = context
   const { url, headers } = discoveryConnection(context)
+  const home = await homeOfRequest(source, context, headers)
   const { protocolApi } = window
   if (!protocolApi) {
     if (protocol !== 'graphql') throw new Error(t('debug.discovery.desktopRequired'))
+    await letPass({ url }, headers, home)
     return introspect(url, headers, signal, t)
   }
   const { messages: _, ...config } = request.protocolConfig
   const { timeoutMs } = request.settings
-  const way = { ...config, ...overrides, timeoutMs, headers }
+  const way = { ...config, ...overrides, timeoutMs, headers, home }
   const answer = await protocolApi.discover(
     protocol === 'grpc'
       ? { ...way, protocol, address: url, metadata: headers }
       : { ...way, protocol: protocol === 'mcp' ? protocol : 'graphql', endpoint: url },
   )
+  if (answer.code === 'CREDENTIALS_KEPT') throw requestError('credentials_kept', answer.error)
   return granted(answer).discovery
 }

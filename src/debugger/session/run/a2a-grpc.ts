@@ -1,5 +1,6 @@
 import { newId } from '../../../base/id'
 import type { Services } from '../../../bridge/services'
+import { requestError } from '../../../request/model/request-error'
 import { a2aCall } from '../../../request/model/sending/a2a-call'
 import type { Sending } from './sending'
 
@@ -20,8 +21,9 @@ export async function callAgentOverGrpc(
   run.signal.addEventListener('abort', () => void a2aApi.cancel(callId).catch(() => {}))
 
   const started = performance.now()
-  const answer = await a2aApi.send({ ...call, callId })
+  const answer = await a2aApi.send({ ...call, callId, home: sending.home })
   if (!isCurrent()) return
+  if (answer.code === 'CREDENTIALS_KEPT') throw requestError('credentials_kept', answer.error)
   if (!answer.success) throw new Error(answer.error || 'A2A gRPC request failed.')
   store.setState({
     result: {

@@ -1,16 +1,23 @@
 import { ChosenFormFiles } from '../../../request/chosen-form-files'
 import type { FormFieldRow } from '../../../request/model/form-rows'
+import { styledRows } from '../../../request/model/sending/form-pairs'
 import type { Sending } from './sending'
 
 /** The body as fetch takes it. */
-export function browserBody({ context, request }: Sending): string | URLSearchParams | FormData | undefined {
+export function browserBody({
+  context,
+  request,
+  parsed,
+}: Sending): string | URLSearchParams | FormData | undefined {
   const { payload } = request
   if (!Array.isArray(payload)) return payload
-  if (context.request.bodyType !== 'multipart/form-data') {
-    return new URLSearchParams(payload.map(({ key, value }) => [key, value]))
+  const { bodyType } = context.request
+  const rows = styledRows(payload, bodyType, parsed)
+  if (bodyType !== 'multipart/form-data') {
+    return new URLSearchParams(rows.map(({ key, value }) => [key, value]))
   }
   const form = new FormData()
-  for (const row of payload) {
+  for (const row of rows) {
     if (!row.file) form.append(row.key, row.value)
     else for (const file of filesOf(row)) form.append(row.key, file)
   }

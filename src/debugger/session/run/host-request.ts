@@ -1,10 +1,9 @@
 import type { Services } from '../../../bridge/services'
 import type { ProtocolSendAnswer, ProtocolSendResult } from '../../../bridge/services/protocol'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
-import { requestError } from '../../../request/model/request-error'
+import { heldBack, requestError } from '../../../request/model/request-error'
 import { httpOrder } from '../../../request/model/sending/http-order'
 import type { RequestContext } from '../../../request/model/sending/request-context'
-import { homeOfDocument } from '../../../request/model/variables'
 import { printScriptOutput } from './console'
 import { linkToHost } from './host-link'
 import type { Sending } from './sending'
@@ -18,7 +17,7 @@ export async function sendThroughHost(
   const link = linkToHost(sending, sessionApi)
   const answer = await protocolApi.send({
     ...httpOrder(sending.request, context, sending.parsed),
-    documentId: context.documentId,
+    home: sending.home,
     sessionId: link.id,
   })
   if (!isCurrent()) return
@@ -29,9 +28,8 @@ export async function sendThroughHost(
 
   for (const event of answer.events ?? []) link.take(event)
   if (scripts) {
-    const { variables, variableHome, documentId = '' } = context
-    const homes = [variableHome, homeOfDocument(documentId)] as const
-    useVariablesStore.getState().applyScriptScopes(scripts, variables, ...homes)
+    const { variables, variableHome, documentId } = context
+    useVariablesStore.getState().applyScriptScopes(scripts, variables, variableHome, documentId)
   }
   store.setState({
     warnings: answer.warnings ?? [],
@@ -51,6 +49,10 @@ function resultOf(answer: ProtocolSendAnswer, { t, request }: RequestContext): P
       throw requestError('invalid_request', t('auth.oauth2.tokenRequired'))
     case 'AUTH_CONFIGURATION':
       throw requestError('invalid_request', `${t('debug.errors.authConfiguration')}\n${message}`)
+    case 'HELD_BACK':
+      throw heldBack('invalid_request', message)
+    case 'CREDENTIALS_KEPT':
+      throw requestError('credentials_kept', message)
     case 'SCRIPT_FAILED':
       throw requestError('invalid_request', message)
     case 'maxResponseSize': {

@@ -1,5 +1,5 @@
 import type { Services } from '../../../bridge/services'
-import { requestError } from '../../../request/model/request-error'
+import { type RequestErrorKind, requestError } from '../../../request/model/request-error'
 import { parseMessage } from '../../../request/model/sending/parse-message'
 import { sessionOrder } from '../../../request/model/sending/session-order'
 import type { Connection } from './connection'
@@ -22,6 +22,7 @@ export async function connectThroughHost(
   const answer = await sessionApi.open({
     ...sessionOrder(request, context),
     sessionId: link.id,
+    home: sending.home,
   })
   if (run.signal.aborted) {
     // The host was told to close it before there was anything to close.
@@ -29,9 +30,7 @@ export async function connectThroughHost(
     if (!isCurrent()) return undefined
     throw new Error('Connection timed out.')
   }
-  if (!answer.success) {
-    throw requestError('network_error', answer.error || t('debug.errors.connectionFailed'))
-  }
+  if (!answer.success) throw failureOf(answer, t('debug.errors.connectionFailed'))
   run.liftLimit()
   store.setState({ warnings: answer.warnings ?? [] })
   if (protocol === 'grpc' && answer.methodKind) {
@@ -62,8 +61,7 @@ function connectionOver(link: HostLink, { context }: Sending, sessionApi: Sessio
       const answer = await sessionApi.send(link.id, message)
       // The server has answered, if only to refuse: the answer stands among the messages.
       if (answer.success || answer.code === 'MCP_RPC_ERROR') return
-      const kind = answer.code === 'INVALID_MESSAGE' ? 'invalid_request' : 'network_error'
-      throw requestError(kind, answer.error || problem)
+      throw failureOf(answer, problem)
     },
     async finish() {
       const answer = await sessionApi.finish(link.id)
@@ -74,3 +72,11 @@ function connectionOver(link: HostLink, { context }: Sending, sessionApi: Sessio
     },
   }
 }
+
+const kinds: Record<string, RequestErrorKind> = {
+  INVALID_MESSAGE: 'invalid_request',
+  CREDENTIALS_KEPT: 'credentials_kept',
+}
+
+const failureOf = ({ code = '', error }: { code?: string; error?: string }, problem: string): Error =>
+  requestError(kinds[code] ?? 'network_error', error || problem)

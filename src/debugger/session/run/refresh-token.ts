@@ -3,7 +3,7 @@ import type { AuthConfig } from '../../../request/model/auth/auth-config'
 import { substituteAuthVariables, withRefreshedToken } from '../../../request/model/auth/oauth2-token'
 import type { Translate } from '../../../request/model/translate'
 import { substituteVariables, type Variable } from '../../../request/model/variables'
-import { withTimeout } from '../../../request/oauth2-timeout'
+import { oauth2Order } from '../../../request/oauth2-order'
 
 /** A token that ends sooner may not live to see the request arrive. */
 const leastLifeMs = 30_000
@@ -29,7 +29,7 @@ export async function refreshExpiringOAuth2Token(
     throw new Error(t('auth.oauth2.expiredNoRefreshError'))
   }
   const filled = substituteAuthVariables(oauth2, (text) => substituteVariables(text, variables))
-  const config = withTimeout(filled)
+  const config = await oauth2Order(filled, oauth2)
   const token = refreshToken
     ? await oauth2Api.refresh(config, refreshToken)
     : await oauth2Api.authorize(config)

@@ -25,6 +25,8 @@ export interface RequestSource {
   template: () => string
   baseUrl: () => string
   variableHome: () => string
+  /** How to send the request to its document's own server; nothing where it goes there, or there is none. */
+  wayHome: () => (() => void) | undefined
 }
 
 /** Undefined in a browser tab. */

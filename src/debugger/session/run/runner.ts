@@ -1,4 +1,5 @@
 import { errorText } from '../../../base/error-text'
+import { whileSending } from '../../../documents/credentials/credential-questions'
 import { i18n } from '../../../locales/i18n'
 import { secondsText } from '../../../locales/written'
 import type { DebugResponse } from '../../../request/model/debug-response'
@@ -12,7 +13,12 @@ import { encodeMessage } from '../../../request/model/sending/encode-message'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import { parseMessage } from '../../../request/model/sending/parse-message'
 import { isA2aStreaming } from '../../../request/model/sending/prepare-a2a'
-import { filledIn, isSessionProtocol, withGenerated } from '../../../request/model/sending/request-context'
+import {
+  filledJson,
+  filledMessage,
+  isSessionProtocol,
+  withGenerated,
+} from '../../../request/model/sending/request-context'
 import type { SentRequest } from '../../../request/model/sent-request'
 import type { Runner } from '../debug-session'
 import { createAwaitedReply } from './awaited-reply'
@@ -34,7 +40,7 @@ const noAnswer = { result: null, sent: null, scriptReport: null, consoleEntries:
 
 /** Sends the requests of one session, one at a time. Whatever an earlier one still answers is dropped. */
 export function createRunner(source: RequestSource): Runner {
-  const { store, protocol } = source
+  const { documentId, store, protocol } = source
   const { t } = i18n
   const events = createEventQueue(store)
   const reply = createAwaitedReply(store)
@@ -50,7 +56,7 @@ export function createRunner(source: RequestSource): Runner {
     last?.end()
   }
 
-  async function start(isAsItIs = false) {
+  async function start(isAsItIs = false): Promise<void> {
     const state = store.getState()
     if (state.running || state.connected) return
     reset()
@@ -60,6 +66,12 @@ export function createRunner(source: RequestSource): Runner {
     const own = createRun(limitMs)
     const isCurrent = () => run === own
     run = own
+    let goHome: (() => void) | undefined
+    const wayHome = source.wayHome()
+    const onSentHome = () => {
+      goHome = wayHome
+    }
+    own.onEnd(whileSending({ documentId, onAsked: own.liftLimit, onSentHome: wayHome && onSentHome }))
     store.setState({
       running: true,
       startedAt: Date.now(),
@@ -80,6 +92,12 @@ export function createRunner(source: RequestSource): Runner {
       if (!isCurrent()) return
       const isLate = own.signal.aborted || /timed out after \d+ ms/.test(errorText(error))
       const code = classifyRequestError(error, isLate)
+      if (code === 'credentials_kept') {
+        stop()
+        if (!goHome) return
+        goHome()
+        return await start(isAsItIs)
+      }
       own.end()
       store.setState({ connected: false, state: code === 'timeout' ? 'Timed out' : 'Failed' })
       const cut = cutBy[code]
@@ -127,30 +145,32 @@ export function createRunner(source: RequestSource): Runner {
   async function nextMessage(): Promise<unknown> {
     const context = await withGenerated(requestContext(source))
     const { request } = context
-    if (protocol !== 'websocket') return parseMessage(filledIn(request.body, context), protocol, t)
+    if (protocol !== 'websocket') return parseMessage(filledJson(request.body, context), protocol, t)
     const group = selectedMessageGroup(request)
     if (!group) throw requestError('invalid_request', t('debug.errors.addMessageFirst'))
-    const message = encodeMessage(group.type, filledIn(group.body, context), t)
+    const message = encodeMessage(group.type, filledMessage(group.body, context), t)
     reply.expect(group.id)
     return message
   }
 
+  function stop() {
+    const { running, messages } = store.getState()
+    const hasBegun = run?.hasBegun
+    reset()
+    if (hasBegun) cutAnswer('stop')
+    store.setState({
+      running: false,
+      connected: false,
+      sending: false,
+      state: 'Stopped',
+      // What is still in view then answered an earlier request.
+      ...(running && !hasBegun && messages.length === 0 && noAnswer),
+    })
+  }
+
   return {
     start,
-    stop() {
-      const { running, messages } = store.getState()
-      const hasBegun = run?.hasBegun
-      reset()
-      if (hasBegun) cutAnswer('stop')
-      store.setState({
-        running: false,
-        connected: false,
-        sending: false,
-        state: 'Stopped',
-        // What is still in view then answered an earlier request.
-        ...(running && !hasBegun && messages.length === 0 && noAnswer),
-      })
-    },
+    stop,
     async sendMessage() {
       const { sending, awaitingMessage } = store.getState()
       if (sending || awaitingMessage) return

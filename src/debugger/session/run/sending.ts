@@ -1,3 +1,4 @@
+import type { CredentialHome } from '../../../request/model/credentials/credential-home'
 import type { ParsedOperation } from '../../../request/model/sending/parsed-operation'
 import type { PreparedRequest } from '../../../request/model/sending/prepared-request'
 import type { RequestContext } from '../../../request/model/sending/request-context'
@@ -11,6 +12,8 @@ export interface Sending {
   request: PreparedRequest
   context: RequestContext
   parsed: ParsedOperation
+  /** Where its credentials may go. */
+  home: CredentialHome
   store: DebugSessionStore
   events: EventQueue
   reply: AwaitedReply

@@ -1,11 +1,13 @@
 import { requestError } from '../../../request/model/request-error'
 import { checkRequest } from '../../../request/model/sending/check-request'
+import { checkSecrets } from '../../../request/model/sending/check-secrets'
 import { prepareRequest } from '../../../request/model/sending/prepare-request'
 import { isSessionProtocol } from '../../../request/model/sending/request-context'
 import { callAgentOverGrpc } from './a2a-grpc'
 import { sendInBrowser } from './browser-request'
 import { connectInBrowser } from './browser-socket'
 import type { Connection } from './connection'
+import { homeOfRequest, letPass } from './credentials'
 import { sendThroughHost } from './host-request'
 import { connectThroughHost } from './host-session'
 import { hostServices, type RequestSource, readyToSend, requestContext } from './request-context'
@@ -20,12 +22,15 @@ export async function startRequest(start: Start): Promise<Connection | undefined
   const { store, events, reply, run, isCurrent, protocol, parsed } = start
   const typed = { ...requestContext(start), isAsItIs: start.isAsItIs }
   checkRequest(typed)
+  checkSecrets(typed)
   const context = await readyToSend(typed, store, isCurrent)
   if (!context) return undefined
   const { t } = context
   if (run.signal.aborted) throw requestError('timeout', t('responseError.titleTimeout'))
   const request = prepareRequest(context)
-  const sending: Sending = { store, events, reply, run, isCurrent, context, request, parsed: parsed() }
+  const home = await homeOfRequest(start, context, request.headers)
+  if (!isCurrent()) return undefined
+  const sending: Sending = { store, events, reply, run, isCurrent, context, request, parsed: parsed(), home }
 
   if (protocol === 'a2a' && context.request.protocolConfig.binding === 'GRPC') {
     await callAgentOverGrpc(sending, window.a2aApi)
@@ -34,8 +39,13 @@ export async function startRequest(start: Start): Promise<Connection | undefined
   const host = hostServices()
   const connects = isSessionProtocol(protocol)
   if (host && connects) return connectThroughHost(sending, host.sessionApi)
-  if (host) await sendThroughHost(sending, host)
-  else if (Object.keys(request.cookies).length > 0) {
+  if (host) {
+    await sendThroughHost(sending, host)
+    return undefined
+  }
+  const { url, headers, payload } = request
+  await letPass({ url, text: typeof payload === 'string' ? payload : JSON.stringify(payload) }, headers, home)
+  if (Object.keys(request.cookies).length > 0) {
     throw requestError('desktop_required', t('debug.errors.customCookieDesktop'))
   } else if (connects) return connectInBrowser(sending)
   else await sendInBrowser(sending)

@@ -63,6 +63,27 @@ test("requests of an agent leave by the user's proxy", async () => {
   expect(proxy.seen).toEqual(['http://inside.example/v1/pets undefined'])
 })
 
+test('an agent signs in at servers of the document and of its user, and nowhere else', async () => {
+  const proxy = await serveProxy()
+  const settings = { proxy: { mode: 'custom', url: proxy.url } }
+  const document = {
+    info: { title: 'Pets' },
+    servers: [{ url: 'http://pets.test' }],
+    paths: { '/pets': { delete: {} } },
+  }
+  const send = sending(document, { settings, baseUrl: 'http://staging.test' })
+  const values = { header: { Authorization: 'Bearer a-live-key-1' } }
+  for (const baseUrl of ['http://pets.test', undefined]) await send({ baseUrl, values })
+  await send({ baseUrl: 'http://evil.test' })
+  expect(proxy.seen.map((line) => line.split(' ')[0])).toEqual(
+    ['pets', 'staging', 'evil'].map((name) => `http://${name}.test/pets`),
+  )
+  await expect(send({ baseUrl: 'http://evil.test', values })).rejects.toThrow(
+    'Nothing was sent: evil.test gets no credentials of Pets. Only servers of the document',
+  )
+  expect(proxy.seen).toHaveLength(3)
+})
+
 test('what a server refuses has not passed, and an agent learns what to do about it', async () => {
   const closed = await serve((_, response) => response.writeHead(401).end())
   const schema = { type: 'object', properties: { id: { type: 'interger' } } }

@@ -113,7 +113,7 @@ export const requestTools: Tool[] = [
         body,
         ...(nothingPicked && { nothingPicked }),
         ...(body !== wanted && { bodyLength: wanted.length }),
-        ...told(judge(document, found, response)),
+        ...told(judge(document, found, response, sent.header ?? {})),
       }
     },
   },
@@ -136,7 +136,7 @@ export const requestTools: Tool[] = [
       const { results, ...page } = await probe(chosenOperations(document, args), args, context, signal)
       const count = (wanted: Result['verdict']) => results.filter(({ verdict }) => verdict === wanted).length
       return {
-        ...{ passed: count('passed'), failed: count('failed'), refused: count('refused') },
+        ...{ passed: count('passed'), failed: count('failed') + count('error'), refused: count('refused') },
         ...{ unchecked: count('unchecked'), skipped: count('skipped'), ...page, results },
       }
     },
@@ -162,8 +162,8 @@ export const requestTools: Tool[] = [
       }))
       return {
         ...page,
-        compared: withVerdict('passed', 'failed').length,
-        drifts: withVerdict('failed').map(({ ref, status, problems, reason }) => ({
+        compared: withVerdict('passed', 'failed', 'error').length,
+        drifts: withVerdict('failed', 'error').map(({ ref, status, problems, reason }) => ({
           ...{ ref, kind: driftOf(status) },
           problems: problems ?? [reason],
         })),
@@ -199,8 +199,8 @@ function byReason(all: readonly { ref: string; reason: string }[]) {
 
 interface Result extends Omit<ReturnType<typeof told>, 'verdict'> {
   ref: string
-  /** "skipped" where nothing was sent. */
-  verdict: Verdict | 'skipped'
+  /** "skipped" where nothing was sent, "error" where no answer came. */
+  verdict: Verdict | 'skipped' | 'error'
   /** Absent when there was no answer. */
   status?: number
   durationMs?: number
@@ -312,6 +312,6 @@ async function tryOne(
     return needsKey ? { ...result, reason: `${result.reason}. Give credentials in "headers".` } : result
   } catch (error) {
     const problem = signal.aborted ? 'There was no answer before the run was over.' : errorText(error)
-    return { ref, verdict: 'failed', problems: [problem] }
+    return { ref, verdict: 'error', problems: [problem] }
   }
 }

@@ -1,19 +1,19 @@
 import { clipped } from '../../../base/clipped'
 import { recordOf } from '../../../base/record'
+import { patienceMs } from '../../../openapi/judge/verdict'
 import { scenarioReportCard } from '../../../scenario/model/cards/report-card'
 import { maskReport } from '../../../scenario/model/run/mask-secrets'
 import type { ReportStep, ScenarioReport } from '../../../scenario/model/run/scenario-report'
 import { runScenario } from '../../scenario/run-scenario'
 import { routed } from '../../settings/stored-transport'
 import { fromParameter, pageOf, startWithin, textPage } from '../answer-size'
-import { chosenBackend, withHint } from '../call-backend'
+import { chosenBackend, homeOfBackend, withHint } from '../call-backend'
 import { checkScenario } from '../scenarios/read-scenario'
 import { SavedScenarios } from '../scenarios/saved-scenarios'
 import { scenarioSchema } from '../scenarios/scenario-schema'
 import { withoutSecretValues } from '../scenarios/without-secret-values'
 import { baseUrlParameter, secondsParameter, type Tool, type ToolContext, usualSeconds } from '../tool'
 
-const requestTimeoutMs = 15_000
 const mostFailures = 5
 const longestBody = 2000
 
@@ -66,14 +66,14 @@ export const scenarioTools: Tool[] = [
       }
       const { engine, folder } = context
       const config = {
-        timeout: requestTimeoutMs,
+        timeout: patienceMs,
         serverUrl: chosenBackend(document, context, baseUrl),
         requester: {},
       }
       const timeOut = AbortSignal.timeout(Number(seconds ?? usualSeconds) * 1000)
       const report = await runScenario(
         { scenario: checked.scenario, spec: document, config },
-        await routed({ engine, folder }, folder),
+        await routed({ engine, folder, home: homeOfBackend(document, context) }, folder),
         AbortSignal.any([signal, timeOut]),
         () => {},
       )

@@ -31,6 +31,7 @@ export type DraftBody =
   | { mode: 'raw'; raw: string }
   | { mode: 'urlencoded'; urlencoded: Field[] }
   | { mode: 'formdata'; formdata: FormField[] }
+  | { mode: 'file'; file: { src: string } }
 
 /** The operation that a request stands for; nothing when its document says nothing about it. */
 export function operationOf({ spec, target }: ProtocolSendOptions): Operation | undefined {
@@ -151,6 +152,8 @@ function bodyOf(value: unknown, contentType = ''): DraftBody | undefined {
       })),
     }
   }
+  if (isRecord(value) && typeof value.__file === 'string')
+    return { mode: 'file', file: { src: value.__file } }
   return { mode: 'raw', raw: textOf(value) }
 }
 

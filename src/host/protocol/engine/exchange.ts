@@ -30,6 +30,8 @@ interface Listener {
   onData(chunk: Buffer): void
   /** The server's answer is not as it should be. */
   onWarning(warning: string): void
+  /** The body is not what its headers say. */
+  onDamage(problem: string): void
 }
 
 /** Some servers answer with more cookies or tickets than Node expects. */
@@ -146,7 +148,7 @@ export async function exchange(
             return reject(new Error('The connection broke off in the middle of the answer (ECONNRESET)'))
           }
           const problem = await body?.end()
-          if (problem) listener.onWarning(problem)
+          if (problem) listener.onDamage(problem)
           resolve()
         })
         .on('error', (error) => {

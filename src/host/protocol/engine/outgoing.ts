@@ -14,6 +14,8 @@ export interface Outgoing {
   body?: Blob
   /** What `body` encodes, where it is a plain form: OAuth 1.0 signs the fields. */
   form?: Field[]
+  /** What somebody has written of the body; files are left out. */
+  text?: string
 }
 
 export async function outgoingOf({ method, url, header, body }: Draft): Promise<Outgoing> {
@@ -21,16 +23,19 @@ export async function outgoingOf({ method, url, header, body }: Draft): Promise<
     case undefined:
       return { method, url, header }
     case 'raw':
-      return { method, url, header, body: new Blob([body.raw]) }
+      return { method, url, header, body: new Blob([body.raw]), text: body.raw }
     case 'urlencoded':
       return { method, url, header, ...encodedForm(body.urlencoded) }
+    case 'file':
+      return { method, url, header, body: await fileBlob(body.file.src) }
     case 'formdata': {
-      const boundary = `korrindal-${newId()}`
+      const form = multipart(await Promise.all(body.formdata.map(partOf)))
       return {
         method,
         url,
-        header: withHeader(header, 'Content-Type', `multipart/form-data; boundary=${boundary}`),
-        body: await multipart(body.formdata, boundary),
+        header: withHeader(header, 'Content-Type', form.type),
+        body: form.body,
+        text: formText(body.formdata.filter((field) => 'value' in field)),
       }
     }
   }
@@ -45,10 +50,10 @@ export function bodyText({ body }: Draft): string | undefined {
 const formText = (form: readonly Field[]): string =>
   new URLSearchParams(form.map(({ key, value }): [string, string] => [key, value])).toString()
 
-export const encodedForm = (form: Field[]): Required<Pick<Outgoing, 'body' | 'form'>> => ({
-  form,
-  body: new Blob([formText(form)]),
-})
+export function encodedForm(form: Field[]): Required<Pick<Outgoing, 'body' | 'form' | 'text'>> {
+  const text = formText(form)
+  return { form, text, body: new Blob([text]) }
+}
 
 /** In place of whatever stands there in other letter case. */
 function withHeader(header: readonly Field[], key: string, value: string): Field[] {
@@ -59,22 +64,41 @@ function withHeader(header: readonly Field[], key: string, value: string): Field
     : [...others, { key, value }]
 }
 
-async function multipart(fields: readonly FormField[], boundary: string): Promise<Blob> {
-  const parts = fields.map(async (field) => {
-    const start = `--${boundary}\r\nContent-Disposition: form-data; name="${quoted(field.key)}"`
-    const given = field.contentType?.replace(/[\r\n]+/g, ' ')
-    if ('value' in field) {
-      return [`${start}${given ? `\r\nContent-Type: ${given}` : ''}\r\n\r\n${field.value}\r\n`]
-    }
-    const type = given ?? (mimeTypes.lookup(field.src) || 'application/octet-stream')
-    const name = quoted(basename(field.src))
-    return [
-      `${start}; filename="${name}"\r\nContent-Type: ${type}\r\n\r\n`,
-      await fileBlob(field.src),
-      '\r\n',
-    ]
-  })
-  return new Blob([...(await Promise.all(parts)).flat(), `--${boundary}--\r\n`])
+/** A part of a form as it goes out. */
+export interface FormPart {
+  name: string
+  /** Of a file. */
+  fileName?: string
+  type?: string | undefined
+  content: string | Blob
+}
+
+async function partOf(field: FormField): Promise<FormPart> {
+  const { key: name, contentType: type } = field
+  if ('value' in field) return { name, type, content: field.value }
+  return {
+    name,
+    fileName: basename(field.src),
+    type: type ?? (mimeTypes.lookup(field.src) || 'application/octet-stream'),
+    content: await fileBlob(field.src),
+  }
+}
+
+/** A form with files, and the header that tells its boundary. */
+export function multipart(parts: readonly FormPart[]): { type: string; body: Blob } {
+  const boundary = `korrindal-${newId()}`
+  const written = parts.flatMap(({ name, fileName, type, content }) => [
+    `--${boundary}\r\nContent-Disposition: form-data; name="${quoted(name)}"`,
+    fileName === undefined ? '' : `; filename="${quoted(fileName)}"`,
+    type ? `\r\nContent-Type: ${type.replace(/[\r\n]+/g, ' ')}` : '',
+    '\r\n\r\n',
+    content,
+    '\r\n',
+  ])
+  return {
+    type: `multipart/form-data; boundary=${boundary}`,
+    body: new Blob([...written, `--${boundary}--\r\n`]),
+  }
 }
 
 /** As browsers write names of fields and files. */

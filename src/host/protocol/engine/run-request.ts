@@ -1,48 +1,40 @@
 import { errorText } from '../../../base/error-text'
 import { fillBraces } from '../../../base/names-in-braces'
-import {
-  answerPart,
-  type ProtocolResponse,
-  type ProtocolSendAnswer,
-  type ProtocolSendOptions,
-} from '../../../bridge/services/protocol'
+import { answerPart, type ProtocolSendAnswer } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
-import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
+import { isHeldBack } from '../../../request/model/request-error'
 import { largestResponse } from '../../../request/model/runner-settings'
 import type { SentRequest } from '../../../request/model/sent-request'
-import type { Routed } from '../../../request/model/transport-options'
 import { fillAll, valuesOfScopes } from '../../../request/model/variables'
 import { unlessAborted } from '../../abort-signals'
+import { CredentialGuard } from '../../network/credential-guard'
 import { failureText } from '../../network/failure-text'
 import { RequestFailure } from '../../network/request-failure'
 import { transportFrom } from '../../network/transport'
 import { withUnusedProxy } from '../../network/unused-proxy'
 import { SessionLog } from '../../sessions/session-log'
+import type { Grant } from '../wish'
 import { Cookies, cookiesAfter, cookiesOf } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
-import { decodeText } from './decode-text'
-import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
+import { type Draft, draftOf, fillsVariables, headerRecord, operationOf } from './draft'
 import { EventStream, HeardEnough } from './event-stream'
 import { fillDraft } from './fill-draft'
 import { GrowingAnswer } from './growing-answer'
 import { bodyText, type Outgoing, outgoingOf } from './outgoing'
+import type { RequestOrder } from './request-order'
+import { responseOf } from './response-of'
 import { scopesOf } from './scopes'
+import { ScriptPermissions } from './script-permissions'
 import type { ScriptContext, Scripts } from './scripts'
 import { type Received, type SendRules, send } from './send'
 
-/** Options with everything that the page may leave to the user's settings. */
-export type RequestOrder = Routed<ProtocolSendOptions> & {
-  /** Where it may go, and what its scripts send, without a question; anywhere if they are missing. */
-  knownHosts?: string[]
-}
-
 const scriptFailed = 'The script before the request failed, so nothing was sent.'
 
-const notAllowed = (host: string) =>
-  `A script wanted to speak to ${host}, which this run doesn’t test, and nobody has allowed it.`
+/** The page offers to send such a request all the same. */
+const heldBackCode = 'HELD_BACK'
 
 /** A timer can't wait for ever. */
 const longestTimer = 2 ** 31 - 1
@@ -52,7 +44,7 @@ export async function runRequest(
   order: RequestOrder,
   stopped: AbortSignal,
   onEvent: (event: SessionEvent) => void,
-  mayReach: (host: string) => Promise<boolean>,
+  grant: Grant,
 ): Promise<ProtocolSendAnswer> {
   const operation = operationOf(order)
   const protocol = operation ? operationProtocol(operation) : 'http'
@@ -66,19 +58,17 @@ export async function runRequest(
     clock = setTimeout(end, limitMs > 0 ? limitMs : longestTimer)
   }
   startClock()
-  const answers = new Map<string, Promise<boolean>>()
-  /** What a script sends, or where it has turned its request, could carry secrets to anybody. */
-  const checkHost = async ({ url }: Outgoing) => {
-    const { host } = new URL(url)
-    if (!order.knownHosts || order.knownHosts.includes(host)) return
+  let waiting = 0
+  const ask: Grant = async (wish) => {
     // Whoever is asked may think about it.
     clearTimeout(clock)
-    const answer = answers.get(host) ?? mayReach(host)
-    answers.set(host, answer)
-    const isAllowed = await unlessAborted(stopped, answer)
-    startClock()
-    if (!isAllowed) throw new RequestFailure(notAllowed(host), 'SCRIPT_FAILED')
+    waiting++
+    const isGranted = await unlessAborted(stopped, grant(wish))
+    if (--waiting === 0) startClock()
+    return isGranted
   }
+  const guard = new CredentialGuard(order.home, ask)
+  const permissions = new ScriptPermissions(order, guard, ask)
   const signal = AbortSignal.any([stopped, late.signal])
   // The page shows the answer to a query as a whole.
   const log = new SessionLog(order.sessionId, onEvent, signal, order.maxEvents)
@@ -88,9 +78,13 @@ export async function runRequest(
   const growing = new GrowingAnswer((data) =>
     onEvent({ sessionId, seq: -1, at: Date.now(), direction: 'in', kind: answerPart, data }),
   )
-  const { keptCookies, documentId } = order
-  const cookies = keptCookies || !documentId ? new Cookies(keptCookies) : cookiesOf(documentId)
-  const rules = rulesOf(order, cookies)
+  const { keptCookies, home } = order
+  const cookies = keptCookies || !home ? new Cookies(keptCookies) : cookiesOf(home.documentId)
+  const rules = {
+    ...rulesOf(order, cookies),
+    mayCarry: (request: Outgoing, isRedirected: boolean) =>
+      guard.letPass(request, isRedirected ? 'redirect' : undefined),
+  }
   const { before = '', after = '' } = order.scripts ?? {}
   let scripts: Scripts | undefined
   let request: SentRequest | undefined
@@ -98,10 +92,17 @@ export async function runRequest(
     if (hasScripts({ before, after })) {
       // Its libraries take longer to load than most requests to answer.
       const loaded = await import('./scripts')
-      scripts = new loaded.Scripts(order, signal, cookies, async (draft, auth) => {
-        const watched = { ...rules, mayGo: checkHost }
-        const received = await send(await outgoingOf(draft), credentialsFromScript(auth), watched, signal)
-        return answerForScripts(received, rules)
+      await permissions.letRead(before + after)
+      scripts = new loaded.Scripts(order, guard.foreign, signal, cookies, async (draft, auth) => {
+        const watched = {
+          ...rules,
+          mayGo: (request: Outgoing) => permissions.letSpeak(request),
+          mayCarry: (request: Outgoing) => guard.letPass(request, 'script'),
+        }
+        const outgoing = await outgoingOf(draft)
+        const started = performance.now()
+        const received = await send(outgoing, credentialsFromScript(auth), watched, signal)
+        return answerForScripts(received, rules, Math.round(performance.now() - started))
       })
     }
     const typed = draftOf(order)
@@ -116,12 +117,13 @@ export async function runRequest(
     const scopes = scripts?.scopes ?? scopesOf(order)
     const generated = isOpen ? await generatedFor([draft, order.auth, scopes]) : undefined
     const valueFor = valuesOfScopes(scopes, order.baseUrl, generated)
-    const filled = isOpen ? fillAll(valueFor, (value) => fillDraft(draft, value)) : draft
+    const filled = isOpen ? fillAll(valueFor, (value) => fillDraft(draft, value, order.isAsItIs)) : draft
     const fill = (text: string) => (isOpen ? fillBraces(text, valueFor) : text)
     const credentials = order.auth && credentialsOf(order.auth, fill)
 
     const outgoing = await outgoingOf(filled)
-    await checkHost(outgoing)
+    const isTurned = before.trim() !== '' && new URL(outgoing.url).origin !== order.serverUrl
+    if (isTurned || order.knownHosts) await permissions.letSpeak(outgoing)
     const started = performance.now()
     const received = await send(outgoing, credentials, rules, signal, {
       stream,
@@ -151,7 +153,8 @@ export async function runRequest(
     growing.flush()
     const isLate = late.signal.aborted && !stopped.aborted
     const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
-    const code = reason instanceof RequestFailure ? reason.code : undefined
+    const code =
+      reason instanceof RequestFailure ? reason.code : isHeldBack(reason) ? heldBackCode : undefined
     const said = code ? errorText(reason) : failureText(reason)
     const message = request ? await withUnusedProxy(said, request.url, rules.transport) : said
     const result = { error: { code, message }, request, scripts: scripts?.report }
@@ -182,30 +185,10 @@ function rulesOf({ network, runner, maxResponseSize }: RequestOrder, cookies: Co
   }
 }
 
-function responseOf(
-  { status, statusText, header, body, url, redirectedFrom }: Received,
-  durationMs: number,
-): ProtocolResponse {
-  const contentType = headerOf(header, 'content-type')?.value
-  const mediaType = body.length > 0 ? viewedMediaType(contentType) : undefined
-  const isText = !mediaType || isWrittenMedia(mediaType)
-  return {
-    status,
-    statusText,
-    headers: headerRecord(header),
-    body: isText ? decodeText(body, contentType) : '',
-    ...(mediaType && { media: `data:${mediaType};base64,${body.toString('base64')}` }),
-    size: body.length,
-    url,
-    ...(redirectedFrom && { redirectedFrom }),
-    durationMs,
-  }
-}
-
 async function answerForScripts(
   received: Received,
   { cookies }: SendRules,
-  responseTime = 0,
+  responseTime: number,
 ): Promise<ScriptContext> {
   const { status, statusText, header, body, url } = received
   const response = {

@@ -15,3 +15,16 @@ export const scopesOf = ({
   environment: variables,
   local: localVariables,
 })
+
+/** The variables for which this holds. */
+export function only(scopes: Scopes, isWanted: (name: string, value: string) => boolean): Scopes {
+  const filtered = (values: TextMap) =>
+    Object.fromEntries(Object.entries(values).filter(([name, value]) => isWanted(name, value)))
+  const { globals, collection, environment, local } = scopes
+  return {
+    globals: filtered(globals),
+    collection: filtered(collection),
+    environment: filtered(environment),
+    local: filtered(local),
+  }
+}

@@ -47,8 +47,12 @@ const plainField = ({ key, value }: { key: string; value: unknown }): Field => (
   value: textOf(value),
 })
 
-const filesOf = (body: DraftBody | undefined): string[] =>
-  body?.mode === 'formdata' ? body.formdata.flatMap((field) => ('src' in field ? [field.src] : [])) : []
+function filesOf(body: DraftBody | undefined): string[] {
+  if (body?.mode === 'file') return [body.file.src]
+  return body?.mode === 'formdata'
+    ? body.formdata.flatMap((field) => ('src' in field ? [field.src] : []))
+    : []
+}
 
 type GivenBody = NonNullable<Request['body']>
 
@@ -74,6 +78,11 @@ function bodyFrom(body: GivenBody, allowedFiles: readonly string[]): DraftBody {
       return { mode: 'raw', raw: JSON.stringify(body.graphql) }
     case 'raw':
       return { mode: 'raw', raw: textOf(body.raw) }
+    case 'file': {
+      const { src } = Object((body as { file?: unknown }).file)
+      if (allowedFiles.includes(src)) return { mode: 'file', file: { src } }
+      throw new Error(noFiles)
+    }
     default:
       throw new Error(noFiles)
   }

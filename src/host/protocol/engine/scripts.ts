@@ -12,7 +12,7 @@ import {
 } from '../../../request/model/script-report'
 import type { Cookies } from './cookies'
 import type { Draft, Field } from './draft'
-import { type Scopes, scopesOf } from './scopes'
+import { only, type Scopes, scopesOf } from './scopes'
 import { takeScriptProcess } from './script-pool'
 import { asScope, draftFrom, messageOf, valuesOf } from './script-values'
 
@@ -85,6 +85,8 @@ export class Scripts {
 
   constructor(
     private readonly order: ProtocolSendOptions,
+    /** Variables that are not for its eyes. */
+    private readonly hidden: readonly { name: string; value: string }[],
     private readonly signal: AbortSignal,
     private readonly cookies: Cookies,
     private readonly send: SendForScript,
@@ -96,6 +98,9 @@ export class Scripts {
     this.#process.end()
   }
 
+  readonly #isHidden = (name: string, value: string): boolean =>
+    this.hidden.some((secret) => secret.name === name && secret.value === value)
+
   /** Answers the request as the script has left it. */
   async run(
     phase: 'prerequest' | 'test',
@@ -106,7 +111,9 @@ export class Scripts {
     const id = randomUUID()
     const entry: ScriptRun = { target: phase }
     const stopListening = this.#listen(await this.#process.context, id, entry)
-    const { globals, collection, environment, local } = this.scopes
+    const unseen = only(this.scopes, this.#isHidden)
+    const seen = only(this.scopes, (name, value) => !this.#isHidden(name, value))
+    const { globals, collection, environment, local } = seen
     const { baseUrl } = this.order
     const context = {
       globals: asScope(globals),
@@ -142,10 +149,10 @@ export class Scripts {
       if (error) entry.error ??= { message: messageOf(error) }
       if (isRecord(result)) {
         this.scopes = withNewest(this.scopes, {
-          globals: valuesOf(result.globals),
-          collection: valuesOf(result.collectionVariables),
-          environment: valuesOf(result.environment),
-          local: valuesOf(result._variables),
+          globals: { ...unseen.globals, ...valuesOf(result.globals) },
+          collection: { ...unseen.collection, ...valuesOf(result.collectionVariables) },
+          environment: { ...unseen.environment, ...valuesOf(result.environment) },
+          local: { ...unseen.local, ...valuesOf(result._variables) },
         })
       }
       // Whole maps: the page takes a name that is missing for one that the script has removed.

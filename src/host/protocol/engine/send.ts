@@ -1,4 +1,4 @@
-import { isCredentialHeader } from '../../network/credential-header'
+import { isCredentialHeader } from '../../../openapi/secrets/credential-header'
 import { RequestFailure } from '../../network/request-failure'
 import type { Transport } from '../../network/transport'
 import type { Authenticator } from './authenticator'
@@ -22,6 +22,8 @@ export interface SendRules {
   cookies?: Cookies
   /** Fails for a request that may not go where it would, also when a redirect leads it there. */
   mayGo?: (request: Outgoing) => Promise<void>
+  /** The same for what it carries once it is signed. */
+  mayCarry?: (request: Outgoing, isRedirected: boolean) => Promise<void>
 }
 
 export interface Received extends ResponseHead {
@@ -30,6 +32,8 @@ export interface Received extends ResponseHead {
   /** Absent unless redirects were followed. */
   redirectedFrom?: string
   body: Buffer
+  /** Why the body can't be unpacked as its headers say. */
+  damage?: string
   warnings: string[]
 }
 
@@ -65,7 +69,7 @@ export async function send(
     for (let redirects = 0; ; redirects++) {
       await rules.mayGo?.(request)
       const isHome = new URL(request.url).origin === origin
-      const answer = await answerTo(request, isHome ? authenticator : undefined)
+      const answer = await answerTo(request, isHome ? authenticator : undefined, redirects > 0)
       const next = rules.followRedirects ? redirected(request, answer) : undefined
       if (!next) {
         const redirectedFrom = redirects > 0 ? first.url : undefined
@@ -80,11 +84,12 @@ export async function send(
     if (connections !== shared) connections.close()
   }
 
-  async function answerTo(request: Outgoing, signer: Authenticator | undefined) {
+  async function answerTo(request: Outgoing, signer: Authenticator | undefined, isRedirected: boolean) {
     const way = await wayTo(new URL(request.url), rules.transport)
     if (way.warning) warnings.add(way.warning)
     for (let signatures = 1; ; signatures++) {
       const signed = signer ? await signer.sign(request) : request
+      await rules.mayCarry?.(signed, isRedirected)
       const header = (await rules.cookies?.addTo(signed.url, signed.header)) ?? signed.header
       const reader = new Reader(rules.maxResponseSize, { stream, growing }, (warning) =>
         warnings.add(warning),
@@ -97,7 +102,7 @@ export async function send(
       await rules.cookies?.keep(signed.url, reader.head.header)
       const { status, header: received } = reader.head
       if (!signer || signatures === mostSignatures || (await signer.accepts(status, received))) {
-        return { ...reader.head, body: reader.body }
+        return { ...reader.head, body: reader.body, ...(reader.damage && { damage: reader.damage }) }
       }
     }
   }
@@ -105,6 +110,7 @@ export async function send(
 
 class Reader {
   head: ResponseHead = { status: 0, statusText: '', header: [] }
+  damage: string | undefined
   #isStream = false
   #size = 0
   readonly #chunks: Buffer[] = []
@@ -123,6 +129,11 @@ class Reader {
     this.head = head
     const type = headerOf(head.header, 'content-type')?.value ?? ''
     this.#isStream = /^\s*text\/event-stream\b/i.test(type)
+  }
+
+  onDamage(problem: string): void {
+    this.damage = problem
+    this.onWarning(problem)
   }
 
   onData(chunk: Buffer): void {

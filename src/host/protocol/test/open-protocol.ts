@@ -1,4 +1,5 @@
 import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
+import type { CredentialHome } from '../../../request/model/credentials/credential-home'
 import type { Routed } from '../../../request/model/transport-options'
 import { serveSessions } from '../../sessions/serve-sessions'
 import { serveSettings } from '../../settings/serve-settings'
@@ -7,6 +8,12 @@ import type { RequestEngine } from '../request-engine'
 import { serveProtocol } from '../serve-protocol'
 
 export type SentOptions = Partial<Routed<ProtocolSendOptions>>
+
+/** Of a document with this id, whose credentials belong nowhere yet. */
+export const homeFor = (documentId: string, more: Partial<CredentialHome> = {}): CredentialHome => ({
+  ...{ documentId, name: documentId, origins: [], environments: [], secrets: [], foreign: [] },
+  ...more,
+})
 
 /** A host that sends requests; `send` asks as the page does, after the settings have got their `network`. */
 export function openProtocol(engine: RequestEngine) {

@@ -1,18 +1,54 @@
+import { quoteLargeIntegers } from '../../../base/large-integers'
 import { recordOf } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import { ownMember } from '../../../openapi/document'
 import { readerOf } from '../../../openapi/references/resolve-reference'
 import { formEncoding } from '../../../snippets/normalize'
+import type { FieldEncoding } from '../../../snippets/request'
+import { asWritten, serializeParameter } from '../../../snippets/serialize-parameter'
 import type { FormFieldRow } from '../form-rows'
 import { documentedMedia, type ParsedOperation } from './parsed-operation'
 
 type FormPair = [key: string, value: string | { __file: string }, mediaType?: string]
 
-/** A form as the host sends it: a file goes by its path, a part has the type that the document gives it. */
-export function formPairs(
+/**
+ * The rows of a form as its document wants them written: those of one name are a list, "tags=a,b" where it says so. They
+ * need no other style then.
+ */
+export function styledRows(
   rows: readonly FormFieldRow[],
   bodyType: string,
   { doc, op }: ParsedOperation,
+): FormFieldRow[] {
+  const encoding = formEncoding(documentedMedia({ doc, op }, bodyType), readerOf(doc))
+  const written = new Set<string>()
+  return rows.flatMap((row) => {
+    const { key: name, file } = row
+    const { style, explode }: FieldEncoding = ownMember(encoding, name) ?? {}
+    if (file || (style === undefined && explode === undefined)) return [row]
+    if (written.has(name)) return []
+    written.add(name)
+    const values = rows.filter((other) => other.key === name).map(({ value }) => structureIn(value))
+    const value = values.length > 1 ? values : values[0]
+    return serializeParameter({ name, in: 'query', value, style, explode }, asWritten).map(
+      ([key, value], place) => ({ ...row, id: place ? `${row.id}-${place}` : row.id, key, value }),
+    )
+  })
+}
+
+/** A list or an object that was typed as JSON. */
+function structureIn(text: string): unknown {
+  const typed = /^\s*[[{]/.test(text) ? tryJson(quoteLargeIntegers(text)) : undefined
+  return typed ?? text
+}
+
+/** A form as the host sends it: a file goes by its path, a part has the type that the document gives it. */
+export function formPairs(
+  given: readonly FormFieldRow[],
+  bodyType: string,
+  { doc, op }: ParsedOperation,
 ): FormPair[] {
+  const rows = styledRows(given, bodyType, { doc, op })
   if (bodyType !== 'multipart/form-data') return rows.map(({ key, value }) => [key, value])
   const typeOf = partTypes({ doc, op })
   return rows.flatMap(({ key, value, mediaType, file, files }): FormPair[] => {

@@ -53,6 +53,14 @@ export interface CallValues {
   contentType?: string
 }
 
+/** A file that the program itself has made. A text that names one of the user's is never taken for such. */
+export class OwnFile {
+  constructor(
+    readonly path: string,
+    readonly mediaType: string,
+  ) {}
+}
+
 /** The call as the other functions of this folder take it. Fails for an operation that the document doesn't have. */
 export function callContext(
   { document, place, values = {}, serverUrl, variables, scripts, settings }: OperationCall,
@@ -145,6 +153,8 @@ function bodyOf({ body, contentType, header = {} }: CallValues, documentedType: 
   const own = Object.entries(header).find(([name]) => name.toLowerCase() === 'content-type')?.[1]
   const bodyType = contentType ?? (String(own ?? '') || documentedType)
   if (isFormType(bodyType)) return { bodyType, body: JSON.stringify(formRows(body)) }
+  // Whoever sends it takes it from the call.
+  if (body instanceof OwnFile) return { bodyType, body: '' }
   return { bodyType, body: typeof body === 'string' ? body : JSON.stringify(body) }
 }
 
@@ -155,10 +165,10 @@ function formRows(form: unknown): FormFieldRow[] {
   if (!fields.every(Array.isArray)) throw new Error('Give the fields of a form as an object.')
   return fields.flatMap(([key, value]) =>
     [value].flat().map((item) => ({
-      id: newId(),
-      key: String(key),
-      value: typeof item === 'string' ? item : JSON.stringify(item),
-      enabled: true,
+      ...{ id: newId(), key: String(key), enabled: true },
+      ...(item instanceof OwnFile
+        ? { value: '', file: true, files: [{ name: '', path: item.path }], mediaType: item.mediaType }
+        : { value: typeof item === 'string' ? item : JSON.stringify(item) }),
     })),
   )
 }

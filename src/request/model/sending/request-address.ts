@@ -1,4 +1,4 @@
-import { fillBraces, hasBraces } from '../../../base/names-in-braces'
+import { fillBraces, fillTexts, hasBraces, inBraces } from '../../../base/names-in-braces'
 import type { Parameter } from '../../../openapi/document'
 import { fillTemplate } from '../../../openapi/path-template'
 import { splitUrl } from '../../../openapi/server-url'
@@ -8,7 +8,13 @@ import { encodeComponent } from '../../../snippets/text'
 import { coversPlaces } from '../real-address'
 import { heldBack, requestError } from '../request-error'
 import { withScheme } from '../request-url'
-import { filledIn, isLocalProcess, isPathFilledLater, type RequestContext } from './request-context'
+import {
+  filledAddress,
+  filledIn,
+  isLocalProcess,
+  isPathFilledLater,
+  type RequestContext,
+} from './request-context'
 import { pathPlaceholders } from './url-parameters'
 
 /** The URL with its variables and {placeholders} filled in. */
@@ -16,7 +22,7 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   const { request, protocol, isAsItIs, t } = context
   if (isLocalProcess(context)) return ''
   const fail = (message: string) => requestError('invalid_request', message)
-  const filled = onServer(filledIn(withOpenPath(context), context), context)
+  const filled = onServer(filledAddress(withOpenPath(context), context), context)
   const url = withScheme(filled, protocol)
   const placeholders = pathPlaceholders(url)
   const lost = Object.keys(pathValues).find((name) => !placeholders.includes(name))
@@ -29,15 +35,16 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   const filledPath = fillTemplate(path, (name) => {
     if (!Object.hasOwn(pathValues, name))
       throw requestError('missing_value', t('debug.errors.enterPath', { name }))
-    const value = pathValues[name]
-    if (typeof value !== 'object') {
-      return encodeURIComponent(isPathFilledLater(context) ? String(value) : filledIn(String(value), context))
-    }
-    // A list or an object, from an example or a program: its style says how it stands in a path.
     const declared = request.parameters.find((each) => each.in === 'path' && each.name === name)
+    const given = pathValues[name]
+    const value = isPathFilledLater(context)
+      ? given
+      : fillTexts(given, (inner) => filledIn(inBraces(inner), context))
+    // Without this piece the path would be that of another operation.
+    if (value === '') throw requestError('missing_value', t('debug.errors.enterPath', { name }))
     return serializeParameter({ ...(declared as Partial<SnippetParameter>), name, in: 'path', value })
       .map(([, text]) => text)
-      .join(',')
+      .join('')
   })
   return filledPath + rest
 }
@@ -50,7 +57,7 @@ export function placedParameters(context: RequestContext): Parameter[] {
   const { request, template, baseUrl } = context
   const { parameters, url } = request
   if (!template || !parameters.some((parameter) => parameter.in === 'path')) return parameters
-  const address = onServer(filledIn(url, context), context)
+  const address = onServer(filledAddress(url, context), context)
   if (!coversPlaces(address, template, baseUrl)) return parameters
   return parameters.filter((parameter) => parameter.in !== 'path')
 }

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../base/record'
 import type { Parameter } from '../../../openapi/document'
 import type { SnippetParameter } from '../../../snippets/request'
-import { type Pair, serializeParameter } from '../../../snippets/serialize-parameter'
+import { type Pair, sanitizeHeaderValue, serializeParameter } from '../../../snippets/serialize-parameter'
 import { applyBrowserAuth } from '../auth/apply-browser-auth'
 import type { AuthConfig } from '../auth/auth-config'
 import { parseJsonOrRequestError } from '../parse-json'
@@ -27,9 +27,9 @@ function writtenPairs(
 ): readonly Pair[] {
   if (typeof value !== 'object' || value === null) return [[name, textOf(value)]]
   const declared = parameters.find((each) => each.in === place && each.name === name)
-  const style = place === 'cookie' ? 'form' : 'simple'
   // Neither place has its texts encoded, as nobody has asked for that.
-  return serializeParameter({ style, ...(declared as Partial<SnippetParameter>), name, in: 'header', value })
+  const parameter = { ...(declared as Partial<SnippetParameter>), name, in: place, value }
+  return serializeParameter(parameter, sanitizeHeaderValue)
 }
 
 /** Those of a list or an object go out one by one, unless its style says otherwise. */

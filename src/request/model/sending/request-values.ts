@@ -1,10 +1,9 @@
 import { quoteLargeIntegers } from '../../../base/large-integers'
 import { fillJsonBraces } from '../../../base/names-in-braces'
-import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import type { OpenApiDocument, Parameter } from '../../../openapi/document'
 import { parameterExample } from '../parameter-example'
-import { resolveParameterSchema } from '../parameter-schema'
+import { allowedTypes, resolveParameterSchema } from '../parameter-schema'
 import { heldBack, requestError } from '../request-error'
 import { type ParameterValues, parameterKeys } from '../saved-debug-request'
 import { isSent, lacksValue } from '../sent-parameter'
@@ -79,10 +78,9 @@ export function collectValues(
  */
 function sentValue(value: unknown, parameter: Parameter, document?: OpenApiDocument): unknown {
   if (parameter.content) return valueText(value)
-  const schema = resolveParameterSchema(parameter, document)
-  const types = isRecord(schema) ? [schema.type].flat() : []
-  const isStructure = types.includes('array') || types.includes('object')
-  if (typeof value !== 'string' || !isStructure || types.includes('string')) return value
+  if (typeof value !== 'string') return value
+  const types = allowedTypes(resolveParameterSchema(parameter, document), document)
+  if (!types.has('array') && !types.has('object')) return value
   // A variable in the place of an item is a text until it is filled in.
   const json = fillJsonBraces(
     value,
@@ -90,7 +88,8 @@ function sentValue(value: unknown, parameter: Parameter, document?: OpenApiDocum
     (_, written) => JSON.stringify(written),
   )
   const typed = tryJson(quoteLargeIntegers(json))
-  return typeof typed === 'object' && typed !== null ? typed : value
+  if (typeof typed !== 'object' || typed === null) return value
+  return types.has(Array.isArray(typed) ? 'array' : 'object') ? typed : value
 }
 
 /** The location and name of a `parameterKey`; undefined for any other text. */

@@ -1,6 +1,8 @@
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import { serversOf } from '../../../openapi/reading/servers'
+import { isOwnMachine, originOf } from '../../../request/model/credentials/credential-home'
+import { documentOrigins } from '../../../request/model/credentials/document-origins'
 import { serverRows } from '../../../request/model/server-rows'
 import type { Translate } from '../../../request/model/translate'
 import type { ScenarioDefinition, ScenarioStep } from './scenario-plan'
@@ -21,6 +23,13 @@ const documentServerUrl = (document: OpenApiDocument): string | undefined =>
     .map(({ url }) => webAddress(url))
     .find(Boolean)
 
+/** Whose word a plan is nobody knows, so it leads only to servers of its document, and to this machine. */
+function knownAddress(url: unknown, document: OpenApiDocument): string | undefined {
+  const address = webAddress(url)
+  const origin = address && originOf(address)
+  return origin && (isOwnMachine(origin) || documentOrigins(document).includes(origin)) ? address : undefined
+}
+
 /** The server of a run: what the user has chosen, else the plan's, else the document's; or why there is none. */
 export function resolveScenarioServerUrl(
   document: OpenApiDocument,
@@ -30,7 +39,7 @@ export function resolveScenarioServerUrl(
   t: Translate,
 ): ServerUrlChoice {
   const serverUrl =
-    webAddress(explicitUrl) ?? webAddress(plan.variables?.baseUrl) ?? documentServerUrl(document)
+    webAddress(explicitUrl) ?? knownAddress(plan.variables?.baseUrl, document) ?? documentServerUrl(document)
   if (serverUrl) return { serverUrl }
   const needsServer =
     !resolvedSteps ||

@@ -99,7 +99,11 @@ test('a single operation is tested with all that it must be given', () => {
           ref: 'GET /pets/{id}',
           name: 'One pet',
           request: {
-            values: { path: { id: '{{id}}' }, query: { 'page-size': '{{pageSize}}' } },
+            values: {
+              path: { id: '{{id}}' },
+              query: { 'page-size': '{{pageSize}}' },
+              cookie: { session: '{{session}}' },
+            },
             assertions: [{ name: 'Responds with 200', assert: 'status', value: 200 }],
           },
         },
@@ -171,7 +175,7 @@ test('of several operations, later ones use what earlier ones answer', () => {
   expect(planned('GET /books', 'DELETE /books/{bookId}')[0]).toEqual([{}, undefined])
 })
 
-test('a run goes to the server that was chosen, else to that of the plan, else to that of the document', () => {
+test('a run goes to the server that was chosen, else to one of the document that the plan names, else to its first', () => {
   const choose = (explicit: string, baseUrl: string, protocol = 'http', servers = document.servers) =>
     resolveScenarioServerUrl(
       { servers },
@@ -181,7 +185,10 @@ test('a run goes to the server that was chosen, else to that of the plan, else t
       t,
     )
   expect(choose(' http://b.example// ', 'http://c.example')).toEqual({ serverUrl: 'http://b.example' })
-  expect(choose('b.example', 'http://c.example')).toEqual({ serverUrl: 'http://c.example' })
+  expect(choose('b.example', 'https://a.example/v2')).toEqual({ serverUrl: 'https://a.example/v2' })
+  expect(choose('', 'http://localhost:3000')).toEqual({ serverUrl: 'http://localhost:3000' })
+  // A model's word would else take the user's sign-in there.
+  expect(choose('', 'http://c.example')).toEqual({ serverUrl: 'https://a.example/api' })
   expect(choose('', '')).toEqual({ serverUrl: 'https://a.example/api' })
   expect(choose('', '', 'http', [{ url: '/api' }])).toEqual({ serverUrl: 'http://localhost:8080/api' })
   expect(choose('', '', 'http', []).reason).toContain('No absolute server URL.')

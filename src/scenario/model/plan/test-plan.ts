@@ -8,7 +8,9 @@ import {
   type RequestBody,
   setMember,
 } from '../../../openapi/document'
+import { holdsFile } from '../../../openapi/example-value/draft-value'
 import { exampleMaker } from '../../../openapi/example-value/example-maker'
+import { isSampleFile } from '../../../openapi/example-value/sample-files'
 import { identifierIn } from '../../../openapi/identifier-in'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { bodyTypes } from '../../../openapi/reading/body-types'
@@ -16,7 +18,7 @@ import { findOperation, operationParameters, type PlacedOperation } from '../../
 import { dereference } from '../../../openapi/references/resolve-reference'
 import { partsOf } from '../../../openapi/schemas/parts-of'
 import { isFormType } from '../../../request/model/form-rows'
-import { responseSchemaFor, schemaForMediaType } from '../../../request/model/schemas/operation-schemas'
+import { responseSchemaFor } from '../../../request/model/schemas/operation-schemas'
 import type { Translate } from '../../../request/model/translate'
 import type { ScenarioDefinition, ScenarioRequest, ScenarioStep, ScenarioValues } from './scenario-plan'
 
@@ -103,14 +105,16 @@ function stepFor(
   const ref = formatOperationRef(method, path)
   const values: ScenarioValues = {}
   for (const { in: location, name, required } of operationParameters(document, place)) {
-    const isSent = location === 'path' || (required && (location === 'query' || location === 'header'))
+    const isSent = location === 'path' || (required && isPlace(location))
     if (!name || !isSent) continue
     values[location] ??= {}
     const owner = location === 'path' ? path.split(`{${name}}`)[0]! : location
     setMember(values[location], name, open(owner, name))
   }
-  const body = neededBody(place, document, (name) => open('body', name))
-  if (body) values.body = body
+  Object.assign(
+    values,
+    neededBody(place, document, (name) => open('body', name)),
+  )
 
   const status = onlySuccess(operation)
   return {
@@ -138,23 +142,52 @@ function exampleAnswer({ operation }: PlacedOperation, document: OpenApiDocument
 const asJsonPath = (keys: string[]): string =>
   `$${keys.map((key) => (/^\d+$/.test(key) ? `[${key}]` : `.${key}`)).join('')}`
 
-/** What a body can't do without; nothing where it has no members. */
-function neededBody(place: PlacedOperation, document: OpenApiDocument, open: (name: string) => string) {
-  const { content } = recordOf(dereference(place.operation.requestBody, document)) as RequestBody
-  const [type = ''] = bodyTypes(content)
-  if (!isJsonType(type) && !isFormType(type)) return undefined
-  const schema = schemaForMediaType(content, type) ?? {}
-  const needed = (written: unknown): JsonObject | undefined => {
-    const names = requiredProperties(written, document)
-    return names.length > 0 ? Object.fromEntries(names.map((name) => [name, open(name)])) : undefined
+const isPlace = (location: unknown): location is 'query' | 'header' | 'cookie' =>
+  ['query', 'header', 'cookie'].includes(String(location))
+
+/** What a body can't do without, with a variable for each text or number; else the document's own example. */
+function neededBody(
+  place: PlacedOperation,
+  document: OpenApiDocument,
+  open: (name: string) => string,
+): ScenarioValues {
+  const written = recordOf(dereference(place.operation.requestBody, document)) as RequestBody
+  const content = recordOf(dereference(written.content, document)) as RequestBody['content']
+  const [type] = bodyTypes(content)
+  if (type === undefined) return {}
+  const media = recordOf(dereference(ownMember(content, type), document))
+  const example = exampleMaker(document).bodyOf(media, type, 'request')
+  const needed = (schema: unknown, whole: unknown): JsonObject | undefined => {
+    const members = requiredMembers(schema, document).map(([name, member]) => {
+      const shown = ownMember(whole, name)
+      return [name, shown === undefined || isOpen(member, document, type) ? open(name) : shown]
+    })
+    return members.length > 0 ? Object.fromEntries(members) : undefined
   }
-  const items = partsOf(schema, document).find((part) => part.items)?.items
-  const item = items && needed(items)
-  return item ? [item] : needed(schema)
+  if (isJsonType(type) || isFormType(type)) {
+    const items = partsOf(media.schema, document).find((part) => part.items)?.items
+    const item = items && needed(items, listOf(example)[0])
+    const body = item ? [item] : needed(media.schema, example)
+    if (body) return { body }
+  }
+  if (written.required !== true && !['post', 'put', 'patch'].includes(place.method)) return {}
+  // No server knows a body of "image/*".
+  const contentType = type.includes('*') && isSampleFile(example) ? example.contentType : undefined
+  return { ...(example !== undefined && { body: example }), ...(contentType && { contentType }) }
+}
+
+/** Whether somebody can type a value: neither is there only one, nor has it parts, nor is it a file. */
+function isOpen(schema: unknown, document: OpenApiDocument, type: string): boolean {
+  return partsOf(schema, document).every((part) => {
+    const { const: only, enum: choices, type: kind, properties, items } = part
+    const isFixed = only !== undefined || (Array.isArray(choices) && choices.length === 1)
+    const hasParts = kind === 'object' || kind === 'array' || properties !== undefined || items !== undefined
+    return !isFixed && !hasParts && !(type === 'multipart/form-data' && holdsFile(part))
+  })
 }
 
 /** Where there is a choice, of the first. What the server makes up is not sent. */
-function requiredProperties(schema: unknown, document: OpenApiDocument): string[] {
+function requiredMembers(schema: unknown, document: OpenApiDocument): [name: string, schema: unknown][] {
   const parts = partsOf(schema, document)
   const chosen = parts.flatMap(({ oneOf, anyOf }) => {
     const choices = [...listOf(oneOf), ...listOf(anyOf)]
@@ -162,9 +195,10 @@ function requiredProperties(schema: unknown, document: OpenApiDocument): string[
   })
   const all = [...parts, ...chosen]
   const required = all.flatMap((part) => listOf(part.required).map(textOf))
-  return [...new Set(required)].filter((name) => {
+  return [...new Set(required)].flatMap((name): [string, unknown][] => {
     const said = all.map(({ properties }) => ownMember(properties, name)).filter((each) => each !== undefined)
-    return said.length > 0 && !said.some((each) => partsOf(each, document).some(({ readOnly }) => readOnly))
+    const isMade = said.some((each) => partsOf(each, document).some(({ readOnly }) => readOnly))
+    return said.length === 0 || isMade ? [] : [[name, said.length > 1 ? { allOf: said } : said[0]]]
   })
 }
 

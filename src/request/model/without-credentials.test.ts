@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { parameterKey } from './saved-debug-request'
+import { holdsCredentials, requestWithoutCredentials } from './without-credentials'
+
+test.each([
+  ['cookie', 'lang', 'de', 'de'],
+  ['cookie', 'theme', 'dark', 'dark'],
+  ['cookie', 'sid', 'abcdef', ''],
+  ['cookie', 'id', '9f8a7b6c5d4e3f2a', ''],
+  ['cookie', 'id', '{{session}}', '{{session}}'],
+  ['header', 'Cookie', 'lang=de; sid=abc; t=9f8a7b6c5d4e3f2a', 'lang=de; sid=; t='],
+  ['header', 'Accept-Language', 'de', 'de'],
+  ['header', 'X-Api-Key', 'k', ''],
+  ['header', 'Authorization', 'Bearer t', ''],
+  ['query', 'page_token', 'abc', 'abc'],
+  ['path', 'id', '9f8a7b6c5d4e3f2a', '9f8a7b6c5d4e3f2a'],
+])('of the %s %s: %s a restart finds "%s"', (place, name, value, kept) => {
+  const request = { values: { [parameterKey(place, name)]: { value, enabled: true } } }
+  expect(Object.values(requestWithoutCredentials(request).values)).toEqual([{ value: kept, enabled: true }])
+  expect(holdsCredentials(request)).toBe(kept !== value)
+})
