@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { granted } from '../bridge/answers'
 import type { AiBackend } from '../bridge/services/ai'
-import { nativeToolsUnsupported } from './native-tools'
+import { forgetLimits } from './model-limits'
 
 interface AiBackendState {
   /** Absent until it was read. */
@@ -20,7 +20,7 @@ export async function readBackend(): Promise<void> {
 /** Another model may take what the last one refused. */
 export function takeBackend(backend: AiBackend): void {
   useAiBackend.setState({ backend })
-  nativeToolsUnsupported.clear()
+  forgetLimits()
 }
 
 /** In a browser tab the server of the page decides. One that does not say has a service of its own. */

@@ -1,5 +1,6 @@
 import { startOf } from '../../base/clipped'
 import { publicSpecText } from '../../openapi/secrets/spec-text'
+import { type Room, usualRoom } from './room'
 import { buildTargetContext } from './target-context'
 
 /** How a request shows the document to the model. */
@@ -13,12 +14,16 @@ export interface SpecBudget {
   note?: string
 }
 
-const longestSpec = 60_000
 const longestWithoutDigest = 200_000
 
 /** @param digest the document's inventory: see `digestFor` */
-export function budgetSpecForPrompt(text: string, digest?: string, target?: string): SpecBudget {
-  const targetContext = target ? buildTargetContext(text, target) : undefined
+export function budgetSpecForPrompt(
+  text: string,
+  digest?: string,
+  target?: string,
+  { spec: longestSpec, target: longestTarget }: Pick<Room, 'spec' | 'target'> = usualRoom,
+): SpecBudget {
+  const targetContext = target ? buildTargetContext(text, target, longestTarget) : undefined
   const budget = (spec: string, note?: string): SpecBudget => ({
     spec,
     isWhole: text.length <= longestSpec,
@@ -28,7 +33,7 @@ export function budgetSpecForPrompt(text: string, digest?: string, target?: stri
   if (text.length <= longestSpec) return budget(publicSpecText(text))
   if (digest?.trim()) {
     return budget(
-      digest,
+      startOf(digest, longestSpec),
       targetContext
         ? 'The document is large: a compact global inventory is provided together with the complete bounded context of the selected operation and its referenced schemas. The target context is authoritative for the active edit. Find other operations with spec.listOperations and words in the language of the document.'
         : 'The document is large: a compact inventory is provided. It lists the endpoints whose words are most like those of the question, which may be in another language: find others with spec.listOperations and "search", in the words of the document. Do not invent details that are not visible; read an operation with spec.getOperation before you answer for it or edit it.',

@@ -7,8 +7,7 @@ import { readSpecTree } from '../../openapi/parse-spec'
 import { findOperation } from '../../openapi/reading/operations'
 import { resolveLocalPointer } from '../../openapi/references/local-reference'
 import { publicPart } from '../../openapi/secrets/document'
-
-const longestContext = 36_000
+import { usualRoom } from './room'
 
 /**
  * One operation with all that it refers to, as JSON: a model that is to change it sees it whole, however large the
@@ -17,7 +16,7 @@ const longestContext = 36_000
 export function buildTargetContext(
   text: string,
   target: string,
-  longest = longestContext,
+  longest = usualRoom.target,
 ): string | undefined {
   const document = readSpecTree(text)
   const place = parseTarget(target)

@@ -41,7 +41,10 @@ test('the model learns which variables there are, and never what they hold', asy
 
 test('a variable gets its value where it stands, else it is added', async () => {
   const set = (args: object) => callTool('env.setVariable', { name: 'token', ...args })
-  expect(await set({ value: 42 })).toMatchObject({ asked: 'token in environment scope', status: 'applied' })
+  expect(await set({ value: 42 })).toMatchObject({
+    asked: 'token = 42 in environment scope',
+    status: 'applied',
+  })
   await set({ value: 'new', serverId: 'live' })
   await set({ value: { a: 1 }, scope: 'globals', serverId: 'live' })
   expect(variables()).toEqual([

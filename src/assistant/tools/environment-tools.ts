@@ -134,7 +134,11 @@ export const environmentTools: AssistantTool[] = [
       const name =
         old && given && given !== old ? `${old} → ${given}` : (old ?? given ?? (url || 'environment'))
       const detail = trimmedArgument(args.id) ? 'env.upsertUpdateDetail' : 'env.upsertCreateDetail'
-      return { title: toolText('env.upsertTitle'), detail: toolText(detail, { name, url }) }
+      const lines = [
+        toolText(detail, { name, url }),
+        ...(checkServerArgs(args).activate ? [toolText('env.selectDetail', { name: given ?? name })] : []),
+      ]
+      return { title: toolText('env.upsertTitle'), detail: lines.join('\n') }
     },
     run: (args) =>
       attempt(toolText('env.upsert'), () => {

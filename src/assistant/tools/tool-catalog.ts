@@ -39,12 +39,15 @@ export const findAssistantTool = (id: string): AssistantTool | undefined => regi
 const markedDescription = ({ risk, description }: Pick<AssistantTool, 'risk' | 'description'>): string =>
   `[${risk}] — ${description}`
 
+/** What a model is told of a tool. */
+export type Described = Pick<AssistantTool, 'id' | 'risk' | 'argsHint' | 'parameters' | 'description'>
+
 /** The tools in words. */
-export const toolManifest = (tools = assistantToolCatalog): string =>
+export const toolManifest = (tools: readonly Described[] = assistantToolCatalog): string =>
   tools.map(({ argsHint, ...tool }) => `- ${tool.id} ${argsHint} ${markedDescription(tool)}`).join('\n')
 
 /** The same as function tools. */
-export const buildFunctionTools = (tools = assistantToolCatalog) =>
+export const buildFunctionTools = (tools: readonly Described[]) =>
   tools.map((tool) => ({
     type: 'function',
     function: { name: tool.id, description: markedDescription(tool), parameters: tool.parameters },

@@ -112,7 +112,7 @@ test('a long result is read in parts, and none is cut within a line', async () =
 
 test('a model reads of no tool that it is not offered', () => {
   const areas = new Set(assistantToolCatalog.map(({ id }) => id.split('.')[0]))
-  const told = `${chatSystemPrompt}${hostToolsPreamble(toolManifest())}`
+  const told = `${chatSystemPrompt}${hostToolsPreamble({ manifest: toolManifest(), functions: [], named: '' }, false)}`
   const named = told.match(new RegExp(`\\b(?:${[...areas].join('|')})\\.[a-z]\\w+`, 'g')) ?? []
   expect(new Set(named.filter((name) => !findAssistantTool(name)))).toEqual(new Set(['datamodel.open']))
 })

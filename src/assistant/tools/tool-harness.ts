@@ -10,9 +10,10 @@ import type { ConversationTools } from '../turn/conversation-tools'
 import type { ToolCallOutcome } from '../turn/tool-rounds'
 import { type AssistantTool, type ToolResult, toolText } from './assistant-tool'
 import { createLongResults, resultText } from './long-results'
+import { descriptionsOf, isForDescriptions, meantCall, offerTools } from './offered-tools'
 import { runToolWithTimeout } from './run-tool'
 import { readSpecOfTool } from './spec-of-tool'
-import { buildFunctionTools, findAssistantTool, toolManifest } from './tool-catalog'
+import { findAssistantTool } from './tool-catalog'
 
 /** A call that waits for the user's word. */
 interface WaitingCall {
@@ -40,9 +41,6 @@ const isInFront = (documentId: string): boolean => {
 
 /** In this order they stand before the reply. */
 const cardOrder = ['client-code', 'sql', 'official-link', 'operation-list', 'tool-confirm']
-
-const manifest = toolManifest()
-const openaiTools = buildFunctionTools()
 
 const waitsForUser =
   'The host is showing the user a confirmation card for this action. Do not repeat this call, do not claim it is done, and give your final response now, with all else that the user asked for. If something of it can only be done afterwards, say what in a top-level "next", such as "next":"Run the tests on it": you are asked to go on with that once the action is done.'
@@ -107,10 +105,11 @@ export function createToolHarness(documentId: string): ConversationTools {
   }
 
   return {
-    manifest,
-    openaiTools,
+    offer: offerTools,
     maxRounds: 6,
-    async execute({ tool: id, args }: ToolCall) {
+    async execute(asked: ToolCall) {
+      if (isForDescriptions(asked)) return { ok: true, output: descriptionsOf(asked.args) }
+      const { tool: id, args } = meantCall(asked)
       const tool = findAssistantTool(id)
       if (!tool) {
         trace.push({ label: toolText('harness.unknownToolTrace', { tool: id }), ok: false })

@@ -96,9 +96,9 @@ export const variableTools: AssistantTool[] = [
       'Creates or updates one variable, found by name and scope. The scope is "environment" unless given, and the variable counts for every server unless "serverId" is given. Use it to set, add or change a variable such as a token, a base URL or a parameter value: that is a setting of the application and no change of the API document, so do not ask for an API need.',
     check: variableOf,
     describe(args) {
-      const name = trimmedArgument(args.name) ?? 'variable'
-      const scope = scopeOf(args.scope) ?? 'environment'
-      return { title: toolText('env.setTitle'), detail: toolText('env.setDetail', { name, scope }) }
+      const { enabled, ...variable } = variableOf(args)
+      const lines = [toolText('env.setDetail', variable), ...(enabled ? [] : [toolText('env.setOff')])]
+      return { title: toolText('env.setTitle'), detail: lines.join('\n') }
     },
     run: (args) =>
       attempt(toolText('env.set'), () => {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { AiChatClient } from '../../ai/model/chat-client'
 import type { CompletionMessage } from '../../ai/model/completion'
 import { httpResponse } from '../../ai/model/transport'
+import { forgetLimits } from '../../ai/model-limits'
 import type { WorkingTask } from '../../chat/model/chat-session'
 import type { ChatRequest } from './chat-request'
 import { chat } from './chat-turn'
@@ -30,7 +31,10 @@ const referTo = (schema: string) => ({
 })
 
 /** One turn with a model that writes these replies, one after another. */
-async function turn(request: Partial<ChatRequest>, ...replies: (string | { cut: string })[]) {
+async function turn(
+  request: Partial<ChatRequest>,
+  ...replies: (string | { cut: string } | { refusal: string })[]
+) {
   const asked: { max_tokens: number; messages: CompletionMessage[] }[] = []
   const client = new AiChatClient(
     {
@@ -41,6 +45,7 @@ async function turn(request: Partial<ChatRequest>, ...replies: (string | { cut: 
       async post(_url, { body }) {
         const next = replies[asked.length] ?? ''
         asked.push(JSON.parse(body))
+        if (typeof next === 'object' && 'refusal' in next) return httpResponse(400, '', next.refusal)
         const choice =
           typeof next === 'string'
             ? { message: { content: next } }
@@ -225,6 +230,18 @@ test.each([
   const { answer, asked } = await turn({ userMessage: 'Describe the others like @GET /pets' }, reply(more))
   expect(asked).toHaveLength(1)
   expect(answer).toMatchObject({ cards: [{}], workingTask })
+})
+
+test('a model that finds the request too long gets a shorter one, now and later', async () => {
+  const history = Array.from({ length: 10 }, () => ({ role: 'user' as const, content: 'x'.repeat(3000) }))
+  const long = { currentSpec: `${pets}# ${'x'.repeat(50_000)}`, specDigest: 'Two operations', history }
+  const refusal = { refusal: '{"error":"This model has a maximum context length of 8192 tokens"}' }
+  const first = await turn(long, refusal, reply({ message: 'A' }))
+  const second = await turn(long, reply({ message: 'B' }))
+  expect([first.answer, second.answer]).toMatchObject([{ message: 'A' }, { message: 'B' }])
+  const lengths = [...first.asked, ...second.asked].map((each) => JSON.stringify(each).length)
+  expect(lengths.map((length) => length < 20_000)).toEqual([false, true, true])
+  forgetLimits()
 })
 
 test('a failed step of a scenario comes as evidence, apart from its task', async () => {

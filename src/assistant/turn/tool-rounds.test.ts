@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { AiChatClient } from '../../ai/model/chat-client'
 import type { CompletionMessage } from '../../ai/model/completion'
 import { httpResponse } from '../../ai/model/transport'
-import { nativeToolsUnsupported } from '../../ai/native-tools'
+import { nativeToolsUnsupported } from '../../ai/model-limits'
 import { parseResponseEnvelope } from '../../chat/model/reply/response-envelope'
 import type { ToolCall } from '../../chat/model/reply/tool-call'
 import { runToolLoop, type ToolCallOutcome } from './tool-rounds'
@@ -50,7 +50,11 @@ async function turn(
     async ({ tool }: ToolCall) => tools.get(tool) ?? { ok: true as const, output: `${tool} says` },
   )
   const envelope = await runToolLoop(client, {
-    harness: { manifest: 'spec.overview [read]', openaiTools: [{ type: 'function' }], execute },
+    harness: {
+      offer: () => ({ manifest: 'spec.overview [read]', functions: [{ type: 'function' }], named: '' }),
+      execute,
+    },
+    question: 'Hello',
     baseMessages: [{ role: 'user', content: 'Hello' }],
     parse: parseResponseEnvelope,
     repairInstruction: '',

@@ -1,27 +1,26 @@
 import type { AiChatClient, CompletionOptions } from '../../ai/model/chat-client'
 import { type CompletionMessage, type NativeToolCall, newCallId } from '../../ai/model/completion'
 import { NativeToolsUnsupportedError } from '../../ai/model/service-failure'
-import { nativeToolsUnsupported } from '../../ai/native-tools'
+import { nativeToolsUnsupported } from '../../ai/model-limits'
 import { isRecord } from '../../base/record'
 import type { ResponseEnvelope } from '../../chat/model/reply/response-envelope'
 import type { ToolCall } from '../../chat/model/reply/tool-call'
 import { resultText } from '../tools/long-results'
-import { hostToolsPreamble } from './host-tools-preamble'
+import { hostToolsPreamble, type OfferedTools } from './host-tools-preamble'
 
 export type ToolCallOutcome = { ok: true; output: unknown } | { ok: false; error?: string }
 
 /** What a turn needs of the tools that the model may call. */
 export interface TurnTools {
-  /** The tools in words, for models that call them within their reply. */
-  manifest: string
-  /** The same as function tools. */
-  openaiTools: readonly object[]
+  offer(question: string): OfferedTools
   maxRounds?: number
   execute(call: ToolCall): Promise<ToolCallOutcome>
 }
 
 export interface ToolLoop {
   harness: TurnTools
+  /** What the tools are wanted for. */
+  question: string
   baseMessages: readonly CompletionMessage[]
   parse: (reply: string) => ResponseEnvelope
   repairInstruction: string
@@ -43,12 +42,11 @@ const repeated = 'This exact call was already made; reuse its result or finish i
 export async function runToolLoop(client: AiChatClient, loop: ToolLoop): Promise<ResponseEnvelope> {
   const { baseURL, model, advancedCapabilities } = client.config
   const provider = `${baseURL}|${model}`
+  const offered = loop.harness.offer(loop.question)
   const isNative =
-    advancedCapabilities !== false &&
-    loop.harness.openaiTools.length > 0 &&
-    !nativeToolsUnsupported.has(provider)
+    advancedCapabilities !== false && offered.functions.length > 0 && !nativeToolsUnsupported.has(provider)
   let hasRunTools = false
-  const run = (native: boolean) => runRounds(client, loop, native, () => (hasRunTools = true))
+  const run = (native: boolean) => runRounds(client, loop, offered, native, () => (hasRunTools = true))
   try {
     return await run(isNative)
   } catch (error) {
@@ -62,13 +60,14 @@ export async function runToolLoop(client: AiChatClient, loop: ToolLoop): Promise
 async function runRounds(
   client: AiChatClient,
   { harness, baseMessages, parse, repairInstruction, signal }: ToolLoop,
+  offered: OfferedTools,
   isNative: boolean,
   onExecute: () => void,
 ): Promise<ResponseEnvelope> {
   const meta: NonNullable<CompletionOptions['meta']> = {}
-  const options = isNative ? { tools: harness.openaiTools, meta } : {}
+  const options = isNative ? { tools: offered.functions, meta } : {}
   const messages: CompletionMessage[] = [
-    { role: 'system', content: hostToolsPreamble(isNative ? undefined : harness.manifest) },
+    { role: 'system', content: hostToolsPreamble(offered, isNative) },
     ...baseMessages,
   ]
   const ask = () => client.requestWithRepair(messages, parse, repairInstruction, signal, patienceMs, options)

@@ -48,6 +48,8 @@ export interface ProtocolSendOptions {
     /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow. { __file: path } alone is a whole file. */
     body?: unknown
   }
+  /** Its body may be wrong: somebody wants to see what the server says. */
+  isAsItIs?: boolean
   /** `session:close` with it ends the request. */
   sessionId: string
   /** 0 waits for ever. */

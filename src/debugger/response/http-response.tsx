@@ -7,6 +7,7 @@ import { jsonRpcErrorSummary } from '../../request/model/json-rpc-error'
 import { responsePreviewFormat } from '../../request/model/preview/response-format'
 import type { RequestErrorKind } from '../../request/model/request-error'
 import { responseTabKeys } from '../../request/model/response-texts'
+import { largestResponse } from '../../request/model/runner-settings'
 import type { ScriptReport } from '../../request/model/script-report'
 import type { SentRequest } from '../../request/model/sent-request'
 import { NoResponse } from '../../request/no-response'
@@ -172,7 +173,9 @@ export function HttpResponse(props: HttpResponseProps) {
       )}
       {response?.cut && !error && (
         <p role="status" className="kr-response-cut">
-          {t(cutTexts[response.cut])}
+          {response.cut === 'size' && size >= largestResponse
+            ? t('responseError.cutLargest', { size: '32 MiB' })
+            : t(cutTexts[response.cut])}
           {response.cut === 'size' && props.onGetRest && (
             <Button size="xs" onClick={props.onGetRest}>
               {t('responseError.getRest')}

@@ -13,7 +13,6 @@ import { useServerVariables } from '../../request/use-server-variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
-import { sendTo } from '../session/send-to'
 
 export type BarSettings = Partial<
   Pick<
@@ -140,13 +139,12 @@ interface RequestEnvironmentProps {
 }
 
 const RequestEnvironment = memo(function RequestEnvironment({ session, disabled }: RequestEnvironmentProps) {
-  const { store, protocol, validServers, server } = session
+  const { store, protocol, validServers, server, sendTo } = session
   const isInherited = useDebugSessionStore(store, (state) => state.serverOverrideId === null)
   // An address that was typed may lie elsewhere.
   const serverId = useDebugSessionStore(store, ({ url }) =>
     server && serverOf(url, [server]) ? server.id : '',
   )
-  const choose = (id: string | null) => sendTo(session, id)
   const servers = useMemo(
     () =>
       protocol === 'websocket'
@@ -160,8 +158,8 @@ const RequestEnvironment = memo(function RequestEnvironment({ session, disabled 
       value={serverId}
       disabled={disabled}
       inherited={isInherited}
-      onInherit={() => choose(null)}
-      onSelect={choose}
+      onInherit={() => sendTo(null)}
+      onSelect={sendTo}
     />
   )
 })

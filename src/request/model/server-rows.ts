@@ -68,4 +68,4 @@ export const environmentRows = (environments: readonly ServerRow[]): ServerRow[]
   })
 
 /** Whether the row is one that an operation's document brings along, and none of the user's own. */
-export const isSpecServer = ({ id }: ServerRow): boolean => id.startsWith('spec-server-')
+export const isSpecServer = ({ id }: Pick<ServerRow, 'id'>): boolean => id.startsWith('spec-server-')

@@ -1,0 +1,31 @@
+import { clipped } from '../../base/clipped'
+import type { History } from '../../chat/model/history'
+
+/** How much of each thing a request tells, in characters. */
+export interface Room {
+  /** Of the document. */
+  spec: number
+  /** Of the operation that is worked on, with all that it refers to. */
+  target: number
+  /** Of the proposals that wait. */
+  waiting: number
+  history: (history: History) => History
+  /** Whether rules are told that few documents need. */
+  hasRareRules: boolean
+}
+
+export const usualRoom: Room = {
+  ...{ spec: 60_000, target: 36_000, waiting: 12_000, hasRareRules: true },
+  history: (history) => history,
+}
+
+const fewTurns = 4
+
+/** For a model that has refused a request as too long: all that a small change needs. */
+export const smallRoom: Room = {
+  ...{ spec: 5000, target: 5000, waiting: 2500, hasRareRules: false },
+  history: ({ turns }) => ({
+    summary: '',
+    turns: turns.slice(-fewTurns).map((turn) => ({ ...turn, content: clipped(turn.content, 600) })),
+  }),
+}
