@@ -227,3 +227,53 @@ test('a question may take its time', async () => {
     [['http://else.example'], ['http://else.example/x Bearer a-live-key-1 -']],
   ])
 })
+
+test('a day with five APIs and three environments has three questions', async () => {
+  const { open, take } = await world('send home', 'send home', 'send home')
+  const production = { id: 'p', name: 'Company', url: 'http://api.company.example' }
+  const local = { id: 'l', name: 'Local', url: 'http://localhost:3000' }
+  const companyToken = secret('companyToken', 'a-live-key-of-company', {
+    scope: 'environment',
+    serverId: 'e',
+  })
+  useVariablesStore.setState({ servers: [staging, production, local], variables: [companyToken] })
+  const names = { pay: 'api.payments.test', orders: 'api.company.example', users: 'users.company.example' }
+  const sites = { ...names, weather: 'api.weather.test', code: 'api.code.test' }
+  const requests = Object.fromEntries(
+    Object.entries(sites).map(([id, host]) => [id, open(`day-${id}`, `http://${host}`)]),
+  )
+  /** Opens the documents in turn, and sends from each more than once. */
+  const work = async (...ids: (keyof typeof sites)[]) => {
+    for (const id of [...ids, ...ids]) await requests[id]!.start()
+    const [asked, heard] = take()
+    return [asked, [...new Set(heard!.map((line) => new URL(line.split(' ')[0]!).host))]]
+  }
+  /** As the chip does it while this document is open. */
+  const choose = (id: keyof typeof sites, environment: string) => {
+    choseEnvironment(`day-${id}`, environment)
+    useVariablesStore.setState({ activeServerId: environment })
+  }
+  for (const id of ['pay', 'weather', 'code'])
+    requests[id]!.store.getState().setAuth({ ...key, token: `live-${id}-1` })
+  expect(await work('pay')).toEqual([[], ['api.payments.test']])
+
+  choose('orders', 'e')
+  for (const id of ['orders', 'users'])
+    requests[id]!.store.getState().setAuth({ type: 'bearer', token: '{{companyToken}}' })
+  expect(await work('orders', 'users')).toEqual([[], ['staging.company.example']])
+  expect(await work('pay', 'weather', 'code')).toEqual([
+    Array(3).fill('http://staging.company.example'),
+    ['api.payments.test', 'api.weather.test', 'api.code.test'],
+  ])
+  for (const id of ['orders', 'users'])
+    requests[id]!.store.getState().setAuth({ ...key, token: `live-${id}-1` })
+  choose('orders', 'p')
+  expect(await work('orders', 'users', 'pay')).toEqual([[], ['api.company.example', 'api.payments.test']])
+  choose('users', 'l')
+  expect(await work('users', 'orders', 'weather')).toEqual([[], ['localhost:3000']])
+  choose('users', 'e')
+  expect(await work('orders', 'users', 'pay', 'code')).toEqual([
+    [],
+    ['staging.company.example', 'api.payments.test', 'api.code.test'],
+  ])
+})

@@ -1,3 +1,4 @@
+import { isPlainWord } from '../../base/plain-word'
 import { textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { isApiKey } from './credentials'
@@ -37,7 +38,7 @@ export function credentialsOf(sent: Message | null, answer: Message | null): str
     for (const each of [value].flat()) {
       const text = textOf(each).trim()
       if (isApiKey(name, text)) keys.push(text.replace(/^(?:basic|bearer|token) +/i, ''))
-      else if (!telling.test(name)) found.add(text)
+      else if (!telling.test(name) && !isPlainWord(text)) found.add(text)
     }
   }
   // Under the name of a key, a word is one as well.
