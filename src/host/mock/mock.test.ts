@@ -132,7 +132,7 @@ paths:
     post:
       consumes: [application/json]
       parameters:
-        - { name: limit, in: query, type: integer, required: true }
+        - { name: limit, in: query, type: integer, minimum: 1, required: true }
         - { name: pet, in: body, schema: { type: object, required: [name], properties: { name: { type: string } } } }
       responses: { 200: { description: '' } }
   /pets/{id}:
@@ -159,13 +159,15 @@ paths:
   await post('/pets?limit=5', '{"name":"Luna"}')
   await post('/pets?limit=few', '{"name":5}')
   await post('/pets', '')
+  await post('/pets?limit=0', '{"name":"Luna"}')
   await get('/pets/5?tags=tame', { headers: { 'X-Key': 'any' } })
   await get('/pets/Luna?tags=wild')
   const { requests } = await ask('mock:requests', { mockId: mock.id })
-  expect(requests!.slice(-5).map(({ problems }) => problems)).toEqual([
+  expect(requests!.slice(-6).map(({ problems }) => problems)).toEqual([
     [],
     ['query limit: / must be integer', 'body: /name must be string'],
     ['query limit is missing'],
+    ['query limit: / must be >= 1'],
     [],
     [
       'header X-Key is missing to sign in',
@@ -202,6 +204,34 @@ test('failures can be played, slowly, and a front end of any origin may call', a
   })
   expect(preflight.status).toBe(204)
   expect(preflight.headers.get('access-control-allow-methods')).toBe('DELETE')
+})
+
+test('an answer is of the kind that was asked for, and a page may read its headers', async () => {
+  const { start } = openMocks()
+  const kind = (name: string, member: string) =>
+    `{ type: object, required: [kind, ${member}], properties: { kind: { const: ${name} }, ${member}: { type: string } } }`
+  const { mock, get } = await start(
+    {},
+    parseYaml(`
+openapi: 3.1.0
+paths:
+  /pay:
+    get:
+      responses:
+        200:
+          headers: { X-Left: { example: 3 } }
+          content:
+            application/vnd.x.v1+json: { example: 1 }
+            application/vnd.x.v2+json:
+              schema: { oneOf: [${kind('card', 'number')}, ${kind('transfer', 'iban')}] }
+              example: { kind: transfer }
+`),
+  )
+  const answer = await get('/pay', { headers: { Accept: 'application/vnd.x.v2+json' } })
+  expect(answer[1]).toBe('application/vnd.x.v2+json')
+  expect(JSON.parse(answer[2] as string)).toEqual({ kind: 'transfer', iban: expect.any(String) })
+  const seen = await fetch(`${mock.url}/pay`, { headers: { Origin: 'http://localhost:3000' } })
+  expect(seen.headers.get('access-control-expose-headers')).toBe('X-Left')
 })
 
 test('the log keeps what was asked, without secrets', async () => {

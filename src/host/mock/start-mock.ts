@@ -128,7 +128,6 @@ function allowPages({ headers }: IncomingMessage, response: ServerResponse): voi
   if (!headers.origin) return
   response.setHeader('Access-Control-Allow-Origin', headers.origin)
   response.setHeader('Access-Control-Allow-Credentials', 'true')
-  response.setHeader('Access-Control-Expose-Headers', '*')
   response.setHeader('Vary', 'Origin')
   const method = headers['access-control-request-method']
   if (method) response.setHeader('Access-Control-Allow-Methods', method)
@@ -153,6 +152,8 @@ function respond(
     return
   }
   const { media, body, headers: told } = route.answer(headers.accept)
+  // A page that sends cookies may read only those that are named.
+  if (headers.origin) response.setHeader('Access-Control-Expose-Headers', Object.keys(told).join(', '))
   for (const [name, value] of Object.entries(told)) response.setHeader(name, value)
   if (route.status === 204 || route.status === 304) {
     response.writeHead(route.status).end()
