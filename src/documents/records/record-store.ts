@@ -16,8 +16,8 @@ export interface RecordStore {
 }
 
 /**
- * "aside" is what came too late for its place, as a `LateRecord`. "reviewed", "read" and "decided" belong to the review of a project, which
- * stands there in place of a document.
+ * "aside" is what came too late for its place, as a `LateRecord`. "reviewed", "found", "read" and "decided" belong to the
+ * review of a project, which stands there in place of a document.
  */
 export type RecordKind =
   | 'list'
@@ -36,6 +36,7 @@ export type RecordKind =
   | 'form'
   | 'homes'
   | 'reviewed'
+  | 'found'
   | 'read'
   | 'decided'
   | 'aside'
