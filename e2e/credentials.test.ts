@@ -25,7 +25,7 @@ test('a key typed for one API asks before it goes to the environment of another,
     JSON.stringify({ proxy: { mode: 'custom', url, bypass: '127.0.0.1' } }),
   )
   const app = await openApp({ home })
-  onTestFinished(() => app.quit())
+  onTestFinished(async () => void (await app.quit()))
   const { page } = app
   const shown = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true })
   const gone = (text: string) => page.waitForSelector(`::-p-text(${text})`, { hidden: true })
