@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isSignInPage } from '../../base/web-page'
 import { millisecondsText } from '../../locales/written'
@@ -24,11 +24,13 @@ import { AssertionResults, scriptErrors } from './assertion-results'
 import { BodyText } from './body-text'
 import './http-response.css'
 import { DataPreview } from './data-preview/data-preview'
+import { downloadAnswer } from './download-answer'
 import { MediaView } from './media-view'
+import { readingPlaceOf } from './reading-place'
 import { ResponseError } from './response-error'
 import type { ResponseProtocol } from './response-protocol'
 import { type ResponseStatus, ResponseStatusBar } from './response-status-bar'
-import { SentHeaders } from './sent-headers'
+import { KeptCookies, SentHeaders } from './sent-headers'
 
 export interface HttpResponseProps {
   protocol?: ResponseProtocol
@@ -78,7 +80,12 @@ export function HttpResponse(props: HttpResponseProps) {
     className,
   } = props
   const { t } = useTranslation()
-  const [chosen, setChosen] = useState<ResponseTab>('Raw')
+  const [chosen, setChosen] = useState(
+    () => ((response && readingPlaceOf(response).tab) ?? 'Raw') as ResponseTab,
+  )
+  useEffect(() => {
+    if (response) readingPlaceOf(response).tab = chosen
+  }, [response, chosen])
   const tabs = stream ? streamTabs : allTabs
   const active = tabs.includes(chosen) ? chosen : 'Raw'
 
@@ -131,6 +138,7 @@ export function HttpResponse(props: HttpResponseProps) {
       response || sent ? (
         <div className="kr-response-headers">
           {response && <KvTable entries={response.headers} />}
+          {response?.cookies && <KeptCookies cookies={response.cookies} />}
           {sent && <SentHeaders request={sent} />}
         </div>
       ) : (
@@ -160,7 +168,15 @@ export function HttpResponse(props: HttpResponseProps) {
             </StripTab>
           ))}
         </ScrollStrip>
-        {status && !error && <ResponseStatusBar {...status} sent={sent} />}
+        {status && !error && (
+          <ResponseStatusBar
+            {...status}
+            sent={sent}
+            onDownload={
+              response && !stream && !isEmpty ? () => downloadAnswer(response, sent?.url ?? '') : undefined
+            }
+          />
+        )}
       </header>
       {error && (
         <ResponseError
@@ -225,6 +241,7 @@ function BodyPreview({ response }: { response: DebugResponse }) {
       {...previewLimits}
       content={response.body}
       format={responsePreviewFormat(response)}
+      place={readingPlaceOf(response)}
       height="100%"
     />
   )
@@ -235,5 +252,9 @@ const RawBody = ({ response }: { response: DebugResponse }) =>
   response.media && !response.body ? (
     <MediaView source={response.media} />
   ) : (
-    <BodyText text={response.body} isJson={responsePreviewFormat(response) === 'json'} />
+    <BodyText
+      text={response.body}
+      isJson={responsePreviewFormat(response) === 'json'}
+      place={readingPlaceOf(response)}
+    />
   )

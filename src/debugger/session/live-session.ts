@@ -20,6 +20,7 @@ import { requestServers } from '../../request/model/request-servers'
 import { isValidBaseUrl, relativeRequestPath, withMovedPath } from '../../request/model/request-url'
 import { parameterKey } from '../../request/model/saved-debug-request'
 import { placedParameters } from '../../request/model/sending/request-address'
+import { chooseServer } from '../../request/model/sending/request-server'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
@@ -47,6 +48,7 @@ export interface LiveSession extends SessionActions {
   found: StoreApi<Found>
   tracker: DraftDirtyTracker
   servers: () => ServerRow[]
+  baseUrl: () => string
   /** The document has changed. */
   follow: (found: Found) => void
   /** The operation stands elsewhere in its document now. */
@@ -82,7 +84,14 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     const documented = found.getState().servers.filter(({ url }) => url.trim() && isValidBaseUrl(url))
     return requestServers(target.documentId, useVariablesStore.getState(), documented)
   }
-  const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
+  /** What {{baseUrl}} says. Of a request with an address of its own, where it would else go. */
+  const baseUrl = () => {
+    const known = servers()
+    const own = known.find(({ id }) => id === store.getState().serverId)
+    const { activeServerId } = environments()
+    const usual = () => chooseServer({ protocol, servers: known, activeServerId, serverOverrideId: null })
+    return (own ?? usual())?.url ?? ''
+  }
 
   const home = () => {
     const { servers, activeServerId } = environments()
@@ -179,6 +188,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     found,
     tracker,
     servers,
+    baseUrl,
     buildOperation: build,
     requestValues: () =>
       collectValues(

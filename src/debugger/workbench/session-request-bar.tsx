@@ -35,7 +35,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
   const isRunning = useDebugSessionStore(store, (state) => state.running)
   const isConnected = useDebugSessionStore(store, (state) => state.connected)
   const method = useDebugSessionStore(store, (state) => state.requestMethod)
-  const variables = useServerVariables(session.variableHome(), session.baseUrl)
+  const variables = useServerVariables(session.variableHome())
   const base = hideEnvironment ? undefined : server?.url
   const address = useAddress(session, base, variables)
   const connects = protocol === 'websocket' || protocol === 'mcp'
@@ -99,7 +99,7 @@ function useAddress(
     onUrlChange(text: string) {
       before.current ??= url
       const { setUrl, serverOverrideId: chosen } = store.getState()
-      if (!base && chosen === '' && text.startsWith('/')) {
+      if (!base && chosen === '' && (text.startsWith('/') || /^\{\{\s*baseUrl\s*\}\}/.test(text))) {
         // A path alone leads back to the servers that the request has left.
         setTyped(undefined)
         setUrl(text)

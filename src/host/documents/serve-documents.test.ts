@@ -6,8 +6,9 @@ import { atOnce } from '../../base/steps'
 import type { DiskChange } from '../../bridge/services/workspace'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseYaml } from '../../openapi/parse-spec'
+import { joinFiles } from '../../openapi/reading/join-files'
 import { operationsOf } from '../../openapi/reading/operations'
-import { outerReferences, type ReferredFiles, withReferredFiles } from '../../openapi/reading/referred-files'
+import { outerReferences, type ReferredFiles } from '../../openapi/reading/other-files'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { serveRecords } from '../records/serve-records'
 import { hostForTests } from '../test/host-for-tests'
@@ -276,7 +277,7 @@ components: {schemas: {Pet: {$ref: pet.json}}, examples: {Key: {$ref: pet.json}}
   const references = [...atOnce(outerReferences(document))]
   expect(references).toEqual(['./paths/pets.yaml', 'gone.yaml', 'pet.json'])
   const answer = await ask('workspace:read-beside', { id, references })
-  const whole = withReferredFiles(document, answer as ReferredFiles)
+  const whole = joinFiles(document, answer as ReferredFiles)
   expect(operationsOf(whole).map(({ path, operation }) => [path, operation])).toEqual([
     ['/pets', { summary: 'List', responses: { 200: { $ref: '#/components/responses/Pets' } } }],
     ['/own', {}],

@@ -11,8 +11,8 @@ interface Message {
   body?: string
 }
 
-/** What lets somebody in is short. */
-const longestRead = 300_000
+/** What lets somebody in is short, and a screen waits for this. */
+const longestRead = 50_000
 
 /** They say what is sent, to whom and for what, in whatever letters. */
 const telling =

@@ -117,6 +117,19 @@ test('a file that was renamed brings along what is known of it, and is not calle
   expect([read.isAllRead(marks, renamed), read.isLineRead(marks, renamed, 'new', 2)]).toEqual([false, true])
 })
 
+test('a project whose folder was renamed brings along its reviews', async () => {
+  const first = change('a.ts', '', code)
+  const { show, update, triage } = await open()
+  show(first)
+  update('a.ts', { judged: everyLine(first), findings: [finding({ line: 3 })] })
+  triage.judge('id', 'confirmed')
+  const { openReviewRecords } = await import('./review-records')
+  await openReviewRecords('/renamed', root)
+  const renamed = await open('/renamed')
+  expect(renamed.show(first)).toMatchObject({ status: 'done', findings: [{ line: 3 }] })
+  expect(renamed.triage.useTriage.getState().dispositions).toEqual({ id: 'confirmed' })
+})
+
 test('an edit that was read in one file is still to be read in another', async () => {
   const { read } = await open()
   const changes = ['a.ts', 'b.ts'].map((path) => change(path, 'one\n', 'two\n'))

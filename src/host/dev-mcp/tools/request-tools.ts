@@ -11,7 +11,7 @@ import { notOurs } from '../../judge/changes-others'
 import { judge } from '../../judge/judge'
 import { Records } from '../../judge/records'
 import { tryOperation } from '../../judge/try-operation'
-import { inTurns } from '../../judge/turns'
+import { inFamilies, inTurns } from '../../judge/turns'
 import { fromParameter, pageOf, startWithin } from '../answer-size'
 import { backendOf, callBackend, chosenBackend, valuesOf } from '../call-backend'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
@@ -233,9 +233,10 @@ async function probe(
 ) {
   const document = await context.specification.document()
   const start = Number(args.from ?? 0)
-  const waiting = inTurns(chosen)
-    .flat()
-    .slice(start, start + mostOperations)
+  const families = inFamilies(chosen)
+  const ends = families.map((_, index) => families.slice(0, index + 1).flat().length)
+  const wholeEnd = ends.findLast((end) => end > start && end <= start + mostOperations)
+  const waiting = families.flat().slice(start, wholeEnd ?? start + mostOperations)
   const timeOut = AbortSignal.timeout(Number(args.seconds ?? usualSeconds) * 1000)
   const end = AbortSignal.any([signal, timeOut])
   const records = new Records()
@@ -295,12 +296,12 @@ async function tryOne(
   try {
     const server = chosenBackend(document, context, baseUrl, located)
     const isAllowed = listOf(mayChange).some((each) => findOperation(document, each).ref === ref)
-    const trial = await tryOperation(document, located, records, isAllowed, (example) => {
+    const trial = await tryOperation(document, located, records, isAllowed, (example, placed) => {
       const sent = valuesOf(example)
       const own = new Headers(recordOf(given) as Record<string, string>)
       const others = Object.entries(recordOf(sent.header)).filter(([name]) => !own.has(name))
       const header = { ...Object.fromEntries(others), ...recordOf(given) }
-      return callBackend(context, document, located, { ...sent, header }, server, signal)
+      return callBackend(context, document, placed, { ...sent, header }, server, signal)
     })
     if (trial.skipped !== undefined) {
       const hint = trial.skipped === notOurs ? ' Where that is wanted, name it in "mayChange".' : ''

@@ -137,13 +137,14 @@ export async function runRequest(
       await scripts.run('test', after, filled, await answerForScripts(received, rules, durationMs))
       stopped.throwIfAborted()
     }
+    const kept = await rules.cookies?.keptFor(received.url)
     return {
       success: true,
       warnings: received.warnings,
       events: log.events(),
       result: {
         request: request!,
-        response: responseOf(received, durationMs),
+        response: { ...responseOf(received, durationMs), ...(kept && { cookies: kept }) },
         ...(scripts && { scripts: scripts.report }),
         ...(order.keptCookies && { keptCookies: await cookies.all() }),
       },

@@ -1,4 +1,5 @@
 import { isJsonType } from '../../../base/media-type'
+import { onlyNameInBraces } from '../../../base/names-in-braces'
 import { type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import {
@@ -12,6 +13,7 @@ import { holdsFile } from '../../../openapi/example-value/draft-value'
 import { exampleMaker } from '../../../openapi/example-value/example-maker'
 import { isSampleFile } from '../../../openapi/example-value/sample-files'
 import { identifierIn } from '../../../openapi/identifier-in'
+import { isOncePerRequest } from '../../../openapi/judge/once-per-request'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { bodyTypes } from '../../../openapi/reading/body-types'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/reading/operations'
@@ -61,6 +63,7 @@ export function buildTestPlan(
   const variables = new Map<string, string>()
   /** @param owner what has the name: a part of the request, or the path before it. Steps that mean the same share it. */
   const open = (owner: string, name: string): string => {
+    if (isOncePerRequest(name)) return '{{$guid}}'
     const key = `${owner} ${name}`
     const variable = variables.get(key) ?? variableNameFor(name, used)
     if (!variables.has(key)) takeFromAnswer(variable, owner, name)
@@ -80,7 +83,22 @@ export function buildTestPlan(
       return
     }
   }
-  for (const place of places) steps.push(stepFor(place, document, open, t))
+  /** Who changes a thing may have to show that nobody else has done so since it was read. */
+  const takeState = (place: PlacedOperation, step: PlannedStep) => {
+    const [, state] = Object.entries(step.request.values?.header ?? {}).find(isState) ?? []
+    const reader = steps.findLast(
+      (_, index) => places[index]!.path === place.path && tellsState(places[index]!, document),
+    )
+    const name = onlyNameInBraces(textOf(state))
+    const taken = reader?.request.extract ?? []
+    if (!reader || !name || taken.some((each) => each.name === name)) return
+    reader.request.extract = [...taken, { name, from: 'header', key: 'ETag' }]
+  }
+  for (const place of places) {
+    const step = stepFor(place, document, open, t)
+    takeState(place, step)
+    steps.push(step)
+  }
 
   const [{ ref, name }] = steps as [PlannedStep]
   return {
@@ -92,6 +110,16 @@ export function buildTestPlan(
     },
   }
 }
+
+const isState = ([name]: [string, unknown]): boolean => /^if-match$/i.test(name)
+
+/** Whether an answer has the header that tells the state of a thing; nearly every answer to a reader may have it. */
+const tellsState = ({ method, operation }: PlacedOperation, document: OpenApiDocument): boolean =>
+  method === 'get' ||
+  successesOf(operation).some((status) => {
+    const { headers } = recordOf(dereference(ownMember(operation.responses, status), document))
+    return Object.keys(recordOf(headers)).some((name) => /^etag$/i.test(name))
+  })
 
 type PlannedStep = ScenarioStep & { ref: string; name: string; request: ScenarioRequest }
 
