@@ -19,6 +19,7 @@ const kinds = [
   'form',
   'homes',
   'reviewed',
+  'found',
   'read',
   'decided',
 ] as const

@@ -16,7 +16,7 @@ export interface RecordStore {
 }
 
 /**
- * "aside" is what came too late for its place. "reviewed", "read" and "decided" belong to the review of a project, which
+ * "aside" is what came too late for its place. "reviewed", "found", "read" and "decided" belong to the review of a project, which
  * stands there in place of a document.
  */
 export type RecordKind =
@@ -36,6 +36,7 @@ export type RecordKind =
   | 'form'
   | 'homes'
   | 'reviewed'
+  | 'found'
   | 'read'
   | 'decided'
   | 'aside'

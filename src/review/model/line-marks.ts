@@ -65,6 +65,9 @@ export function isLineMarks(value: unknown): value is LineMarks {
 export const areOfSameLines = (a: LineMarks, b: LineMarks): boolean =>
   a.slice(countOf(a)) === b.slice(countOf(b))
 
+/** Of a file that was looked at as it is: that tells of no changed line. */
+export const isWithoutChanges = (marks: LineMarks): boolean => /^=*[^\0-\xff]/.test(marks)
+
 const known = new WeakMap<FileChange, MarkedLines>()
 
 /** Of a change, none of them marked. */
