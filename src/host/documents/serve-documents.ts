@@ -111,6 +111,12 @@ export function serveDocuments(host: Host, belongings: Belongings): DocumentFile
     return last && dirname(last.path)
   }
 
+  /** The first folder above a lost file that is still there. */
+  async function folderNear(path: string): Promise<string> {
+    const folder = dirname(path)
+    return folder === path || (await isThere(folder)) ? folder : folderNear(folder)
+  }
+
   host.handle('workspace:store-text', ({ id, hash }) =>
     answer(async () => {
       const pieces: { key: string; length: number }[] = []
@@ -142,7 +148,7 @@ export function serveDocuments(host: Host, belongings: Belongings): DocumentFile
           title: 'workspace.whereIsIt',
           filters,
           multiple: false,
-          folder: await usualFolder(),
+          folder: await folderNear(await existingPath(id)),
         })) ?? []
       return path ? { document: await files.relocate(id, path) } : {}
     }),
