@@ -6,7 +6,7 @@ import { carriedOver } from './carried-over'
 import { type FileReviewState, type KeptReview, mostStates } from './file-review-state'
 import { promptVersion } from './review-language'
 import { keepReviewRecord, readReviewRecord, reviewRecords } from './review-records'
-import { dispositionsIn, judge } from './triage'
+import { dispositionsIn } from './triage'
 
 /** What a review belongs to. */
 export interface ReviewOwner {
@@ -59,16 +59,15 @@ export const useReviewProgressStore = create<ReviewProgressStore>()((set, get) =
   },
 }))
 
-/** Puts a finding away whose line has changed. */
-export function closeFinding({ path, id }: ReviewFinding): void {
+/** Puts a finding away whose line has changed. What the user has decided of it counts again when the line comes back. */
+export function closeFinding(finding: ReviewFinding): void {
+  const { path } = finding
   const { files, update } = useReviewProgressStore.getState()
   const state = files[path]
   if (!state) return
-  const [findings, closed] = [true, false].map((isOther) =>
-    state.findings.filter((one) => (one.id !== id) === isOther),
-  ) as [ReviewFinding[], ReviewFinding[]]
-  judge(id, 'dismissed')
-  update({ [path]: { ...state, findings, closed: [...(state.closed ?? []), ...closed] } })
+  const findings = state.findings.filter((one) => one !== finding)
+  const closed = [...(state.closed ?? []), { ...finding, isClosed: true }]
+  update({ [path]: { ...state, findings, closed } })
 }
 
 const keptOf = (root: string, path: string) =>
