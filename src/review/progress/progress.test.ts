@@ -97,6 +97,11 @@ test.each([
   expect(later.status).toBe('pending')
   expect(later.findings[0]).toEqual(finding({ line, ...(hasChanged && { hasChanged }) }))
   expect(later.findings).toHaveLength(hasChanged ? 1 : 2)
+  if (hasChanged) {
+    const { closeFinding } = await import('./progress-store')
+    closeFinding(later.findings[0]!)
+    expect((await open()).show(change('a.ts', 'x\n', text))!.findings).toEqual([])
+  }
   // Whoever takes it back finds everything.
   expect((await open()).show(first)!.findings).toEqual(found)
 })
