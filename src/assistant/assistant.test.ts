@@ -205,8 +205,9 @@ test('a proposal waits until its user decides, however much is said meanwhile', 
   await ask('A shop', { cards: [endpoint('/a')] })
   await ask('What is a path?', {})
   expect(requests.at(-1)).toContain('"summary":"Add /a","ops":[{"op":"add","path":["paths","/a"]')
-  // That says nothing of a proposal, and names none.
-  await ask('ok', {})
+  // That says nothing of a proposal, and the next means what was asked.
+  await ask('ok', { message: 'Shall I tell you more?' })
+  await ask('do it', {})
   expect(text()).not.toContain('/a')
   chat.send('Ok, übernimm es')
   expect([text().includes('/a'), statuses()]).toEqual([true, ['applied']])
